@@ -6,48 +6,48 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { IFileSystem } from 'just-bash'
 import type { ToolFolders } from './environment/tool-folders.ts'
 
-// What the shell's rooms and the agent's tools say to each other: folders, commands, and who calls.
+// The types shared by the shell's rooms and the agent's tools: folders, commands and callers.
 
-/** `chat`: the chat's own session. `task`: one that the chat started; a session of unknown role counts as one. */
+/** `chat` is the chat's own session, `task` one that the chat started. A session of unknown role counts as a task. */
 export type SessionRole = 'chat' | 'task'
 
-/** A host folder at the path by which the shell reaches it. What may be done in it is the rules' to say. */
+/** A host folder and its path in the shell. The rules say what may be done in it. */
 export type Mount = {
   hostRoot: string
   shellRoot: string
-  /** Nothing changes it, whatever the rules say. */
+  /** Set if nothing may change it, whatever the rules say. */
   readOnly: boolean
 }
 
-/** The disk as one chat's shell sees it. Plain data that never changes, so that it can go to the worker. */
+/** The disk as one chat's shell sees it. Plain data that never changes, so that it can be sent to the worker. */
 export type Layout = {
-  /** The work folder, in which the shell starts. */
+  /** The work folder, where the shell starts. */
   chat: Mount
-  /** Every chat's records, and this chat's own with what the person sent. The window's shell has neither. */
+  /** The folder of all chats' records, and that of this chat with the files that the person sent. Both are absent in the window's shell. */
   chats?: Mount
   record?: Mount
   folders: Mount[]
   skills: Mount[]
   temp: Mount[]
-  /** The chat's own temporary folder on this computer, where one stands for `/tmp`. */
+  /** The host path of the chat's own temporary folder, if `/tmp` stands for one. */
   ownTemp?: string
-  /** Where the chat's programs keep what they fetch and what they are set to; no chat's shell has none. */
+  /** Where the chat's programs keep downloads and settings. Absent in a shell without a chat. */
   tools?: ToolFolders
   rules: RuleSet
   keepsMemory?: true
 }
 
-/** The interpreter's view of the disk, held to the chat's rules. */
+/** The disk as the interpreter sees it, within the chat's rules. */
 export type ShellFileSystem = IFileSystem
 
 /** A command that the app adds to the agent's shell. */
 export type ShellCommand = {
   name: string
-  /** A native neighbour in a pipeline may be joined to it by a pipe of the system. */
+  /** Set if the command can be connected to a neighboring program through a pipe of the system. */
   acceptsPipeHandoff?: boolean
   /**
-   * For a program that others can start by its name as well: `system` is the computer's own and does more when the shell
-   * starts it, `utility` comes with the app and does what the computer's does.
+   * For a program that others can also start by its name. `system` is the computer's own, which can do more when the shell starts it.
+   * `utility` comes with the app and does the same as the computer's.
    */
   program?: 'system' | 'utility'
   execute: (args: string[], context: ShellCommandContext) => Promise<ShellCommandResult>
@@ -61,21 +61,21 @@ export type ShellCommandContext = {
   env: ReadonlyMap<string, string>
   stdin: Uint8Array
   signal?: AbortSignal
-  /** Runs another command of this shell; its words are never read as shell text. */
+  /** Runs another command of this shell. The arguments are never parsed as shell code. */
   exec: (command: string, options: ShellExecOptions) => Promise<ShellCommandResult>
   getRegisteredCommands: () => string[]
-  /** The interpreter's own command of this name, where this one stands in for it. */
+  /** The interpreter's own command that this one replaces. */
   origCommand?: (args: string[]) => Promise<ShellCommandResult>
-  /** The next stage can take the standard output straight from the program. */
+  /** Set if the next stage can read the standard output directly from the program. */
   offerPipeHandoff?: boolean
-  /** The token of the stage before, which handed its output on. */
+  /** The token under which the previous stage passed on its output. */
   stdinHandoff?: string
 }
 
 type ShellExecOptions = {
   args?: string[]
   cwd: string
-  /** In place of the caller's whole environment. */
+  /** Replaces the caller's whole environment. */
   env?: Record<string, string>
   stdin?: string | Uint8Array
   signal?: AbortSignal
@@ -85,14 +85,14 @@ export type ShellCommandResult = {
   exitCode: number
   stdout: string
   stderr: string
-  /** Standard output that is no text; `stdout` is then empty. */
+  /** Standard output that isn't text. `stdout` is empty then. */
   binaryStdout?: Uint8Array
-  /** The output went to the next stage; the exit code and the rest are known once it settles. */
+  /** Set if the output went to the next stage. The exit code and the rest are known once it settles. */
   pipeHandoff?: PipeHandoff
 }
 
 export type PipeHandoff = {
-  /** By which the next stage finds the output. */
+  /** Lets the next stage find the output. */
   token: string
   /** Waits for the stage to end. */
   settle: () => Promise<ShellCommandResult>
@@ -106,13 +106,13 @@ export function defineCommand(
   return { name, execute, ...options }
 }
 
-/** Who raises a card that a call needs. */
+/** Identifies the caller for a permission card. */
 type CallAsker = RuleAsker
 
-/** What a script of the agent's is told: what it may call, the result of a call, or why there is none. The shell only carries it. */
+/** The answer to a script of the agent: what it may call, the result of a call, or why it failed. The shell only passes it on. */
 export type ScriptAnswer = { capabilities: readonly object[] } | { result: unknown } | { error: { kind: string; message: string } }
 
-/** Where a script's request came from, handed on as it is to the browser runner. */
+/** Where a script's request came from. Passed on unchanged to the browser runner. */
 export type RequestSender = unknown
 
 export type RunBrowser = (call: {
@@ -122,42 +122,42 @@ export type RunBrowser = (call: {
   from?: RequestSender
 }) => Promise<ShellCommandResult>
 
-/** What all calls of one `bash` call share. */
+/** Shared by all calls of capabilities within one `bash` call. */
 export type CallScope = {
   chatId: ChatId
   sessionId: SessionId
   role: SessionRole
   layout?: Layout
   model?: AIGatewayModel
-  /** The part of the `bash` call. */
+  /** The message part of the `bash` call. */
   partId?: PartId
-  /** The time left before the `bash` call returns without its command. */
+  /** The time left before the `bash` call returns and its command moves to the background. */
   remainingYieldMs?: () => number
   runBrowser?: RunBrowser
 }
 
-/** What a capability gets with its input. */
+/** What a capability gets in addition to its input. */
 export type CallContext = {
   asker: CallAsker
   chatId: ChatId
   sessionId: SessionId
   role: SessionRole
   surface: 'cli' | 'script'
-  /** The model of the session's request, and an operation that tells the one the chat's picker is on. */
+  /** The model of the session's request, and a way to find the one selected in the chat. */
   model?: AIGatewayModel
   callingModel: () => Promise<AIGatewayModel | undefined>
-  /** What the model sees of the session, or nothing where its history cannot be read. */
+  /** The part of the session that the model sees; undefined if its history can't be read. */
   modelWindow: () => Promise<SessionMessage[] | undefined>
   layout?: Layout
-  /** The host path of a file named for an app, which reads it outside every sandbox; rejects what the rules close. */
+  /** The host path of a file that is passed to an app, which reads it outside every sandbox. Rejects if the rules close the file. */
   readableFile: (name: string) => Promise<string>
-  /** Removes what such files were copied to; whoever runs the capability calls it at the end. */
+  /** Removes copies made of such files. Whoever runs the capability calls it at the end. */
   release?: () => Promise<void>
-  /** Of a command typed in the shell only: a file's bytes, and what a name is there. */
+  /** Only for commands typed in the shell: reads a file, or finds out what a name stands for there. */
   readShellFile?: (name: string) => Promise<Uint8Array>
   shellPath?: (name: string) => Promise<ShellPathFound>
   browser?: (args: string[], stdin?: string | Uint8Array) => Promise<ShellCommandResult>
-  /** Infinite where nothing yields. */
+  /** Infinite if the call never moves to the background. */
   remainingYieldMs: () => number
   signal?: AbortSignal
 }

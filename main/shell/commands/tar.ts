@@ -1,6 +1,6 @@
-// How a command line of tar reads. Whoever runs the computer's own tar judges by it what is read and written.
+// Parses `tar` command lines. The computer's own tar may only read and write what this finds in them.
 
-/** The letters that choose what tar does; `u` and `A` only exist in GNU's. */
+/** The letters that choose what tar does. `u` and `A` exist only in GNU's version. */
 const MODES = new Set('Acdrtux')
 const LONG_MODES: Readonly<Record<string, string>> = {
   '--append': 'r',
@@ -15,13 +15,13 @@ const LONG_MODES: Readonly<Record<string, string>> = {
   '--update': 'u',
 }
 
-/** The letters that take a value. The tar of macOS and Windows is another one than that of Linux. */
+/** The letters that take a value. The tar of macOS and Windows differs from that of Linux. */
 const GNU_VALUE_FLAGS = new Set('bCfFgHIKLNTVX')
 const BSD_VALUE_FLAGS = new Set('bCfIsTX')
 const valueFlags = (platform: NodeJS.Platform = process.platform): ReadonlySet<string> =>
   platform === 'linux' ? GNU_VALUE_FLAGS : BSD_VALUE_FLAGS
 
-/** The same command line with an old-style first argument, as in `czf out.tgz dir`, written as options. */
+/** Rewrites an old-style first argument, as in `czf out.tgz dir`, as options with dashes. */
 export function tarWithDashedOptions(args: readonly string[], platform?: NodeJS.Platform): string[] {
   const [first = '', ...rest] = args
   if (!/^[a-z]+$/i.test(first)) return [...args]
@@ -35,7 +35,7 @@ export function tarWithDashedOptions(args: readonly string[], platform?: NodeJS.
 
 type TarOptions = { mode?: string; archives: string[]; folders: string[]; toStdout: boolean }
 
-/** What a command line with dashed options asks for; the names of members are left out. */
+/** Parses a command line with dashed options. Leaves out the names of members. */
 export function tarOptions(args: readonly string[], platform?: NodeJS.Platform): TarOptions {
   const takesValue = valueFlags(platform)
   const read: TarOptions = { archives: [], folders: [], toStdout: false }

@@ -4,7 +4,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { MANAGED_PYTHON_VERSION, uvProgram } from './python-tools-env.ts'
 
-/** The interpreter of a managed Python that is installed already, for those who cannot wait. */
+/** The interpreter of the managed Python if it is already installed. For callers that can't wait for an install. */
 export function foundManagedPython(): string | undefined {
   if (!uvProgram()) return undefined
   const { python } = runtimeLayout(getWorkspaceConfig().runtimeDir)

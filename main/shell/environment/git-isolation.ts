@@ -1,22 +1,22 @@
 import path from 'node:path'
 
-/** Whoever starts git for the agent: never the person. */
+/** The author of commits that the agent makes, who is never the person. */
 const GIT_AGENT_NAME = 'Tesselwick agent'
 const GIT_AGENT_EMAIL = 'agent@tesselwick.invalid'
-/** Neither the person's SSH keys nor helpers that a repository names. */
+/** Without ssh, which would use the person's keys, and without helpers that a repository names. */
 const ALLOWED_PROTOCOLS = 'file:git:http:https'
 
 type GitEnvironment = Record<string, string | undefined>
 type GitServices = {
-  /** The git that ships with the app, where one does. */
+  /** The git that comes with the app, if there is one. */
   gitProgram?: string | undefined
   platform?: NodeJS.Platform
   appPath?: string | undefined
 }
 
 /**
- * The environment that cuts git off from the person's configuration, credentials and identity, to be merged over the
- * one it was made from: scripts find git by name in more than one place, so that no single command could see to it.
+ * Variables that separate git from the person's configuration, credentials and identity. Merge them over the environment that was passed
+ * in. Scripts start git by name in many places, so a single command couldn't take care of this.
  */
 export function gitSubprocessEnv(
   incoming: GitEnvironment = {},
@@ -34,7 +34,7 @@ const isolationVariables = (platform: NodeJS.Platform): GitEnvironment => ({
   GIT_AUTHOR_NAME: GIT_AGENT_NAME,
   GIT_COMMITTER_EMAIL: GIT_AGENT_EMAIL,
   GIT_COMMITTER_NAME: GIT_AGENT_NAME,
-  // Without a name for them, git reads the person's own lists of ignored files and attributes.
+  // If these weren't set, git would read the person's own lists of ignored files and attributes.
   ...configurationOf({ 'core.longpaths': 'true', 'core.excludesFile': '', 'core.attributesFile': '' }),
   GIT_CONFIG_GLOBAL: '',
   ...(platform !== 'win32' && { GIT_CONFIG_NOSYSTEM: '1' }),
@@ -54,7 +54,7 @@ const configurationOf = (settings: Record<string, string>): GitEnvironment => ({
   ),
 })
 
-/** Every other setting that git reads from the environment, named so that it is taken away. */
+/** All other git settings in the environment, listed so that they are removed. */
 function disownedGitVars(incoming: GitEnvironment): GitEnvironment {
   const names = Object.keys(incoming).filter((name) => /^(?:GIT_|GCM_|SSH_AUTH_SOCK$|SSH_AGENT_PID$)/i.test(name))
   return Object.fromEntries(names.map((name) => [name, undefined]))

@@ -7,16 +7,16 @@ import type { ToolFolders } from './tool-folders.ts'
 
 type Folders = ToolFolders & {
   userConfig?: string
-  /** Names the registries to use in place of the public one. */
+  /** A file with the registries to use instead of the public one. */
   registries?: string | undefined
 }
 
-/** Seven days in minutes: a package that was tampered with is mostly found out by then. */
+/** Seven days in minutes. Most tampered packages are discovered by then. */
 const MINIMUM_RELEASE_AGE = '10080'
 
-/** Keeps npm and pnpm to folders of the app's, and makes the configuration files that they then look for. */
+/** Restricts npm and pnpm to the app's folders, and creates the configuration files that they look for there. */
 export function nodeToolsEnvIn({ caches, config, registries, userConfig }: Folders): Record<string, string> {
-  // A sandbox opens only what is there, and lets no program make it.
+  // A sandbox can only open folders that exist, and programs inside can't create these.
   for (const folder of [caches, config]) mkdirSync(folder, { recursive: true })
   const inCaches = (name: string) => path.join(caches, name)
   const globalConfig = path.join(config, 'npmrc-global')
@@ -46,11 +46,11 @@ export function nodeToolsEnvIn({ caches, config, registries, userConfig }: Folde
   }
 }
 
-/** The same with the registries that the person's own settings name. */
+/** Does the same with the registries from the person's own settings. */
 export const nodeToolsEnv = (folders: ToolFolders): Record<string, string> =>
   nodeToolsEnvIn({ ...folders, registries: registrySettingsFile(getWorkspaceConfig().runtimeDir) })
 
-/** What lies there already is not opened: a chat can put a link to somewhere else in its place, or a pipe that nobody writes to. */
+/** Creates a file without opening an existing one. A chat could have put a link there, or a pipe that would block. */
 function ensureFile(file: string) {
   if (lstatSync(file, { throwIfNoEntry: false })) return
   try {

@@ -8,17 +8,17 @@ import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { chatTools, sharedTools, toolFoldersEnv, type ToolFolders } from './tool-folders.ts'
 import { nearestVenv, venvPrograms } from './virtual-env.ts'
 
-// What keeps uv, and every Python that it starts, to the app's own folders.
+// Variables that restrict uv, and every Python that it starts, to the app's own folders.
 
-/** The one Python that agents have. */
+/** The only Python version that agents have. */
 export const MANAGED_PYTHON_VERSION = '3.12'
 
-/** A package that was tampered with is mostly found out by then. */
+/** Most tampered packages are discovered by then. */
 const MINIMUM_RELEASE_AGE_MS = 7 * 24 * 60 * 60 * 1000
 
 export type Variables = Record<string, string>
 
-/** The app's uv, where this computer has it. Without it agents use the computer's own Python. */
+/** The app's uv; undefined if this computer has none. Agents then use the computer's own Python. */
 export function uvProgram(): string | undefined {
   const { uvBinPath } = getWorkspaceConfig()
   return uvBinPath && existsSync(uvBinPath) ? uvBinPath : undefined
@@ -39,14 +39,14 @@ export function uvToolsEnvIn(caches: string, installDir: string, time: number): 
   }
 }
 
-/** With the Python that everybody shares. */
+/** Uses the Python that everybody shares. */
 export const uvToolsEnv = ({ caches }: ToolFolders, time: number = Date.now()): Variables =>
   uvToolsEnvIn(caches, runtimeLayout(getWorkspaceConfig().runtimeDir).python, time)
 
-/** For what the app itself does for all chats. */
+/** For work that the app itself does for all chats. */
 export const uvOwnEnv = (): Variables => ({ ...toolFoldersEnv(sharedTools()), ...uvToolsEnv(sharedTools()) })
 
-/** Where Python's libraries keep the models that they download. */
+/** Where Python libraries store the models that they download. */
 function modelCachesEnv({ caches }: ToolFolders): Variables {
   const models = path.join(caches, 'models')
   return {
@@ -61,7 +61,7 @@ const ownHome = (): Variables => (process.env['HOME'] ? { HOME: process.env['HOM
 const searchPath = (...folders: (string | undefined)[]) =>
   [path.dirname(getWorkspaceConfig().uvBinPath), ...folders, process.env['PATH']].filter(Boolean).join(path.delimiter)
 
-/** Laid over the environment of what uv runs for a chat in a folder. */
+/** Added to the environment of programs that uv runs for a chat in a folder. */
 export function uvSubprocessEnv(chatId: ChatId | typeof WINDOW_ID, folder: string): Variables {
   const tools = chatTools(chatId)
   const venv = nearestVenv(chatId, folder)
@@ -77,7 +77,7 @@ export function uvSubprocessEnv(chatId: ChatId | typeof WINDOW_ID, folder: strin
   }
 }
 
-/** The same for builds of what every chat will use, which belong to no folder of a chat. */
+/** For builds that every chat will use, and that belong to no folder of a chat. */
 export function uvBuildSubprocessEnv(tools: ToolFolders): Variables {
   return {
     ...ownHome(),
@@ -89,5 +89,5 @@ export function uvBuildSubprocessEnv(tools: ToolFolders): Variables {
   }
 }
 
-/** What of all this every program of a chat's shell gets, since scripts start `uv` and `python` by name. */
+/** The part of these variables that every program in a chat's shell gets, since scripts start `uv` and `python` by name. */
 export const pythonToolsEnv = (tools: ToolFolders): Variables => (uvProgram() ? { ...modelCachesEnv(tools), ...uvToolsEnv(tools) } : {})

@@ -4,23 +4,23 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 
 /**
- * Where programs keep what they fetch, and what they are set to. Whoever may write there decides what runs for all that use them: so each
- * chat has its own, and what chats share is filled by the app alone.
+ * Where programs keep downloads and settings. Whoever can write there decides what runs for everybody who uses them. So each chat has its
+ * own folders, and only the app fills those that chats share.
  */
 export type ToolFolders = { caches: string; config: string }
 
 export const toolFoldersIn = (folder: string): ToolFolders => ({ caches: path.join(folder, 'caches'), config: path.join(folder, 'config') })
 
-/** A chat's tasks work with the chat's. */
+/** A chat's tasks share the chat's folders. */
 export const chatTools = (chatId: string): ToolFolders => toolFoldersIn(chatToolsDir(chatId))
 
-/** For what the app builds for all chats. */
+/** The folders for what the app builds for all chats. */
 export function sharedTools(): ToolFolders {
   const { buildCaches, buildConfig } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   return { caches: buildCaches, config: buildConfig }
 }
 
-/** How programs find them: by the common names, and by their own where they know no others, or not on every system. */
+/** Variables that tell programs about these folders: the common ones, and those of programs that don't follow them on every system. */
 export function toolFoldersEnv({ caches, config }: ToolFolders): Record<string, string> {
   const inCaches = (name: string) => path.join(caches, name)
   return {

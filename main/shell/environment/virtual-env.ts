@@ -7,10 +7,10 @@ import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 
 const ON_WINDOWS = process.platform === 'win32'
 
-/** The virtual environment that a command run in a folder uses, if there is one. */
+/** The virtual environment for commands run in a folder, if there is one. */
 export const nearestVenv = (chatId: ChatId | typeof WINDOW_ID, folder: string): string | undefined => virtualEnvOf(folder, workDir(chatId))
 
-/** The closest virtual environment up to the chat's work folder; elsewhere the one that lies in the work folder itself. */
+/** Inside the chat's work folder, the closest virtual environment up to that folder. Elsewhere, the one directly in the work folder. */
 export function virtualEnvOf(hostCwd: string, workFolder: string): string | undefined {
   const isEnv = (folder: string) => existsSync(path.join(folder, '.venv', 'pyvenv.cfg'))
   if (!isAtOrIn(workFolder, hostCwd)) return isEnv(workFolder) ? path.join(workFolder, '.venv') : undefined
@@ -20,13 +20,13 @@ export function virtualEnvOf(hostCwd: string, workFolder: string): string | unde
   }
 }
 
-/** Where an environment keeps its programs. */
+/** The folder of an environment's programs. */
 export const venvPrograms = (venv: string): string => path.join(venv, ON_WINDOWS ? 'Scripts' : 'bin')
 export const venvPython = (venv: string): string => path.join(venvPrograms(venv), ON_WINDOWS ? 'python.exe' : 'python')
 
 /**
- * Whether the environment's interpreter starts: it is there, and so is the Python that it was made from. Elsewhere than on
- * Windows it is a link to that Python, so that looking at it is enough.
+ * Whether the environment's interpreter can start. The Python that it was made from must still exist. On macOS and Linux the interpreter is
+ * a link to that, so checking the link is enough.
  */
 export function hasUsableVenv(venv: string): boolean {
   if (!existsSync(path.join(venv, 'pyvenv.cfg')) || !existsSync(venvPython(venv))) return false
@@ -38,10 +38,10 @@ export function hasUsableVenv(venv: string): boolean {
 function settingsOf(venv: string): string {
   const file = path.join(venv, 'pyvenv.cfg')
   try {
-    // What a chat put in its place is not followed or waited for.
+    // A chat may have replaced the file with a link or a pipe, so read only regular files.
     return lstatSync(file).isFile() ? readFileSync(file, 'utf8') : ''
   } catch {
-    // Removed since it was looked for.
+    // It was removed in the meantime.
     return ''
   }
 }

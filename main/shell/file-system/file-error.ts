@@ -17,15 +17,15 @@ const TEXTS: Record<string, string> = {
   EROFS: 'read-only file system',
 }
 
-/** No system opens a longer one; by way of open folders, longer ones could be made that nothing removes. */
+/** No system opens a longer path. Through open folders, longer ones could be created that nothing can remove. */
 export const MAX_PATH_LENGTH = 4096
 
-/** A failure in the form that the interpreter's commands read, about the path that the agent named. */
+/** An error in the form that the interpreter's commands expect, with the path that the agent used. */
 export function fileError(code: string, operation: string, shownPath: string): Error & { code: string } {
   return Object.assign(new Error(`${code}: ${TEXTS[code] ?? 'operation failed'}, ${operation} '${shownPath}'`), { code })
 }
 
-/** A failure of the disk, which names paths of ours, told about the agent's own. */
+/** Replaces the host path in a disk error with the one that the agent used. */
 export function toldAs(error: unknown, operation: string, shownPath: string): unknown {
   const code = codeOf(error)
   return code === undefined ? error : fileError(code, operation, shownPath)

@@ -2,23 +2,26 @@ import path from 'node:path'
 import type { ShellFileSystem } from '../contracts.ts'
 import { wrapCalls } from './wrap-calls.ts'
 
-/** What is known of a place besides the bytes that it held. */
+/** What is known about a place besides its previous bytes. */
 export type StepAt = {
-  /** A file's permissions then, from whoever tells of it only afterwards. */
+  /** The file's earlier permissions, if the change is reported only afterwards. */
   mode?: number
-  /** What is moved there, or what a program has moved, all at once. */
+  /** What is moved there, or everything that a program has moved. */
   moves?: readonly { from: string; to: string }[]
-  /** Told only afterwards, as of programs: what had been there. `part` is said of a folder in which not all could be looked at. */
+  /**
+   * Set if the change is reported only afterwards, as for programs: what was there before. `part` stands for a folder that couldn't be
+   * checked completely.
+   */
   was?: 'nothing' | 'file' | 'part'
 }
 
 /**
- * Hears what an agent's step does to a place on the disk, with what the file there held before its first write: nothing for what was no
- * file, or can't be kept. Answers whether it takes more of such bytes; it hears of every place all the same.
+ * Called for each change that an agent makes to a place on the disk. The first write of a file comes with its old content, or without if
+ * there was no file or it can't be kept. Returns whether to pass more old content. Changes are reported in any case.
  */
 export type KeepOriginal = (bytes: Uint8Array | undefined, hostPath: string, step?: StepAt) => Promise<boolean>
 
-/** Larger files are not kept. */
+/** The old content of larger files isn't kept. */
 const MAX_ORIGINAL_BYTES = 10 * 1024 * 1024
 
 const TARGETS: Partial<Record<keyof ShellFileSystem, number>> = {
@@ -32,7 +35,10 @@ const TARGETS: Partial<Record<keyof ShellFileSystem, number>> = {
   writeFile: 0,
 }
 
-/** Tells of each step before it is done, with a file's old contents, read by the same rules as the write. Never fails a write. */
+/**
+ * Reports each change before it is made, with the file's old content. That is read under the same rules as the write. Never makes a write
+ * fail.
+ */
 export function originalKeepingFs({
   delegate,
   hostPathOf,
@@ -55,10 +61,10 @@ export function originalKeepingFs({
       const bytes = takesMore && !seen.has(hostPath) ? await contentOf(target) : undefined
       seen.add(hostPath)
       takesMore = await keep(bytes, hostPath, moved === undefined ? undefined : { moves: [{ from: moved, to: hostPath }] })
-      // Whatever takes its place, or its name, is another thing.
+      // Whatever gets this name next is another thing.
       if (name === 'mv' || name === 'rm') seen.clear()
     } catch {
-      // The file goes without its old version; the write is what was asked for.
+      // The old version is lost, but the write is what was asked for.
     }
   }
 

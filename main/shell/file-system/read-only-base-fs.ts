@@ -3,21 +3,21 @@ import type { ShellFileSystem } from '../contracts.ts'
 import { fileError } from './file-error.ts'
 
 type ReadOnlyBase = {
-  /** What is read. */
+  /** The disk to read from. */
   disk: ShellFileSystem
-  /** Asked about a path that could not be read: whether it was refused rather than missing. */
+  /** Called for a path that couldn't be read. Returns whether it was refused rather than missing. */
   onMissing?: (path: string) => 'refused' | undefined | void
-  /** Told of each write before it is refused. */
+  /** Called for each write before it is refused. */
   onWrite?: (path: string) => void
 }
 
 type Read<Name extends 'lstat' | 'stat' | 'readdir' | 'readFile' | 'readFileBuffer' | 'readlink' | 'realpath'> = IFileSystem[Name]
 
-/** What lies under every mount of a shell: read at most, and never written. */
+/** The file system below all mounts of a shell. It can be read but never written. */
 export class ReadOnlyBaseFs implements ShellFileSystem {
   readonly #base: ShellFileSystem
   readonly #given: ReadOnlyBase
-  /** Only where the base tells entry types: an answer without them would read every folder as a file. */
+  /** Present only if the disk reports entry types. Without them, every folder would be read as a file. */
   readonly readdirWithFileTypes?: NonNullable<ShellFileSystem['readdirWithFileTypes']>
 
   constructor(given: ReadOnlyBase) {

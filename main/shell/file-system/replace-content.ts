@@ -1,8 +1,7 @@
 import type { FileHandle } from 'node:fs/promises'
 
 /**
- * Replaces what a file of `size` bytes holds. The part by which it grows comes first: where the disk has no room for
- * that, the file is left as it was.
+ * Replaces the content of a file of `size` bytes. Writes the part beyond the old size first, so that a full disk leaves the file as it was.
  */
 export async function replaceContent(handle: FileHandle, size: number, bytes: Uint8Array): Promise<void> {
   const within = Math.min(size, bytes.length)

@@ -18,11 +18,11 @@ import { replaceContent } from './replace-content.ts'
 
 type RulesFsOptions = {
   layout: Layout
-  /** Hears each note of the rules as it is given. */
+  /** Called with each message of the rules. */
   onRefusal: (note: string) => void
-  /** How many folders the call has listed; only for the first is the agent told what to ask for. */
+  /** How many folders the call has listed. The agent is only told what to ask for at the first one. */
   listings: { count: number }
-  /** The most bytes of a file that are read whole. */
+  /** The largest size, in bytes, for reading a whole file. */
   readLimit: number
 }
 
@@ -35,8 +35,8 @@ export const NOWHERE = '/dev/null'
 type Judged = { shown: string; op: FolderOperation | Look; options?: RefusalOptions }
 
 /**
- * The disk as the chat's rules leave it. Each call is judged for the path as written and for every place that
- * its links lead to, and then works on that very place: what was swapped meanwhile is not reached.
+ * The disk within the chat's rules. Each call is judged by the path as written and by every place that its links lead to. It then works on
+ * exactly that place, even if something is swapped meanwhile.
  */
 export class RulesFs implements ShellFileSystem {
   readonly #options: RulesFsOptions
@@ -51,7 +51,7 @@ export class RulesFs implements ShellFileSystem {
   }
 
   async readFileBytes(given: string): Promise<ByteString> {
-    // What the interpreter's own function answers. It would have the main thread load the interpreter with the app.
+    // The same result as the interpreter's own function. Importing that would load the whole interpreter with the app.
     return (await this.#read(given)).toString('latin1') as unknown as ByteString
   }
 
@@ -65,7 +65,7 @@ export class RulesFs implements ShellFileSystem {
       try {
         const stats = await handle.stat()
         if (stats.isDirectory()) throw fileError('EISDIR', 'read', given)
-        // A device may be a whole disk, past every rule on the files that it holds.
+        // A device may be a whole disk, and reading it would get past every rule about its files.
         if (!stats.isFile()) return await readDevice(handle, place.real, given)
         return await readWhole(handle, stats.size, this.#options.readLimit, given)
       } finally {
@@ -83,7 +83,7 @@ export class RulesFs implements ShellFileSystem {
   }
 
   async #write(given: string, bytes: Uint8Array, how: 'replace' | 'append'): Promise<void> {
-    // Scripts throw output away by this name, on every system.
+    // On every system, scripts discard output by writing to this name.
     if (normalizePath(given) === NOWHERE) return
     await this.#at(given, 'open', { op: 'write' }, true, async (place) => {
       const flags = constants.O_WRONLY | constants.O_CREAT | (how === 'append' ? constants.O_APPEND : 0)
@@ -91,7 +91,7 @@ export class RulesFs implements ShellFileSystem {
       try {
         const stats = await handle.stat()
         if (!stats.isFile()) throw fileError('EACCES', 'open', given)
-        // The file's other names may lie where the agent changes nothing: this name gets a file of its own.
+        // The file may have other names in folders that the agent can't change. So this name gets a separate copy.
         if (stats.nlink > 1) return await replaceLinked(place, stats, how === 'append' ? await this.#withOld(given, bytes) : bytes)
         if (how === 'append') return await handle.writeFile(bytes)
         await replaceContent(handle, stats.size, bytes).catch(async (error: unknown) => {
@@ -113,7 +113,7 @@ export class RulesFs implements ShellFileSystem {
       await this.stat(given)
       return true
     } catch {
-      // Nothing there, or nothing that the agent may know of.
+      // Nothing is there, or nothing that the agent may know about.
       return false
     }
   }
@@ -176,7 +176,7 @@ export class RulesFs implements ShellFileSystem {
     })
   }
 
-  /** What lies there; a refusal is not asked after here, since the call that follows meets it again. */
+  /** What lies at a path. Doesn't report a refusal, because the call that follows will meet it again. */
   async #lookAt(given: string): Promise<FsStat | undefined> {
     try {
       return await this.stat(given)
@@ -241,7 +241,7 @@ export class RulesFs implements ShellFileSystem {
   async mv(from: string, to: string): Promise<void> {
     await this.#at(from, 'rename', { op: 'write' }, false, (source) =>
       this.#at(to, 'rename', { op: 'write' }, false, async (place) => {
-        // What is read freely but not changed stays where its rules hold it, and so does what a moved folder holds.
+        // A thing that may be read but not changed can't be moved out of its rules, and neither can anything in a moved folder.
         this.#judge(source.real, { shown: from, op: 'read' })
         this.#judgeEntry(place.real)
         await this.#judgeBelow(source, source.real)
@@ -257,7 +257,7 @@ export class RulesFs implements ShellFileSystem {
     )
   }
 
-  /** Refuses to move a folder with something in it that has a closer rule, where it is or where it would come to lie. */
+  /** Refuses to move a folder if something in it has its own rule, at the old or the new place. */
   async #judgeBelow(source: Place, from: string) {
     for (const { at, place } of heldBelow(this.#options.layout.rules, from)) {
       if (await mayHold(source.at, hostPathWithin(from, at))) this.#judge(place, { shown: this.#spelled(place), op: 'write' })
@@ -266,7 +266,7 @@ export class RulesFs implements ShellFileSystem {
 
   async chmod(given: string, mode: number): Promise<void> {
     await this.#at(given, 'chmod', { op: 'write' }, true, async (place) => {
-      // No program gets another's rights by a file that the agent made.
+      // Removes special bits, so that a file made by the agent can't give anyone else's rights to a program.
       await onFile(place, (handle) => handle.chmod(mode & 0o777))
     })
   }
@@ -285,7 +285,7 @@ export class RulesFs implements ShellFileSystem {
   }
 
   async link(existing: string, newPath: string): Promise<void> {
-    // A second name opens the file by the rules of its own folder, so both must let it be changed.
+    // A second name opens the file under the rules of its own folder, so changing it must be allowed at both.
     await this.#at(existing, 'link', { op: 'write' }, true, (source) =>
       this.#at(newPath, 'link', { op: 'write' }, false, async (place) => {
         this.#judge(source.real, { shown: existing, op: 'read' })
@@ -343,8 +343,8 @@ export class RulesFs implements ShellFileSystem {
   }
 
   /**
-   * A link, or a folder moved into place, changes what a path stands for. The folder around it must be the agent's
-   * to change as well: to be given one folder is no leave to put another in its stead.
+   * A link, or a folder moved into place, changes what a path stands for. So the agent must be allowed to change the folder around it too.
+   * Access to one folder doesn't include replacing it with another.
    */
   #judgeEntry(real: string) {
     this.#judge(path.dirname(real), { shown: this.#spelled(real), op: 'write', options: { isDirectory: true } })
@@ -356,25 +356,25 @@ export class RulesFs implements ShellFileSystem {
   }
 
   /**
-   * What a link leads to can come to hold anything, and by the link the rules find what they close there. Where one has
-   * a closer rule below it, none comes or goes.
+   * The target of a link can later contain anything, and the rules find closed places through links. So links can't be created or removed
+   * where a place below has its own rule.
    */
   #judgeHeld(link: string) {
     for (const { place } of heldBelow(this.#options.layout.rules, link)) this.#judge(place, { shown: this.#spelled(place), op: 'write' })
   }
 }
 
-/** Where macOS asks the person before it lets the app look, the look waits, and the chat has to say for what. */
+/** macOS may ask the person before it lets the app look, and the look blocks until then. The chat has to say what it is waiting for. */
 function followLook({ rules: { asker, home } }: Layout, hostPath: string): (() => void) | undefined {
   if (process.platform !== 'darwin' || !asker) return undefined
   const root = macosGuardedRoot(hostPath, { home, platform: process.platform })
   return root === undefined ? undefined : watchForMacosAsking(asker, root)
 }
 
-/** On Windows a path without a rule is open in mounts alone, which the refusal tells. */
+/** On Windows, a path without a rule is open only inside mounts. The refusal says so. */
 const isOpen = ({ level, rule }: Reach) => level === 'allow' && (process.platform !== 'win32' || rule !== undefined)
 
-/** The name, kind and size of an entry are part of its folder's listing. */
+/** An entry's name, kind and size are a part of its folder's listing. */
 function mayLookAt({ rules }: Layout, hostPath: string) {
   const may = (place: string, op: FolderOperation) => reachOf(rules, place, op).level === 'allow'
   return may(hostPath, 'read') || may(hostPath, 'list') || may(path.dirname(hostPath), 'list')
@@ -385,7 +385,7 @@ async function inside<Answer>(place: Place, work: (folder: HeldFolder, names: st
   return await work(folder, await readdir(folder.at('')))
 }
 
-/** Whether a path below an entry is there, or could come to be through a link on the way. */
+/** Whether a path below an entry exists, or could exist through a link on the way. */
 async function mayHold(entry: string, below: string | null): Promise<boolean> {
   let at = entry
   for (const name of below?.split('/') ?? []) {
@@ -403,7 +403,7 @@ async function eachOf(names: string[], work: (name: string) => Promise<void>) {
   for (const name of names) await work(name)
 }
 
-/** Through a handle, so that a link put in the file's place meanwhile is not followed. */
+/** Works through an open file, so that a link put in its place meanwhile isn't followed. */
 async function onFile(place: Place, work: (handle: FileHandle) => Promise<void>) {
   const handle = await openPlace(place, constants.O_RDONLY)
   try {
@@ -441,17 +441,17 @@ async function pour(from: FileHandle, to: FileHandle) {
 }
 const COPY_CHUNK_BYTES = 1024 * 1024
 
-/** Nobody wants the empty file that a full disk leaves, unless somebody else has written into it by now. */
+/** Removes the empty file left by a full disk, unless somebody else has written to it by now. */
 async function removeEmpty({ at, folder, name }: Place, handle: FileHandle) {
   try {
     await folder.confirm(name, handle)
     if (!(await handle.stat()).size) await unlink(at)
   } catch {
-    // It has gone, or something else lies there.
+    // It is gone, or something else lies there.
   }
 }
 
-/** Puts a new file in the place of one name of a file that has several. */
+/** If a file has several names, replaces it with a new file at one of them. */
 async function replaceLinked({ at, folder, name }: Place, { mode }: Stats, content: Uint8Array | FileHandle) {
   const temporary = folder.at(`.~${name.slice(0, 100)}.${process.pid}.${Date.now()}.tmp`)
   const handle = await open(temporary, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, mode & 0o777)
@@ -464,7 +464,7 @@ async function replaceLinked({ at, folder, name }: Place, { mode }: Stats, conte
   }
 }
 
-/** As much of an endless device as a command that reads it whole can use. */
+/** How much to read from an endless device for a command that wants all of it. */
 const DEVICE_BYTES = 64 * 1024
 const READABLE_DEVICES = [NOWHERE, '/dev/zero', '/dev/random', '/dev/urandom']
 
@@ -474,7 +474,7 @@ async function readDevice(handle: FileHandle, real: string, given: string) {
   return buffer.subarray(0, bytesRead)
 }
 
-/** Reads to the end, which may lie elsewhere than the file said: it grows, or tells no size. */
+/** Reads to the real end. The size may be wrong: the file grows, or reports none. */
 async function readWhole(handle: FileHandle, size: number, limit: number, given: string) {
   if (size > limit) throw fileError('EFBIG', 'read', given)
   const chunks: Buffer[] = []

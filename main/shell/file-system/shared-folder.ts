@@ -8,15 +8,18 @@ import { buildWorkspaceFsLayout } from '../paths/layout.ts'
 import { pathRefusal } from '../paths/refusals.ts'
 import { shellPath } from '../paths/spelling.ts'
 
-// In the workspace's own folders, such as those of memories and projects, agents write as well as the app.
+// Agents can write in the workspace's own folders too, such as those for memories and projects.
 
-/** Whether every agent may read or write there itself. Until a workspace is open, none is at work. */
+/** Whether every agent may read or write a place. Also true before a workspace is open, when no agent is running. */
 export function isOpenToAgents(place: string, operation: FolderOperation): boolean {
   if (!hasWorkspaceConfig()) return true
   const layout = buildWorkspaceFsLayout({ chatHostRoot: workDir(WINDOW_ID), folders: {}, rules: chatRules({ chatId: WINDOW_ID }) })
   return pathRefusal(layout, shellPath(place), operation) === undefined
 }
 
-/** Holds such a folder for what the app writes in it. A link on the way, which an agent can have made, leads only to where agents write. */
+/**
+ * Opens such a folder for writing by the app. An agent may have created a link on the way, so links are followed only to places where
+ * agents can write.
+ */
 export const holdShared = (rootDir: string, folder: string, { make = false } = {}): HeldFolder =>
   holdWithin(rootDir, folder, { make, mayLead: (real) => isOpenToAgents(real, 'write') })

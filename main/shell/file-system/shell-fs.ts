@@ -9,21 +9,24 @@ import { ReadOnlyBaseFs } from './read-only-base-fs.ts'
 import { NOWHERE, RulesFs } from './rules-fs.ts'
 import { wrapCalls } from './wrap-calls.ts'
 
-/** The largest file that is read whole. */
+/** The largest file that can be read as a whole. */
 export const SANDBOX_MAX_BYTES = 100 * 1024 * 1024
-/** As many entries as a command may list of the home folder, outside the folders that the chat works in. */
+/** How many entries of the home folder a command may list outside the chat's folders. */
 const HOME_MAX_TRAVERSAL = 50_000
 
 type ShellFs = {
   fs: ShellFileSystem
   homeWalkBudget: WalkBudget
-  /** Folders listed so far. A file tool sets it to 0 before a listing for the agent, and to 1 before a look of its own. */
+  /**
+   * The number of folders listed so far. A file tool sets it to 0 before a listing for the agent, and to 1 before looking around for
+   * itself.
+   */
   listings: { count: number }
-  /** What the rules said during the call, each note once. */
+  /** The messages of the rules during the call, each one once. */
   refusals: Set<string>
 }
 
-/** The disk for one call of the shell or of a file tool, held to the chat's rules. */
+/** The disk for one call of the shell or of a file tool, within the chat's rules. */
 export async function shellFs(layout: Layout, { keep }: { keep?: KeepOriginal } = {}): Promise<ShellFs> {
   const homeWalkBudget = createWalkBudget(HOME_MAX_TRAVERSAL)
   const listings = { count: 0 }
@@ -44,7 +47,7 @@ type BashFsOptions = Pick<ShellFs, 'homeWalkBudget' | 'listings'> & {
   readLimit: number
 }
 
-/** Every folder that the chat reaches at its own path, over a base that is only read. */
+/** Mounts each folder that the chat can reach at its own path, over a read-only base. */
 async function buildBashFs(
   layout: Layout,
   { homeWalkBudget, keep, listings, onRefusal, readLimit }: BashFsOptions,
@@ -54,7 +57,7 @@ async function buildBashFs(
   const base = new ReadOnlyBaseFs({
     disk,
     onWrite: (path) => {
-      // The interpreter's own place for what `<(…)` prints, which it clears away after each command.
+      // The interpreter puts the output of `<(…)` there, and removes it after each command.
       const note = path.startsWith('/dev/fd/') ? undefined : outsideFolderRefusal(layout, path, 'write')
       if (note) onRefusal(note)
     },
@@ -72,7 +75,7 @@ async function buildBashFs(
   return linkedFs(homeWalkBudget.wrap(mounted, shellPath(home), isOutsideWalk), links)
 }
 
-/** One file given by itself lies in no mount, and is written all the same. */
+/** A single file that was granted lies in no mount, but can still be written. */
 function isMounted(layout: Layout, roots: Mount[], path: string) {
   const hostPath = hostPathOf(path)
   return (
@@ -82,7 +85,7 @@ function isMounted(layout: Layout, roots: Mount[], path: string) {
   )
 }
 
-/** Which argument of a writing call names what is written. */
+/** The positions of the arguments that name what is written. */
 const WRITES: Partial<Record<keyof ShellFileSystem, number[]>> = {
   appendFile: [0],
   chmod: [0],
@@ -110,11 +113,11 @@ function mountedOver(base: ShellFileSystem, mounted: ShellFileSystem, isIn: (pat
 
 type WalkBudget = {
   reset: () => void
-  /** Counts what is listed through the answered file system, but for folders that `isExempt` names. */
+  /** Counts what is listed through the returned file system, except in folders for which `isExempt` returns true. */
   wrap: (fs: ShellFileSystem, root: string, isExempt?: (folder: string) => boolean) => ShellFileSystem
 }
 
-/** Ends a walk of a huge tree with advice, after so many entries listed. */
+/** After this many listed entries, ends a walk through a huge tree with a piece of advice. */
 export function createWalkBudget(limit: number): WalkBudget {
   let listed = 0
   return {

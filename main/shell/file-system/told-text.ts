@@ -5,10 +5,10 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-con
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { isOpenToAgents } from './shared-folder.ts'
 
-// What agents are told without asking, such as the instructions of a project, lies in files of the workspace. Agents write there too, and
-// can put a link in the place of such a file or of a folder around it: it must tell them nothing that their own tools don't read.
+// Reads texts that agents get without asking, such as a project's instructions. These files lie in the workspace, where agents can write
+// too, and could be replaced with links. So agents must never be told anything from a file that their own tools can't read.
 
-/** A file's text, up to `mostBytes`; nothing where there is none, or none for agents. */
+/** A file's text, up to `mostBytes`; undefined if there is none or agents may not read it. */
 export async function toldText(file: string, mostBytes = Infinity): Promise<string | undefined> {
   const handle = await openToRead(file).catch(undefinedIfMissing)
   if (!handle) return undefined
@@ -22,7 +22,7 @@ export async function toldText(file: string, mostBytes = Infinity): Promise<stri
   }
 }
 
-/** The same at once. */
+/** The synchronous form. */
 export function toldTextNow(file: string): string | undefined {
   let descriptor: number | undefined
   try {
@@ -40,9 +40,9 @@ function undefinedIfMissing(error: unknown): undefined {
 }
 
 function mayBeTold(file: string, descriptor: number): boolean {
-  // Nobody is told of anything yet.
+  // Until a workspace is open, no agent is told anything.
   if (!hasWorkspaceConfig()) return true
-  // What is open stays what it is.
+  // Check the file that is already open, since it can't be swapped any more.
   const place = whereIsOpen(descriptor, file)
   const { rootDir } = getWorkspaceConfig()
   const realRoot = canonicalizeThroughMissing(rootDir)

@@ -16,19 +16,19 @@ const MAX_SIMILAR = 3
 
 export type ToolFs = {
   fs: ShellFileSystem
-  /** A path as the agent typed it, as an absolute shell path. */
+  /** Turns a path that the agent typed into an absolute shell path. */
   resolve: (typed: string) => Result<string>
-  /** A resolved path as the agent reads it. */
+  /** A resolved path in the form that the agent reads. */
   shown: (resolved: string) => string
-  /** The path, or the spelling of it that is there. */
+  /** The path, or another spelling of it that exists. */
   existing: (resolved: string) => Promise<string>
   inWorkFolder: (resolved: string) => boolean
-  /** Where the file really is on this computer. */
+  /** The real host path of a file. */
   hostPath: (resolved: string) => Promise<string>
   list: (resolved: string, limit: number) => Promise<{ entries: string[]; truncated: boolean }>
-  /** Entries beside a missing one whose names are like its own. */
+  /** Names similar to that of a missing entry, from the same folder. */
   similar: (resolved: string) => Promise<string[]>
-  /** What a tool answers when the disk or the rules failed it. */
+  /** The tool's answer if the disk or the rules refused. */
   failure: (error: unknown, resolved: string) => Promise<Result<never>>
 }
 
@@ -38,7 +38,7 @@ type ToolFsOptions = {
   protectionNote?: (hostPath: string) => Promise<string | undefined>
 }
 
-/** The disk for one call of a file tool: the shell's own, with what the tools say of paths. */
+/** The disk for one call of a file tool: that of the shell, with the tools' messages about paths. */
 export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOptions = {}): Promise<ToolFs> {
   const { fs, listings, refusals } = await shellFs(layout, keep ? { keep } : {})
   const work = layout.chat.shellRoot
@@ -72,7 +72,7 @@ export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOpt
         if (await fs.exists(spelled)) found = spelled
         if (found) break
       }
-      // What the rules say of spellings that nobody named would send the agent to folders that are not there.
+      // Drop the messages about spellings that were only tried here. They would send the agent to folders that don't exist.
       refusals.clear()
       if (!found) for (const note of notes) refusals.add(note)
       return found ?? resolved
@@ -83,7 +83,7 @@ export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOpt
       listings.count = 0
       const names = (await fs.readdir(resolved)).toSorted((one, other) => one.localeCompare(other))
       const entries = names.slice(0, limit).map(async (name) => {
-        // What cannot be looked at is listed all the same.
+        // An entry that can't be looked at is still listed.
         const isDirectory = await isFolder(path.posix.join(resolved, name)).catch(() => false)
         return isDirectory ? `${name}/` : name
       })
@@ -96,7 +96,7 @@ export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOpt
         const alike = (await fs.readdir(folder)).filter((name) => isAlike(name, path.posix.basename(resolved)))
         return alike.slice(0, MAX_SIMILAR).map((name) => path.posix.normalize(shown(path.posix.join(folder, name))))
       } catch {
-        // A folder that is missing or closed has nothing to suggest.
+        // If the folder is missing or closed, there is nothing to suggest.
         return []
       } finally {
         refusals.clear()
@@ -119,7 +119,7 @@ function isAlike(name: string, wanted: string) {
   return one.includes(other) || other.includes(one) || path.posix.parse(one).name === path.posix.parse(other).name
 }
 
-/** What the agent reads of a failure that the rules did not explain. */
+/** The message for a failure that the rules didn't explain. */
 function errnoMessage(error: unknown, shown: string): string {
   const message = messageOf(error)
   switch (codeOf(error)) {

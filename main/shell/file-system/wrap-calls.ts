@@ -2,12 +2,12 @@ import type { ShellFileSystem } from '../contracts.ts'
 
 type Call = { name: keyof ShellFileSystem; args: unknown[]; run: (args?: unknown[]) => unknown }
 
-/** Which arguments of a call are paths that it works on; the first one where nothing else is said. */
+/** Which arguments of a call are paths to work on. For calls not listed here, only the first is. */
 const PATH_ARGUMENTS: Partial<Record<keyof ShellFileSystem, number[]>> = { cp: [0, 1], mv: [0, 1], link: [0, 1], symlink: [1] }
-/** These touch no file. */
+/** Calls that touch no file. */
 const PURE = new Set<string | symbol>(['resolvePath', 'getAllPaths'])
 
-/** A file system that hands every call on to another, with its paths respelled or with something done around it. */
+/** A file system that passes every call on to another one, with changed paths or with something done around each call. */
 export function wrapCalls(fs: ShellFileSystem, { around = ({ run }) => run(), paths = (given) => given }: Wrapping): ShellFileSystem {
   return new Proxy(fs, {
     get(target, name) {

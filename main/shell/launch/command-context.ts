@@ -18,7 +18,7 @@ import { hostPathOf } from '../paths/spelling.ts'
 
 export type HostCommandContext = { hostCwd: string; env: Record<string, string | undefined> }
 
-/** The folder and the environment in which a program of the chat's shell runs. */
+/** The folder and environment for a program in the chat's shell. */
 export async function resolveCommandContext(
   chatId: ChatId | typeof WINDOW_ID,
   { cwd, env: exported, fs }: Pick<ShellCommandContext, 'cwd' | 'env' | 'fs'>,
@@ -40,7 +40,7 @@ export async function resolveCommandContext(
     ...(virtualEnv && { VIRTUAL_ENV: virtualEnv }),
     PATH: programSearchPath({ exportedPath: own['PATH'], virtualEnv }),
   }
-  // A zone's name, which programs on Windows take for an offset.
+  // A time zone's name, which Windows programs would take for an offset.
   if (platform === 'win32' && env['TZ']?.includes('/')) delete env['TZ']
   for (const name of ['TEMP', 'TMP', 'TMPDIR', ...Object.values(FOLDER_VARIABLES)]) {
     const folder = env[name]
@@ -50,8 +50,8 @@ export async function resolveCommandContext(
 }
 
 /**
- * The folders in which a program is looked for: those that the agent put on its shell's PATH, the virtual
- * environment of the folder or else the managed Python, the app's own programs, and the computer's.
+ * The folders in which to look for a program: those that the agent put on its shell's PATH, the folder's virtual environment or else the
+ * managed Python, the app's own programs, and the computer's.
  */
 export function programSearchPath({
   exportedPath,

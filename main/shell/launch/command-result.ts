@@ -7,7 +7,7 @@ import { shimOutput, type FinishedProgram } from './shim-notes.ts'
 
 const cleaned = (text: string) => filterShellOutput(collapseProgress(text))
 
-/** What a command of the shell answers for a program that has ended; `clean` makes of its text what the agent reads. */
+/** A shell command's result from a program that has ended. `clean` prepares its text for the agent. */
 export function commandResult(finished: FinishedProgram, name: string, clean: (text: string) => string = cleaned): ShellCommandResult {
   const { stderr, stdout } = shimOutput(finished, name)
   const cut = finished.isMaxBuffer ? `${name}: only the first ${MAX_STDOUT_BYTES / 1024 / 1024} MB of its output were kept.\n` : ''
@@ -18,7 +18,7 @@ export function commandResult(finished: FinishedProgram, name: string, clean: (t
   }
 }
 
-/** What a file, a variable or another command gets must be what the program wrote. */
+/** A file, a variable or another command must get exactly what the program wrote. */
 function outputOf(stdout: Buffer, clean: (text: string) => string): Pick<ShellCommandResult, 'binaryStdout' | 'stdout'> {
   if (currentRoute().stdout === 'used' || stdout.includes(0) || !isUtf8(stdout)) return { stdout: '', binaryStdout: stdout }
   return { stdout: clean(stdout.toString('utf8')) }

@@ -1,8 +1,8 @@
 import { hostPathOf } from '../paths/spelling.ts'
 
 /**
- * A program's arguments with the shell's paths as the computer spells them: whole arguments, and what follows the
- * "=" of an option. On systems that spell paths as the shell does, nothing changes.
+ * Converts shell paths in a program's arguments to host paths: whole arguments, and what follows the "=" of an option. Does nothing on
+ * systems where both are the same.
  */
 export function hostPathArgs(args: readonly string[], platform: NodeJS.Platform = process.platform): string[] {
   if (platform !== 'win32') return [...args]

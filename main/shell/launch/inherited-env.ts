@@ -1,6 +1,6 @@
 /**
- * What programs get of the app's own environment: the person's language, time and way to the network. Nothing else
- * passes, since it holds keys of theirs, and the ways to their session's bus, keyring, SSH agent and screen.
+ * The variables that programs get from the app's own environment: language, time and network settings. All others are withheld, because
+ * they can contain keys, or lead to the person's session bus, keyring, SSH agent and screen.
  */
 const INHERITED = new Set([
   'HOME',
@@ -24,7 +24,7 @@ const INHERITED = new Set([
   'SSL_CERT_FILE',
 ])
 
-/** Without these no program starts on Windows, or finds where it may write. */
+/** Without these, programs on Windows can't start, or don't know where to write. */
 const INHERITED_ON_WINDOWS = new Set([
   'ALLUSERSPROFILE',
   'APPDATA',

@@ -27,28 +27,28 @@ export type ProgramStart = {
   args: readonly string[]
   cwd: string
   env: Record<string, string | undefined>
-  /** In place of the reach of the call in which it starts; `null` runs it outside the sandbox. */
+  /** Replaces the reach of the call in which the program starts. `null` runs it outside the sandbox. */
   reach?: NativeReach | null | undefined
   /**
-   * Asked in the last moment: where it says so, the program runs outside the sandbox. Either way it gets nothing of the
-   * app's own environment.
+   * Called at the last moment. If it returns true, the program runs outside the sandbox. Either way it gets nothing from the app's own
+   * environment.
    */
   mayRunOutside?: (() => boolean) | undefined
-  /** Bytes, an open descriptor, or nothing; `write`: what this process writes to it. A descriptor is closed here. */
+  /** Bytes, an open descriptor, or nothing. `write` lets this process write to it. A descriptor is closed here. */
   stdin?: Uint8Array | number | 'write' | undefined
-  /** `read`: by this process. A descriptor goes to another program, and is closed here. */
+  /** `read` lets this process read it. A descriptor belongs to another program and is closed here. */
   stdout: 'read' | 'ignore' | number
   stderr: 'read' | 'ignore' | 'with-stdout'
-  /** A line that the program reads on descriptor 3. */
+  /** A line for the program to read on descriptor 3. */
   tokenLine?: string | undefined
   signal?: AbortSignal | undefined
   windowsVerbatimArguments?: boolean | undefined
 }
 
 export type ProgramEnd = {
-  /** Absent for a program that never ran. */
+  /** Absent if the program never ran. */
   exitCode?: number
-  /** For a program that never ran: the command on the first line, the reason on the others. */
+  /** For a program that never ran: the command on the first line, and the reason after it. */
   shortMessage?: string
 }
 
@@ -56,27 +56,27 @@ export type StartedProgram = {
   program: string
   pid: number | undefined
   reach: NativeReach | undefined
-  /** Folders of which it gets less than its rules give. */
+  /** Folders to which it gets less access than its rules allow. */
   narrowed?: readonly Narrowed[]
-  /** Can go once the program has spoken to the app; it goes by itself later. */
+  /** Can be deleted once the program has contacted the app. Otherwise it is deleted later. */
   requestFile?: string
-  /** Where it was asked for. */
+  /** Present if it was requested. */
   stdin?: Writable | undefined
   stdout: Readable | undefined
   stderr: Readable | undefined
   /** Never rejects. */
   exited: Promise<ProgramEnd>
-  /** To be awaited last; rejects when the program was told to end and may still run. */
+  /** Await this last. Rejects if the program was told to end but may still be running. */
   settle: () => Promise<void>
 }
 
-/** So long a sandbox is tried for one program, and at least so often on a busy computer. */
+/** How long to retry a sandbox for one program. On a busy computer, a minimum number of attempts applies as well. */
 const TRIED_FOR_MS = 2000
 const MIN_TRIES = 20
 
 /**
- * Starts a program of the computer in a group of its own, held to its reach. A sandbox is made from what lies on the disk, and something of
- * that may go, or be swapped, before it stands. The program has not begun then, and another one is made for it.
+ * Starts a program in its own process group, within its reach. A sandbox is built from what is on disk, and something may disappear or be
+ * swapped before it is ready. In that case the program hasn't started yet, and another sandbox is built for it.
  */
 export async function launchNative(start: ProgramStart): Promise<StartedProgram> {
   const ours = [start.stdin, start.stdout].filter((stream) => typeof stream === 'number')
@@ -103,18 +103,18 @@ export async function launchNative(start: ProgramStart): Promise<StartedProgram>
       }
     }
   } catch (error) {
-    // A command line can be longer than the system takes.
+    // The command line can be too long for the system.
     if (codeOf(error) === undefined) throw error
     return neverStarted(start, messageOf(error))
   } finally {
     for (const descriptor of new Set(ours)) closeSync(descriptor)
   }
-  // The launcher speaks of the app's own files, which would send an agent there.
+  // Don't pass the launcher's message on: it names the app's own files, and an agent would look there.
   log.warn(`No sandbox came to stand for ${start.program}: ${reason}`)
   return neverStarted(start, 'Its sandbox could not be set up, so nothing of it ran. Try again.')
 }
 
-/** What a program tells that was asked to end. */
+/** The result of a program that was asked to end. */
 const STOPPED: ProgramEnd = { exitCode: 143 }
 
 function neverStarted({ args, program }: ProgramStart, reason: string | ProgramEnd): StartedProgram {
@@ -133,10 +133,10 @@ function neverStarted({ args, program }: ProgramStart, reason: string | ProgramE
 
 type Attempt = {
   wrapped: WrappedCommand
-  /** Whether its sandbox came to stand; yes at once where none is made for it. */
+  /** Whether the sandbox was set up. Resolves to true at once if there is none. */
   stands: Promise<boolean>
   started: () => StartedProgram
-  /** For a sandbox that did not: what its launcher said. */
+  /** The launcher's message if the sandbox wasn't set up. */
   failure: () => Promise<string>
 }
 
@@ -150,7 +150,7 @@ function begin(start: ProgramStart, input: number | undefined, before: WrappedCo
     input: typeof stdin === 'number' ? stdin : undefined,
     isAwaited: true,
     isVerbatim: start.windowsVerbatimArguments,
-    // What another program or a file gets must hold no word of the launcher.
+    // The launcher's messages must not get into the input of another program or into a file.
     joinsErrors: start.stderr === 'with-stdout' && typeof start.stdout === 'number',
   })
   const sandbox = wrapped.kind === 'sandboxed' ? wrapped : undefined
@@ -176,12 +176,12 @@ function begin(start: ProgramStart, input: number | undefined, before: WrappedCo
         stdout,
         stderr,
         start.tokenLine === undefined ? 'ignore' : 'pipe',
-        // From FIRST_SANDBOX_DESCRIPTOR on, as the sandbox's arguments name them.
+        // These start at FIRST_SANDBOX_DESCRIPTOR, as the sandbox's arguments expect.
         ...(sandbox?.descriptors ?? []),
         ...(sandbox?.made ? ['pipe' as const] : []),
       ],
       windowsHide: true,
-      // The program's own arguments are in the request of the sandbox that has one.
+      // In a sandbox, the program's own arguments are in its request instead.
       windowsVerbatimArguments: wrapped.kind === 'unwrapped' && (start.windowsVerbatimArguments ?? false),
     })
     const ended = endOf(child, program, args)
@@ -230,15 +230,15 @@ function begin(start: ProgramStart, input: number | undefined, before: WrappedCo
   }
 }
 
-/** With the first process of a sandbox all of it ends, also what has left the group. */
+/** Ending the first process of a sandbox ends everything in it, including processes that have left the group. */
 async function endWhatIsLeft(group: number | undefined, end: ProgramEnd): Promise<ProgramEnd> {
   if (group !== undefined && signalProcessGroup(group, 'SIGKILL')) await waitForProcessGroupExit(group, FORCE_EXIT_MS)
   return end
 }
 
 /**
- * Whether a sandbox stands, by the byte that its launcher takes once all is in place. One that ends before leaves it, which the system
- * tells as an error.
+ * Whether a sandbox was set up. Its launcher reads one byte once everything is in place. If it ends earlier, the byte is left unread, which
+ * the system reports as an error.
  */
 function comesToStand(gate: Socket): Promise<boolean> {
   return new Promise((resolve) => {
@@ -253,13 +253,13 @@ function comesToStand(gate: Socket): Promise<boolean> {
 export const definedOnly = (env: Record<string, string | undefined>): Record<string, string> =>
   Object.fromEntries(Object.entries(env).flatMap(([name, value]) => (value === undefined ? [] : [[name, value]])))
 
-/** A program may end without reading what it was given. */
+/** Writes input to a program. The program may end without reading it. */
 function give(stream: Socket | ChildProcess['stdin'], input: Uint8Array | string) {
   stream?.on('error', () => {})
   stream?.end(input)
 }
 
-/** The sandbox's launcher would fail in its own words, and by its own name. */
+/** Checked first, because the sandbox's launcher would report the failure in its own words and under its own name. */
 function whyItCannotStart({ cwd, program }: ProgramStart): string | undefined {
   const closed = closedAbove(cwd)
   if (closed) return `${cwd}: the folder to run it in can't be made or entered, since ${closed} is closed to this account. Tell the person.`
@@ -272,7 +272,7 @@ function whyItCannotStart({ cwd, program }: ProgramStart): string | undefined {
   }
 }
 
-/** The folder because of which another one is missing or out of reach: it belongs to somebody else, or its disk can only be read. */
+/** The folder that keeps another one from being reached or created. It belongs to somebody else, or its disk is read-only. */
 function closedAbove(folder: string): string | undefined {
   for (let at = folder; ; at = path.dirname(at)) {
     try {
@@ -280,14 +280,14 @@ function closedAbove(folder: string): string | undefined {
       return undefined
     } catch (error) {
       const isMissing = codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR'
-      // What is closed further up closes this one too.
+      // If a folder further up is closed, it is the cause.
       if (!isMissing) return path.dirname(at) === at ? at : (closedAbove(path.dirname(at)) ?? at)
       if (path.dirname(at) === at) return undefined
     }
   }
 }
 
-/** Signals by number, as a shell adds them to 128 for the status of a program that one ended. */
+/** The numbers of signals. A shell adds 128 to them for the exit status of a program ended by a signal. */
 const SIGNAL_NUMBERS: Partial<Record<NodeJS.Signals, number>> = {
   SIGHUP: 1,
   SIGINT: 2,
@@ -302,7 +302,7 @@ const SIGNAL_NUMBERS: Partial<Record<NodeJS.Signals, number>> = {
 function endOf(child: ChildProcess, program: string, args: readonly string[]): Promise<ProgramEnd> {
   return new Promise((resolve) => {
     child.on('exit', (code, signal) => resolve({ exitCode: code ?? 128 + (SIGNAL_NUMBERS[signal ?? 'SIGKILL'] ?? 0) }))
-    // The same event tells that a signal could not be sent; that program still runs.
+    // This event also reports that a signal couldn't be sent, in which case the program is still running.
     child.on('error', (error) => {
       if (child.pid === undefined) resolve({ shortMessage: `Command failed: ${[program, ...args].join(' ')}\n${error.message}` })
     })

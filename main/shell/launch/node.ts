@@ -25,7 +25,7 @@ type NodeRun = {
   answerScript?: AnswerScript | undefined
 }
 
-/** Runs the Node.js that the app itself runs on, for a command of the shell. */
+/** Runs the app's own Node.js for a shell command. */
 export async function execNode({ answerScript, args, chatId, context, cwd, env, input }: NodeRun): Promise<ShellCommandResult> {
   const reachesApp = answerScript !== undefined && scriptSurfaceOpen()
   ensureAppStubs(reachesApp ? ['agent-browser', 'tesselwick'] : ['agent-browser'])
@@ -58,7 +58,7 @@ export function createNodeCommand(chatId: ChatId | typeof WINDOW_ID, answerScrip
   )
 }
 
-/** Puts a program among the app's own that says why there is none of this name, and fails. */
+/** Adds a program to the app's own that only prints why there is none with this name, and fails. */
 export function writeStub(name: string, message: string, platform: NodeJS.Platform = process.platform): void {
   const { bin } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   mkdirSync(bin, { recursive: true })
@@ -69,7 +69,7 @@ export function writeStub(name: string, message: string, platform: NodeJS.Platfo
 
 const scriptText = (message: string) => `#!/bin/sh\ncat >&2 <<'EOF'\n${message}\nEOF\nexit 127\n`
 
-/** A percent sign is doubled: a caret before it would be printed. */
+/** A percent sign has to be doubled: a caret before it would be printed. */
 function batchText(message: string) {
   const echoed = message.split('\n').map((line) => `ECHO ${line.replace(/[&|<>^]/g, '^$&').replaceAll('%', '%%')} 1>&2`)
   return ['@ECHO OFF', ...echoed, 'EXIT /B 127', ''].join('\r\n')
@@ -77,7 +77,7 @@ function batchText(message: string) {
 
 const made = new Set<string>()
 
-/** Scripts find these by name, where the commands of the shell do not reach. */
+/** For scripts, which look for programs by name and can't use the shell's commands. */
 function ensureAppStubs(names: readonly string[]): void {
   for (const name of names) {
     const key = `${getWorkspaceConfig().runtimeDir}\0${name}`

@@ -8,7 +8,7 @@ import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { hostPathIn, meantIn } from '../paths/layout.ts'
 
 type FileUse = 'read' | 'write' | 'append'
-/** Opens a file that a command's input comes from or its output goes to. */
+/** Opens a file to which a command's input or output is redirected. */
 export type OpenFile = (shellPath: string, use: FileUse) => Promise<number>
 
 const FLAGS: Record<FileUse, number> = {
@@ -17,13 +17,16 @@ const FLAGS: Record<FileUse, number> = {
   append: constants.O_WRONLY | constants.O_APPEND,
 }
 
-/** Opens files for the programs of a chat by its rules: a program then writes gigabytes that pass through nobody's memory. */
+/**
+ * Opens files for a chat's programs under the chat's rules. A program can then write gigabytes directly, without passing them through
+ * memory.
+ */
 export function fileOpener(layout: Layout, fs: ShellFileSystem): OpenFile {
   return async (given, use) => {
     const operation = use === 'read' ? 'read' : 'write'
     const hostPath = hostPathIn(layout, given)
     const isOpen = (real: string) => reachOf(layout.rules, real, operation).level === 'allow'
-    // The disk of the shell makes the file, keeps what it held, and tells why the rules refuse it.
+    // The shell's own disk creates the file, keeps its old content, and explains a refusal by the rules.
     if (use !== 'read') await fs.appendFile(given, '')
     else if (!isOpen(hostPath)) await fs.readFileBuffer(given)
     const judge = (real: string) => {
@@ -39,7 +42,7 @@ export function fileOpener(layout: Layout, fs: ShellFileSystem): OpenFile {
   }
 }
 
-/** The reason in the words of a shell. */
+/** The reason as a shell would print it. */
 export function whyNotOpened(error: unknown): string {
   const message = messageOf(error)
   const reason = /^E[A-Z]+: ([^,]+)/.exec(message)?.[1] ?? message

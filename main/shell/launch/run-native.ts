@@ -20,28 +20,28 @@ type NativeRunOptions = {
   env: Record<string, string | undefined>
   input?: Uint8Array | undefined
   stdin?: 'ignore'
-  /** The most bytes of standard output that are kept. */
+  /** The most bytes of standard output to keep. */
   maxBuffer?: number
-  /** An open file that the program reads; it is closed here. */
+  /** An open file for the program to read. It is closed here. */
   stdinFd?: number
   windowsVerbatimArguments?: boolean
-  /** For a call that was chosen to run outside the sandbox: whether its program is still the one that may. */
+  /** For a call that may run outside the sandbox: whether its program is still the permitted one. */
   mayRunOutside?: () => boolean
   scriptChannel?: ScriptChannel | undefined
 }
 
 type Report = (finished: FinishedProgram) => ShellCommandResult
 
-/** What an interpreter's command, a variable or a call's answer can take whole. */
+/** The most that a command of the interpreter, a variable or the result of a call can hold. */
 export const MAX_STDOUT_BYTES = 48 * 1024 * 1024
-/** Of the beginning of standard error, and of its end, where the reason of a failure stands. */
+/** How much to keep of the beginning of standard error, and also of its end, where the reason for a failure is. */
 const STDERR_PART_BYTES = 2 * 1024 * 1024
-/** Notes are found in what a program writes to its standard output up to this length. */
+/** Standard output is searched for notes up to this length. */
 const NOTED_STDOUT_BYTES = 4 * 1024 * 1024
 
 /**
- * Runs a program for a command of the shell and answers what `report` makes of its end. Where the next stage of the
- * pipeline takes the output straight from the program, the answer comes at once, and the end with its `settle`.
+ * Runs a program for a shell command and returns the result of `report`. If the next stage of the pipeline reads the output directly from
+ * the program, this returns at once, and the program's end follows through `settle`.
  */
 export async function runNative(
   context: ShellCommandContext,
@@ -56,13 +56,13 @@ export async function runNative(
   const run = execShim(program, args, options, handed, next.write)
   const token = randomUUID()
   handoffs.set(token, next.read)
-  // Whoever settles the pipeline hears of it.
+  // Whoever settles the pipeline gets the error.
   run.catch(() => {})
   const pipeHandoff: PipeHandoff = { token, settle: async () => report(await run) }
   return { exitCode: 0, stdout: '', stderr: '', pipeHandoff }
 }
 
-/** The reading ends of programs whose next stage has not started yet. */
+/** The read ends of pipes whose next stage hasn't started yet. */
 const handoffs = new Map<string, number>()
 
 function takeHandoff(token: string): number {
@@ -72,22 +72,23 @@ function takeHandoff(token: string): number {
   return descriptor
 }
 
-/** What the stage before writes, for a command that runs another one in its place. */
+/** The output of the previous stage, for a command that runs another one in its place. */
 export const readHandoff = (token: string): Promise<Buffer> => buffer(createReadStream('', { fd: takeHandoff(token) }))
 
-/** For a next stage that never started: the program then hears that nobody reads it. */
+/** Call it if the next stage never started. The program is then told that nobody reads its output. */
 export function dropHandoff(token: string): void {
   if (handoffs.has(token)) closeSync(takeHandoff(token))
 }
 
-/** What a program reads where its command was given nothing else: the command's own input, or nothing. */
+/** The input for a program: that of its command, or none. */
 export function inputOf(context: ShellCommandContext): Pick<NativeRunOptions, 'input' | 'stdin'> {
   const isElsewhere = context.stdinHandoff !== undefined || currentRoute().files?.input !== undefined
-  // Programs such as ripgrep search the folder where nobody writes to them, and find nothing where nothing is written.
+  // Programs such as ripgrep search the folder if their input isn't connected. With an empty input they would search that, and find
+  // nothing.
   return !isElsewhere && (context.stdin.length > 0 || currentRoute().stdin === 'fed') ? { input: context.stdin } : { stdin: 'ignore' }
 }
 
-/** Runs one program to its end; its standard output is kept unless another program gets it. */
+/** Runs a program until it ends. Keeps its standard output unless another program gets it. */
 export async function execShim(
   program: string,
   args: readonly string[],
@@ -165,7 +166,7 @@ async function runOnce(
   }
 }
 
-/** Waits for a program and all that it writes; where a background run watches, that goes there as it comes. */
+/** Waits for a program and all its output. If the run is in the background, output is passed on as it arrives. */
 export async function readToEnd(
   { exited, settle, stderr, stdout }: StartedProgram,
   { isHushed = false, isShown = true, maxStdout = MAX_STDOUT_BYTES }: { isHushed?: boolean; isShown?: boolean; maxStdout?: number } = {},
@@ -187,7 +188,7 @@ export async function readToEnd(
   return { end, stdout: out.collected(), stderr: err.toString() }
 }
 
-/** The sandbox's launcher speaks, in one line of its own, for a program that could not begin in it. */
+/** The single line that the sandbox's launcher prints if a program couldn't start in it. */
 const launcherFailure = (stdout: Buffer, stderr: string) =>
   stdout.length + stderr.length < 4096 ? /^bwrap: ((?:execvp|Can't chdir).+)\n$/.exec(`${stdout.toString()}${stderr}`)?.[1] : undefined
 

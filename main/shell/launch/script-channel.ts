@@ -6,15 +6,15 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { z } from 'zod'
 import type { ScriptAnswer, RequestSender } from '../contracts.ts'
 
-// A Python or Node script that the agent runs asks the app for what the in-shell program can do. It speaks to this
-// process on loopback, one JSON text a line, and shows first the token that only its own program was given.
+// Lets Python and Node.js scripts of the agent ask the app for everything that the `tesselwick` program can do. They connect to this
+// process on loopback and send one JSON text per line. First they have to show the token that only their own program was given.
 
-/** Takes what a script sent as it came, and judges it. */
+/** Takes a script's request as it was sent, and checks it. */
 export type AnswerScript = (request: unknown, signal?: AbortSignal, from?: RequestSender) => Promise<ScriptAnswer>
 
 export type ScriptChannel = {
   handOver: { env: Record<string, string>; tokenLine?: string }
-  /** Deletes a file that held the token once the program has shown it. */
+  /** Deletes the file with the token once the program has shown the token. */
   removeOnceConnected: (file: string) => void
   close: () => void
 }
@@ -22,7 +22,7 @@ export type ScriptChannel = {
 const CHANNEL_VARIABLE = 'TESSELWICK_CHANNEL'
 export const CHANNEL_TOKEN_VARIABLE = 'TESSELWICK_CHANNEL_TOKEN'
 
-/** Scripts reach the app unless the person's environment closes the way. */
+/** Scripts can reach the app unless the person's environment forbids it. */
 export const scriptSurfaceOpen = (): boolean => process.env['TESSELWICK_SCRIPT_CHANNEL'] !== '0'
 
 const MAX_LINE_BYTES = 32 * 1024 * 1024

@@ -1,4 +1,4 @@
-/** Gives a Node.js script of the agent a global \`tesselwick\`. It connects only when something is asked. */
+/** Gives the agent's Node.js scripts a global `tesselwick`. It connects only when it is used. */
 export const NODE_MODULE = `import { connect } from 'node:net'
 import { createInterface } from 'node:readline'
 

@@ -1,4 +1,4 @@
-/** `import tesselwick` in a Python script of the agent. */
+/** Provides `import tesselwick` for the agent's Python scripts. */
 export const PYTHON_MODULE = `"""Calls what the tesselwick program of the agent's shell can do.
 
     import tesselwick

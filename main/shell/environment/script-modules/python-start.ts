@@ -1,8 +1,8 @@
-// What the app's own Python does as it starts outside every virtual environment, where it has only the standard library.
+// Runs when the app's own Python starts outside a virtual environment, where it has only the standard library.
 
 export const BOOT_MODULE = 'tesselwick_start'
 
-/** An agent would otherwise try to install into the Python that everybody shares. */
+/** Explains a missing module. Otherwise an agent would try to install it into the Python that everybody shares. */
 export const BOOT_SOURCE = `import sys
 
 HINT = "Python has only its standard library here. Make an environment in this folder with \`uv venv\`, then add packages with \`uv pip install\`."

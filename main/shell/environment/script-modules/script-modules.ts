@@ -7,13 +7,13 @@ import { NODE_MODULE } from './node-module.ts'
 import { PYTHON_MODULE } from './python-module.ts'
 import { BOOT_MODULE, BOOT_SOURCE, SITE_SOURCE } from './python-start.ts'
 
-// Modules by which the agent's scripts reach the app. Programs read this folder, and none changes it.
+// Modules through which the agent's scripts reach the app. Programs can read this folder but not change it.
 
 const preloadFolder = () => path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).preload, 'modules')
 
 /**
- * Puts the app's modules where Python finds them, and into a folder of its own what the app's Python runs as it starts outside
- * every virtual environment.
+ * Writes the app's modules to where Python finds them. What the app's Python runs at startup outside virtual environments goes into a
+ * separate folder.
  */
 export function ensurePythonRuntime(): { modules: string; site: string } {
   const [modules, site] = [preloadFolder(), path.join(path.dirname(preloadFolder()), 'site')]
@@ -23,13 +23,13 @@ export function ensurePythonRuntime(): { modules: string; site: string } {
   return { modules, site }
 }
 
-/** Has Python look for modules in a folder first, unless it looks there already. */
+/** Makes Python look for modules in a folder first, unless the path already has it. */
 export function addToPythonPath(folder: string, current: string | undefined): string {
   const folders = (current ?? '').split(path.delimiter).filter(Boolean)
   return (folders.includes(folder) ? folders : [folder, ...folders]).join(path.delimiter)
 }
 
-/** The module that Node.js loads before the agent's script. */
+/** The path of the module that Node.js loads before the agent's script. */
 export function nodeStartModule(): string {
   const file = path.join(preloadFolder(), 'tesselwick.mjs')
   ensureText(file, NODE_MODULE)
@@ -49,7 +49,7 @@ function textOf(file: string) {
   try {
     return readFileSync(file, 'utf8')
   } catch {
-    // Not written yet.
+    // The file doesn't exist yet.
     return undefined
   }
 }

@@ -13,13 +13,12 @@ import { SYSTEM_ROOT } from './call-rules/system-owned.ts'
 import { openOperandForStdin, type ResolveShellPath } from './operand-file.ts'
 
 type ReviewedProgram = 'coreutils' | 'grep'
-/** SHA-256 digests in lower-case hexadecimal digits. */
+/** SHA-256 hashes in lowercase hexadecimal digits. */
 type ReviewedTarget = { archive?: string; files: Partial<Record<ReviewedProgram, string>> }
 
 /**
- * The build of the core utilities that the rules for their calls were read against: a new build needs both renewed.
- * A program without its digest here never leaves the sandbox. Digests come from the release, never from a program that
- * is installed.
+ * The reviewed build of the core utilities. The rules for their calls were checked against it, so with a new build both must be updated. A
+ * program without a hash here never leaves the sandbox. Take hashes from the release, never from an installed program.
  */
 export const REVIEWED: {
   release: string
@@ -44,10 +43,10 @@ function reviewedDigest(binary: string): string | undefined {
   return program === 'coreutils' || program === 'grep' ? files?.[program] : undefined
 }
 
-/** What was found of each binary, for as long as the file stays the same one. */
+/** The result for each binary, valid as long as the file is unchanged. */
 const verdicts = new Map<string, { identity: string; digest: string }>()
 
-/** Whether a binary is, byte for byte, the one that was reviewed. */
+/** Whether a binary is exactly the reviewed one. */
 export function uutilsBinaryReviewed(binary: string, expected: string | undefined = reviewedDigest(binary)): boolean {
   if (!expected) return false
   const identity = identityOf(binary)
@@ -56,19 +55,22 @@ export function uutilsBinaryReviewed(binary: string, expected: string | undefine
   if (known?.identity === identity) return known.digest === expected
   verdicts.delete(binary)
   const digest = digestOf(binary)
-  // One that changed while it was read may be neither what it was nor what it is.
+  // If the file changed while it was read, the hash may fit neither version.
   if (digest === undefined || identityOf(binary) !== identity) return false
   verdicts.set(binary, { identity, digest })
   return digest === expected
 }
 
-/** Changes whenever a file is replaced or written to; its owner can set back every time but that of the last change. */
+/**
+ * Changes whenever a file is replaced or written. Includes the time of the last status change, the only one that a file's owner can't set
+ * back.
+ */
 function identityOf(file: string): string | undefined {
   try {
     const { ctimeNs, dev, ino, mtimeNs, size } = statSync(file, { bigint: true })
     return [dev, ino, size, mtimeNs, ctimeNs].join(':')
   } catch {
-    // What can't be looked at is not run outside the sandbox.
+    // A program that can't be checked doesn't run outside the sandbox.
     return undefined
   }
 }
@@ -77,29 +79,29 @@ function digestOf(file: string): string | undefined {
   try {
     return createHash('sha256').update(readFileSync(file)).digest('hex')
   } catch {
-    // The same.
+    // A program that can't be checked doesn't run outside the sandbox.
     return undefined
   }
 }
 
-/** The command of a name that one of the app's core utilities answers. */
+/** A command for which one of the app's core utilities is used. */
 export type CoreUtilityRoute = {
   name: string
   binary: 'coreutils' | 'diffutils' | 'find' | 'grep' | 'xargs'
-  /** It has its own way out of the sandbox. */
+  /** Set if it has its own way to leave the sandbox. */
   outsideSandbox?: true
-  /** It opens no path that it is given. */
+  /** Set if it opens none of the paths in its arguments. */
   opensNothing?: true
-  /** The paths that it writes, told from its arguments. */
+  /** The paths that it writes to, according to its arguments. */
   writes?: (args: readonly string[]) => string[]
 }
 
 export type UnsandboxedRun = {
   args: string[]
-  /** An open file that the program reads as its input; whoever starts it closes it. */
+  /** An open file for the program to read as its input. Whoever starts the program closes it. */
   fd?: number
   fixup?: Fixup
-  /** The file as the agent wrote it. */
+  /** The file's path as the agent wrote it. */
   operand?: string
 }
 
@@ -114,7 +116,7 @@ export type UnsandboxedCall = {
   isReviewed?: (program: string) => boolean
 }
 
-/** How a call of one of the app's core utilities runs outside the sandbox, or nothing where it stays inside. */
+/** How to run a core utility outside the sandbox; undefined if the call has to stay inside. */
 export async function unsandboxedRun({
   args,
   context,
@@ -131,25 +133,25 @@ export async function unsandboxedRun({
   if (call.tier === 'sandbox' || mayChange(layout, program) || !isReviewed(program)) return undefined
   if (call.tier === 'A') return { args: [...args] }
   if (context.stdinHandoff !== undefined) return undefined
-  // What goes straight to a program or a file can't get a name added.
+  // No name can be added to output that goes directly to a program or a file.
   const isHandedOn = context.offerPipeHandoff || currentRoute().files?.output !== undefined
   if (call.fixup === 'wcAppendName' && isHandedOn) return undefined
   const fd = await openOperandForStdin({ layout, operand: call.operand, resolvePath })
   return fd === undefined ? undefined : { args: call.argv, fd, fixup: call.fixup, operand: call.operand }
 }
 
-/** Such a program could be another one by the time it starts. */
+/** Whether the agent can change the program. It could then be another one by the time it starts. */
 const mayChange = (layout: Layout, program: string) =>
   [program, canonicalizeThroughMissing(program)].some((file) => file === null || reachOf(layout.rules, file, 'write').level === 'allow')
 
 const LOCALE_VARIABLES = ['LANG', 'LC_ALL', 'LC_COLLATE', 'LC_CTYPE', 'LC_MESSAGES', 'LC_MONETARY', 'LC_NUMERIC', 'LC_TIME']
-/** Any other may be the path of a file that the system's library loads. */
+/** Any other value could be the path of a file that the system's library loads. */
 const LOCALE_NAME = /^(?:C|POSIX|[a-z]{2,3}(?:_[A-Z]{2})?)(?:\.[A-Za-z\d-]{1,20})?(?:@[a-z]{1,20})?$/
 const TIME_ZONE_NAME = /^[A-Za-z][A-Za-z\d_+-]*(?:\/[A-Za-z][A-Za-z\d_+-]*){0,2}$/
 
 type UnsandboxedEnvOptions = { platform?: NodeJS.Platform; systemRoot?: string | undefined; tempDir?: string }
 
-/** The whole environment of a program outside the sandbox: nothing that changes what it loads, reads or starts. */
+/** The complete environment for a program outside the sandbox. Contains nothing that changes what it loads, reads or starts. */
 export function unsandboxedEnv(
   env: Readonly<Record<string, string | undefined>>,
   { platform = process.platform, systemRoot = SYSTEM_ROOT, tempDir = ownTempFolder() }: UnsandboxedEnvOptions = {},
@@ -171,7 +173,7 @@ export function unsandboxedEnv(
   }
 }
 
-/** Where no program of the agent can put a link in the way of what is written. */
+/** A temporary folder in which the agent's programs can't place links. */
 function ownTempFolder(): string {
   const folder = path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).sandbox, 'temp')
   mkdirSync(folder, { recursive: true, mode: 0o700 })

@@ -6,14 +6,13 @@ import { atPlace, openPlace, type Place } from '@tesselwick/workspace/lib/files/
 import { classifyHostPath, resolveHostPath } from '../../paths/layout.ts'
 import { shellPath } from '../../paths/spelling.ts'
 
-/** Makes a path of the shell absolute, from its working folder. */
+/** Makes a shell path absolute, relative to its working folder. */
 export type ResolveShellPath = (shellPathGiven: string) => string
 
 type OperandFile = { layout: Layout; operand: string; platform?: NodeJS.Platform; resolvePath: ResolveShellPath }
 
 /**
- * Opens the one file that a program outside the sandbox gets to read, or nothing where the rules or the file leave any
- * doubt. The caller closes it.
+ * Opens the one file that a program outside the sandbox may read. Undefined if the rules or the file leave any doubt. The caller closes it.
  */
 export async function openOperandForStdin({
   layout,
@@ -27,20 +26,20 @@ export async function openOperandForStdin({
     const real = realpathSync.native(named)
     if (platform === 'win32' && real.indexOf(':', 2) >= 0) return undefined
     if (!classifyHostPath(layout, real) || !mayRead(layout, real)) return undefined
-    // Whoever swaps a folder on the way for a link from now on is not followed.
+    // From here on, a folder on the way that is swapped for a link isn't followed.
     const judge = (place: string) => {
       if (place !== real) throw new Error(`${place} is no longer ${real}`)
     }
     return await atPlace(real, { follow: false, judge }, openSure)
   } catch {
-    // Gone, changed or not to be opened: the program meets it inside the sandbox, and says so.
+    // The file is gone, has changed or can't be opened. The program runs inside the sandbox and reports that itself.
     return undefined
   }
 }
 
 const mayRead = (layout: Layout, hostPath: string) => reachOf(layout.rules, hostPath, 'read').level === 'allow'
 
-/** A second name of a file could lie where the rules close it. */
+/** The file must have only one name. Another one could lie where the rules close it. */
 const isOneFile = (stats: BigIntStats) => stats.isFile() && stats.nlink === 1n
 
 async function openSure(place: Place): Promise<number | undefined> {

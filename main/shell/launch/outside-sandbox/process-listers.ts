@@ -17,7 +17,7 @@ import { unsandboxedEnv } from './core-utilities.ts'
 
 type Reporter = 'log' | 'ps' | 'tasklist' | 'top'
 
-/** Where the system keeps them. One of the same name that lies elsewhere on the PATH is another program. */
+/** Where the system keeps these programs. One with the same name elsewhere on the PATH is another program. */
 const PLACES: Partial<Record<NodeJS.Platform, Partial<Record<Reporter, string>>>> = {
   darwin: { log: '/usr/bin/log', ps: '/bin/ps', top: '/usr/bin/top' },
   linux: { ps: '/usr/bin/ps', top: '/usr/bin/top' },
@@ -25,20 +25,20 @@ const PLACES: Partial<Record<NodeJS.Platform, Partial<Record<Reporter, string>>>
 }
 
 /**
- * The system's programs that tell what runs on the computer. Inside the sandbox they see little or don't start, so the
- * shell runs them outside where their arguments ask for nothing else.
+ * The system's programs that list running processes. In the sandbox they see little or don't start. So the shell runs them outside, if
+ * their arguments ask for nothing else.
  */
 export function processListers(chatId: ChatId): ShellCommand[] {
   const places = Object.entries(PLACES[process.platform] ?? {}) as [Reporter, string][]
   return places.flatMap(([name, place]) => (isItself(place) ? [processLister(chatId, name, place)] : []))
 }
 
-/** Some systems have one program for many names, which reads its arguments in its own way. */
+/** Whether the program is a separate one. Some systems have a single program for many names, which reads its arguments differently. */
 function isItself(place: string): boolean {
   try {
     return path.basename(realpathSync(place)).toLowerCase() === path.basename(place).toLowerCase()
   } catch {
-    // The computer has none.
+    // This computer doesn't have the program.
     return false
   }
 }
@@ -54,7 +54,7 @@ function processLister(chatId: ChatId, name: Reporter, program: string): ShellCo
       const { env } = await resolveCommandContext(chatId, context)
       const options = {
         cancelSignal: context.signal,
-        // The folder of the agent could hold what the program loads.
+        // The agent's folder could contain files that the program would load.
         cwd: pathsOf(process.platform).dirname(program),
         env: { ...unsandboxedEnv(env), ...NO_SETTINGS },
         stdin: 'ignore' as const,
@@ -67,7 +67,7 @@ function processLister(chatId: ChatId, name: Reporter, program: string): ShellCo
   )
 }
 
-/** `top` reads its settings in the home folder, where the agent may write; those could have it show more. */
+/** `top` reads settings from the home folder, where the agent may write. They could make it show more. */
 const NO_SETTINGS =
   process.platform === 'win32' ? {} : { HOME: '/var/empty', ...(process.platform === 'darwin' && { COMMAND_MODE: 'unix2003' }) }
 

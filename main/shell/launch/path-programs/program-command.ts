@@ -11,11 +11,11 @@ import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from '../scri
 
 export type ProgramCommandParts = {
   answerScript?: AnswerScript | undefined
-  /** Hears what the program wrote to its standard error, wherever the script sends that, and the folder it ran in. */
+  /** Called with what the program wrote to its standard error, wherever the script redirects that, and with the folder in which it ran. */
   onComplaints?: (written: string, cwd: string) => void
 }
 
-/** A command of the shell that runs a program of the computer. */
+/** A shell command that runs a program of the computer. */
 export function createPathProgramCommand(
   chatId: ChatId | typeof WINDOW_ID,
   name: string,
@@ -63,8 +63,8 @@ const BATCH_FILE = /\.(?:bat|cmd)$/i
 const isBatchFile = (hostPath: string) => BATCH_FILE.test(hostPath)
 
 /**
- * The arguments with which Windows' command interpreter runs a batch file. It reads the whole line before the batch
- * file does: in quotes it still expands `%NAME%` and ends at a line break, for which it has no spelling.
+ * The arguments for running a batch file with Windows' command interpreter. That reads the whole line before the batch file does. Even in
+ * quotes it expands `%NAME%` and ends at a line break, which can't be escaped.
  */
 export function batchFileArgs(file: string, args: readonly string[]): string[] {
   const unsafe = [file, ...args].find((word) => /[\r\n%!\0]/.test(word))

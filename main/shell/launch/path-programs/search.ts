@@ -4,7 +4,7 @@ import path from 'node:path'
 import { pathsOf } from '../../../permissions/places/host-paths.ts'
 import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 
-/** What Windows takes for programs where nothing else is said. */
+/** The extensions of programs if Windows has no other setting. */
 const DEFAULT_PATH_EXT = '.COM;.EXE;.BAT;.CMD'
 
 export type ProgramSearch = {
@@ -14,7 +14,7 @@ export type ProgramSearch = {
   isProgram?: (hostPath: string) => boolean | Promise<boolean>
 }
 
-/** All programs of a name on a PATH, in its order; a shell runs the first. */
+/** All programs with a name on a PATH, in order. A shell runs the first. */
 export async function programsOnPath(
   name: string,
   { isProgram = isProgramFile, path: searchPath, pathExt, platform = process.platform }: ProgramSearch,
@@ -38,22 +38,22 @@ export async function programsOnPath(
 const extensionsOf = (pathExt = DEFAULT_PATH_EXT) =>
   pathExt.split(';').flatMap((extension) => (extension.trim() ? [extension.trim().toLowerCase()] : []))
 
-/** A file that this system would run. */
+/** Whether this system would run a file. */
 async function isProgramFile(hostPath: string): Promise<boolean> {
   try {
     if (!(await stat(hostPath)).isFile()) return false
     if (process.platform !== 'win32') await access(hostPath, constants.X_OK)
     return true
   } catch {
-    // Not there, or not to be run.
+    // It is missing or can't be run.
     return false
   }
 }
 
-/** The first four bytes of programs: of Linux, and of macOS in each order and for several processors. */
+/** The first four bytes of programs: for Linux, and for macOS in both byte orders and for several processors. */
 const PROGRAM_STARTS = ['7f454c46', 'feedface', 'feedfacf', 'cefaedfe', 'cffaedfe', 'cafebabe']
 
-/** Whether the system starts a file by itself; what it does not start is a script for the shell. */
+/** Whether the system can start a file by itself. All others are scripts for the shell. */
 export async function runsNatively(hostPath: string): Promise<boolean> {
   if (!(await isProgramFile(hostPath))) return false
   if (process.platform === 'win32') return extensionsOf(process.env['PATHEXT']).includes(path.extname(hostPath).toLowerCase())

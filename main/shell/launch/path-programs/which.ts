@@ -3,13 +3,13 @@ import { pathInSandbox } from '../../paths/sandbox-paths.ts'
 import { shellPath } from '../../paths/spelling.ts'
 
 type WhichLookups = {
-  /** Whether the shell answers a name itself. */
+  /** Whether the shell itself implements a command. */
   isShells: (name: string) => boolean
-  /** All programs of a name, or the one at a path, in the order in which the shell takes them. */
+  /** All programs with a name, or the one at a path, in the shell's order of preference. */
   programs: (name: string, context: { cwd: string; env: ReadonlyMap<string, string> }) => Promise<string[]>
 }
 
-/** The shell's `which`: a command that runs inside the shell by its name, a program by its path. */
+/** The shell's `which`. Prints the name of a command that the shell implements, and the path of a program. */
 export function createWhichCommand({ isShells, programs }: WhichLookups): ShellCommand {
   return defineCommand('which', async (args, context) => {
     const names = args.filter((arg) => !arg.startsWith('-'))

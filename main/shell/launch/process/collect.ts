@@ -1,11 +1,11 @@
 import type { Readable } from 'node:stream'
 
-/** How long an output may stay silent, held by something that its program left running. */
+/** How long to wait for more output after the program has ended, if something that it left running keeps the output open. */
 const LEFT_OPEN_MS = 300
 
 export type Collected = { bytes: Buffer; isOverLimit: boolean }
 
-/** Keeps the start of an output, up to a limit; the piece that passes it and all later ones are left out. */
+/** Keeps the beginning of an output, up to a limit. Drops the chunk that exceeds it and all later ones. */
 export class KeptStart {
   readonly #limit: number
   readonly #chunks: Buffer[] = []
@@ -29,9 +29,9 @@ export class KeptStart {
 }
 
 /**
- * Reads what a program writes, no faster than `take` takes it. `exited` settles when the program has ended: what it
- * left running may hold the output open for days, so from then on silence is the end. Such a rest is read away, since
- * a closed output would end it.
+ * Reads a program's output, no faster than `take` accepts it. `exited` settles when the program has ended. Something that it left running
+ * may keep the output open for days, so from then on silence counts as the end. The rest is still read and discarded, because closing the
+ * output would end that process.
  */
 export async function collect({
   exited,
@@ -53,7 +53,7 @@ export async function collect({
     clearTimeout(silence)
     if (hasExited && !isTaking) silence = setTimeout(lookOnceMore, LEFT_OPEN_MS)
   }
-  // After this thread was held up, the time is over before anything was read.
+  // If this thread was busy, the timer can fire before anything was read. Check once more.
   const lookOnceMore = () => {
     isSilent = true
     setImmediate(() => isSilent && finish())

@@ -4,11 +4,11 @@ import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { openPipe, type Pipe } from './pipes.ts'
 
-// A program may open its input a second time by the name /dev/stdin. On a pipe that has a name it would then wait for
-// a writer, also where the one before it has long ended. Pipes that never had a name don't, and only a shell makes them.
+// A program may open its input a second time through /dev/stdin. With a named pipe, it would then wait for a writer, even if the program
+// before it ended long ago. Pipes that never had a name don't have this problem, but only a shell can create them.
 
 const SHELL = '/bin/bash'
-/** Makes a pipe for each line that it reads, tells its number, and lets go of the one that the line names. */
+/** For each line that it reads, creates a pipe and prints its number, or closes the pipe that the line names. */
 const MAKER = 'while read -r made; do if [ "$made" ]; then exec {made}<&-; else exec {pipe}< <(:); echo "$pipe"; fi; done'
 
 type Maker = { child: ChildProcessByStdio<Writable, Readable, null>; waiting: ((pipe: string | undefined) => void)[] }
@@ -48,7 +48,7 @@ function startMaker(): Maker {
   createInterface({ input: child.stdout })
     .on('line', (line) => started.waiting.shift()?.(line))
     .on('error', end)
-  // It ends with this process, which closes its input, and keeps it from ending no longer.
+  // It ends when this process closes its input, and mustn't keep this process running.
   child.unref()
   for (const stream of [child.stdin, child.stdout]) (stream as unknown as { unref: () => void }).unref()
   return started

@@ -5,24 +5,24 @@ import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 
-// Node.js joins itself to a program by sockets, and gives no pipe to join two programs with. On a socket a script's
-// `> /dev/stderr` fails; and whatever passes through this process is paid for twice. A named pipe whose name is
-// gone once it is open is a pipe like any other.
+// Node.js connects to programs through sockets, and can't create a pipe between two programs. With a socket, a script's `> /dev/stderr`
+// fails, and data that passes through this process costs twice as much. So this creates a named pipe and removes its name once it is open.
+// After that it is an ordinary pipe.
 
 export type Pipe = { read: number; write: number }
 
-/** As many as one run of the program that makes them costs next to nothing for each. */
+/** How many pipes to create in one run of the program that makes them. This makes the cost of each negligible. */
 const MADE_AT_ONCE = 64
 
 let made: { folder: string; names: string[] } | undefined
 let count = 0
 
-/** Whether this system has pipes that two programs can be joined by. */
+/** Whether this system has pipes that can connect two programs. */
 export const hasPipes = process.platform !== 'win32'
 
 export function openPipe(): Pipe {
   const name = nextName()
-  // Holds the pipe open for a moment: either end alone would wait for the other.
+  // Open both ends for a moment: opening only one would block until the other is opened.
   const both = openSync(name, constants.O_RDWR | constants.O_NONBLOCK)
   try {
     const read = openSync(name, constants.O_RDONLY)
@@ -34,7 +34,7 @@ export function openPipe(): Pipe {
 }
 
 function nextName(): string {
-  // No program of the agent reaches this folder.
+  // Agents' programs can't reach this folder.
   const { sandbox } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const ready = made && path.dirname(made.folder) === sandbox ? made.names.pop() : undefined
   if (ready) return ready
@@ -47,7 +47,7 @@ function nextName(): string {
   return nextName()
 }
 
-/** Makes a folder for this thread's pipes, and removes those of ended runs of the app. */
+/** Creates a folder for this thread's pipes, and removes those of earlier runs of the app. */
 function makeFolder(sandbox: string): string {
   for (const name of readdirSync(sandbox)) {
     const isLeft = name.startsWith('pipes-') && !isProcessAlive(Number(name.split('-')[1]))
@@ -56,7 +56,7 @@ function makeFolder(sandbox: string): string {
   return mkdtempSync(path.join(sandbox, `pipes-${process.pid}-`))
 }
 
-// The shell's own thread ends with the app before it hears of it.
+// The shell's own thread ends together with the app, without a chance to clean up.
 process.on('exit', () => {
   if (made) rmSync(made.folder, { recursive: true, force: true })
 })

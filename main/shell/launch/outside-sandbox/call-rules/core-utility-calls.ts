@@ -1,8 +1,8 @@
 import { UNSANDBOXED_RULES, type CoreOption, type CoreUtilityRule, type Fixup } from './core-utility-rules.ts'
 
 /**
- * Where a call of a core utility may run. `A`: outside the sandbox, as it is. `B`: outside it, with the one file that it
- * names opened by the shell and handed over as its input.
+ * Where a call of a core utility may run. `A` means outside the sandbox, unchanged. `B` means outside too, but the shell opens the one file
+ * that the call names and passes it as input.
  */
 type CallTier = { tier: 'sandbox' } | { tier: 'A' } | { tier: 'B'; argv: string[]; fixup: Fixup; operand: string }
 
@@ -10,7 +10,7 @@ const SANDBOX: CallTier = { tier: 'sandbox' }
 const OUTSIDE: CallTier = { tier: 'A' }
 
 type Operand = { text: string; at: number }
-/** Absent for an option that is not accepted. */
+/** Undefined if the option isn't accepted. */
 type OptionRead = { ids: string[]; consumed: number } | undefined
 
 export function classifyUnsandboxed(name: string, argv: readonly string[]): CallTier {
@@ -34,13 +34,13 @@ export function classifyUnsandboxed(name: string, argv: readonly string[]): Call
 }
 
 function tierForFiles(rule: CoreUtilityRule, argv: readonly string[], seen: ReadonlySet<string>, files: readonly Operand[]): CallTier {
-  // Some programs take such a word for an old kind of option.
+  // Some programs read such a word as an old form of option.
   if (files.some(({ text }) => text.startsWith('+'))) return SANDBOX
   if (files.every(({ text }) => text === '-')) return OUTSIDE
   const { notInB = [], oneOf, tierB: fixup } = rule
   const [file, ...others] = files
   if (!fixup || others.length > 0 || file.text === '') return SANDBOX
-  // The name would end in the middle of the line of counts.
+  // The line break in the name would split the line of counts.
   if (fixup === 'wcAppendName' && /[\r\n]/.test(file.text)) return SANDBOX
   if (notInB.some((id) => seen.has(id)) || (oneOf && oneOf.filter((id) => seen.has(id)).length !== 1)) return SANDBOX
   const rest = argv.filter((_, at) => at !== file.at)
@@ -68,10 +68,10 @@ function readCall(
   return { operands, seen }
 }
 
-/** Whether the program could take the next argument for a value that an option may have. */
+/** Whether the program could take the next argument as the value of an option that may have one. */
 const mayTake = (next: string | undefined) => next !== undefined && !next.startsWith('-')
 
-/** Reads an option such as `--lines=5`. An abbreviated name is none. */
+/** Reads an option such as `--lines=5`. Abbreviated names aren't accepted. */
 function readLong(options: readonly CoreOption[], argument: string, next: string | undefined): OptionRead {
   const end = argument.indexOf('=')
   const name = argument.slice(2, end < 0 ? undefined : end)
@@ -83,7 +83,7 @@ function readLong(options: readonly CoreOption[], argument: string, next: string
   return option.takes === 'maybeNext' && mayTake(next) ? undefined : read
 }
 
-/** Reads letters such as `-rn5`. */
+/** Reads combined letters such as `-rn5`. */
 function readShortCluster(options: readonly CoreOption[], argument: string, next: string | undefined): OptionRead {
   const ids: string[] = []
   for (let at = 1; at < argument.length; at++) {

@@ -1,29 +1,29 @@
 /**
- * How an option takes a value. `joined`: only after "=". `maybeNext`: it may have none, and the program might take the
- * next argument for it.
+ * How an option takes a value. `joined` means only after "=". `maybeNext` means that the value is optional, and that the program might take
+ * the next argument for it.
  */
 export type CoreOption = { id: string; short?: string; long: readonly string[]; takes: 'nothing' | 'value' | 'joined' | 'maybeNext' }
 
-/** What the arguments that are no options stand for. */
+/** What the arguments that aren't options stand for. */
 type Positionals = 'values' | 'formats' | 'none' | 'files' | 'patternThenFiles'
 
-/** What has to be done so that a program which reads its file as its input answers as if it had been given the name. */
+/** How to correct the call of a program that gets its file as input, so that the output is the same as if it had been given the name. */
 export type Fixup = 'grepLabel' | 'sameOutput' | 'wcAppendName'
 
 export type CoreUtilityRule = {
   options: readonly CoreOption[]
-  /** Every option is accepted unread. */
+  /** Every option is accepted without a check. */
   anyOption?: true
   /** A first argument such as `-5` is a count. */
   leadingCount?: true
   positionals: Positionals
-  /** The first of these that has an option which was seen decides what the arguments are. */
+  /** The first of these with an option that was given decides what the arguments are. */
   switches?: readonly { ids: readonly string[]; positionals: Positionals }[]
-  /** Absent where the program never gets a file outside the sandbox. */
+  /** Absent if the program never gets a file outside the sandbox. */
   tierB?: Fixup
-  /** Options with which it gets none. */
+  /** With any of these options, the program gets no file. */
   notInB?: readonly string[]
-  /** Options of which it needs exactly one to get a file. */
+  /** The program gets a file only with exactly one of these options. */
   oneOf?: readonly string[]
 }
 
@@ -36,7 +36,7 @@ const option =
       return { id: long[0] ?? first, long, takes, ...(first.length === 1 && { short: first }) }
     })
 
-// Each option by its letter and its names, the last of which may be others for the same.
+// Each option by its letter and its long names, which may include aliases.
 const flags = option('nothing')
 const values = option('value')
 const mayHaveValue = option('maybeNext')
@@ -50,14 +50,16 @@ const filter = (options: readonly CoreOption[], more: Partial<CoreUtilityRule> =
   ...more,
 })
 const BASE_OPTIONS = [...flags('d|decode i|ignore-garbage'), ...values('w|wrap')]
-/** It tells the name of what it read, and with `--check` would open the files that it reads of. */
+/**
+ * These programs get no file outside the sandbox. They print the name of their input, and with `--check` would open the files listed in it.
+ */
 const CHECKSUM: CoreUtilityRule = { options: flags('b|binary t|text tag z|zero'), positionals: 'files' }
 const BASE_ENCODINGS = 'base16 base2lsbf base2msbf base32 base32hex base64 base64url z85'
 
 /**
- * Which calls of the app's core utilities may leave the sandbox, read against the one build of them that is reviewed.
- * An option that names a file, writes one, starts a program or walks through folders is in no rule, and neither is one
- * whose value the programs of that build might read otherwise than said here.
+ * Which calls of the app's core utilities may leave the sandbox. The rules were checked against one reviewed build. They include no option
+ * that names or writes a file, starts a program or walks through folders. They also leave out options whose value that build might read in
+ * another way.
  */
 export const UNSANDBOXED_RULES: ReadonlyMap<string, CoreUtilityRule> = new Map<string, CoreUtilityRule>([
   ['arch', takesNone()],

@@ -2,7 +2,7 @@ import { quoted, withoutValue } from './verdict.ts'
 
 type OptionKind = 'flag' | 'value'
 type OptionTable = ReadonlyMap<string, OptionKind>
-/** Answers what is refused in an option's value, or nothing. */
+/** Returns what is wrong with an option's value; undefined if it is fine. */
 export type ValueCheck = (option: string, value: string) => string | undefined
 
 export const optionTable = (flags: Iterable<string>, values: Iterable<string>): OptionTable =>
@@ -16,11 +16,13 @@ type ClusterRead = { consumed: number; refused?: string | undefined }
 type ClusterRules = {
   letters: OptionTable
   checkValue: ValueCheck
-  /** Off where a value is never part of its cluster. */
+  /** False if a value is never joined to its letters. */
   joinsValues?: boolean
 }
 
-/** Reads letters such as those of `-aux` or `aux`: what is refused of them, and how many arguments after it are theirs. */
+/**
+ * Reads letters such as those of `-aux` or `aux`. Returns which of them is refused, and how many of the following arguments belong to them.
+ */
 export function readCluster(
   { checkValue, joinsValues = true, letters }: ClusterRules,
   argument: string,

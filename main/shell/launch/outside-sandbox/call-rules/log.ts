@@ -4,7 +4,7 @@ type LogOption = {
   long: string
   short?: string
   kind: 'flag' | 'value'
-  /** Answers what is refused in its value, or nothing. */
+  /** Returns what is wrong with its value; undefined if it is fine. */
   check?: (value: string) => string | undefined
 }
 
@@ -13,8 +13,8 @@ const values = (...names: string[]): LogOption[] => names.map((long) => ({ long,
 const refusedText = (value: string) => (value.startsWith('-') ? quoted(value) : undefined)
 
 /**
- * The words of a filter outside its quoted texts. In the system's filters a name can be a call of any method of any
- * object, so only the fields of an entry and the operators pass.
+ * The words allowed in a filter outside of quoted text. In the system's filters, a name can call any method of any object. So only fields
+ * of log entries and operators are allowed.
  */
 const FILTER_WORDS = new Set(
   (
@@ -34,7 +34,7 @@ function refusedFilter(value: string): string | undefined {
 
 const FILTER: LogOption = { long: 'predicate', kind: 'value', check: refusedFilter }
 
-/** None that reads another file than the computer's own log. */
+/** Leaves out all options that read a file other than the computer's own log. */
 const OPTIONS: ReadonlyMap<string, readonly LogOption[]> = new Map([
   [
     'show',
@@ -51,7 +51,7 @@ const OPTIONS: ReadonlyMap<string, readonly LogOption[]> = new Map([
 
 const HELP_TOPICS = new Set(['collect', 'config', 'erase', 'predicates', 'show', 'stats', 'stream'])
 
-/** Whether a call of macOS's `log` may run outside the sandbox, in which it never runs. */
+/** Whether a call of macOS's `log` may run outside the sandbox. It never works inside. */
 export function classifyLog(args: readonly string[], platform: NodeJS.Platform = process.platform): Verdict {
   return platform === 'darwin' ? verdictOf('log', refusedPiece(args), platform) : notAvailable('log')
 }
@@ -66,7 +66,7 @@ function refusedPiece([verb, ...args]: readonly string[]): string | undefined {
   return options ? refusedOption(args, options) : quoted(verb)
 }
 
-/** What is refused of the arguments after the verb, or nothing. */
+/** What is refused in the arguments after the subcommand; undefined if nothing is. */
 export function refusedOption(args: readonly string[], options: readonly LogOption[]): string | undefined {
   for (let at = 0; at < args.length; at++) {
     const argument = args[at]

@@ -18,7 +18,7 @@ export function classifyProcessList(name: ProcessLister, args: readonly string[]
 
 const OPTION = /^[/-][a-z?]+$/i
 
-/** Without those that ask another computer, by a name and a password. `optional`: a value that may be left out. */
+/** Leaves out options that ask another computer, with a name and password. `optional` means that the value can be omitted. */
 const OPTIONS: ReadonlyMap<string, 'flag' | 'value' | 'optional'> = new Map([
   ['?', 'flag'],
   ['apps', 'flag'],
@@ -31,7 +31,7 @@ const OPTIONS: ReadonlyMap<string, 'flag' | 'value' | 'optional'> = new Map([
 ])
 const FORMATS = new Set(['csv', 'list', 'table'])
 
-/** What is refused of the arguments of `tasklist`, or nothing. */
+/** What is refused in the arguments of `tasklist`; undefined if nothing is. */
 function classifyTasklist(args: readonly string[]): string | undefined {
   for (let at = 0; at < args.length; at++) {
     const argument = args[at]

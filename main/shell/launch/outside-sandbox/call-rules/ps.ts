@@ -1,10 +1,10 @@
 import { optionTable, readCluster, type ValueCheck } from './letter-cluster.ts'
 import { quoted, withoutValue } from './verdict.ts'
 
-// `ps` as the person sees every process of theirs. What no table here lets through is the environment of these
-// processes, which holds keys: the letter `e` of the old forms, and `-E` on macOS.
+// `ps` as the person sees it lists all of their processes. These tables exclude every way to show the processes' environment, which
+// contains keys: the letter `e` of the old forms, and `-E` on macOS.
 
-/** Options outside these are refused, and so are columns: a later `ps` may learn to show more. */
+/** All other columns are refused, as are all other options, since a later `ps` may show more. */
 const COLUMNS = new Set(
   (
     '%cpu %mem args bsdstart bsdtime c class cls comm command cmd cp cpu cputime cputimes drs egid egroup etime etimes euid euser f flag flags ' +
@@ -23,7 +23,7 @@ function refusedColumn(value: string, pattern: RegExp): string | undefined {
   return refused === undefined ? undefined : `the column ${quoted(refused)}`
 }
 
-/** Width and heading; a heading with commas or blanks in it has to read as columns too, as some versions take it for them. */
+/** A column with its width and heading. Some versions read a heading with commas or blanks as more columns, so neither is allowed. */
 const SHOWN_COLUMN = /^([%\w]+)(?::\d+)?(?:=[\w.%-]*)?$/
 const SORTED_COLUMN = /^[+-]?([%\w]+)$/
 
@@ -41,7 +41,7 @@ const checkValue: ValueCheck = (option, value) => {
 const DARWIN_OLD = optionTable('AaCcfhjLlMmrSTuvwXx', 'OoptU')
 const DARWIN_DASHED = optionTable('AaCcdefhjLlMmrSTvwXx', 'gGOoptUu')
 
-/** What is refused of the arguments of macOS's `ps`, or nothing. */
+/** What is refused in the arguments of macOS's `ps`; undefined if nothing is. */
 export function classifyDarwinPs(args: readonly string[]): string | undefined {
   const isOldForm = args[0] !== undefined && !args[0].startsWith('-')
   const letters = isOldForm ? DARWIN_OLD : DARWIN_DASHED
@@ -79,10 +79,10 @@ const LINUX_LONG = optionTable(
 )
 const LINUX_UNIX_FLAGS = 'AacdefFHjlLmNPTVwxy'
 const LINUX_UNIX = optionTable(LINUX_UNIX_FLAGS, 'CgGopqstuU')
-/** Digits are the number of a process. */
+/** Digits stand for a process id. */
 const LINUX_BSD = optionTable('0123456789acfghHjlLmnrsSTuvVwxX', 'kopqU')
 
-/** What is refused of the arguments of Linux's `ps`, or else the same call in words that have no second meaning. */
+/** What is refused in the arguments of Linux's `ps`, or else the same call in an unambiguous form. */
 export function readLinuxPs(args: readonly string[]): { refused?: string; told: string[] } {
   const told: string[] = []
   for (let at = 0; at < args.length; at++) {
@@ -106,8 +106,8 @@ export const classifyLinuxPs = (args: readonly string[]): string | undefined => 
 const UNIX_CLUSTER = new RegExp(`^-([${LINUX_UNIX_FLAGS}]*)(.?)(.*)$`, 's')
 
 /**
- * A line that `ps` can't make sense of it reads anew, as if no letter had its `-`. The `e` of `ps -e -ax` then shows the
- * environment of every process, and so do letters of a joined value, or of a value that another option has not taken.
+ * If `ps` can't make sense of a command line, it reads it again as if no letter had its `-`. The `e` of `ps -e -ax` then shows the
+ * environment of every process. Letters in a joined value, or in a value that no option has taken, can do the same.
  */
 function withOneMeaning(argument: string, value: string | undefined): string[] {
   if (argument.startsWith('--')) return [value === undefined ? argument : `${argument}=${value}`]

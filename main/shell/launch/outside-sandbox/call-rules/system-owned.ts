@@ -3,12 +3,12 @@ import { statsAt } from '../../../../permissions/places/host-paths.ts'
 
 const WRITABLE_BY_OTHERS = 0o022
 
-/** Read once: the interpreter keeps the environment from whatever runs under its commands. */
+/** Read only once, because the interpreter hides the environment from whatever runs under its commands. */
 export const SYSTEM_ROOT = process.env['SystemRoot']
 
 type SystemPlace = { platform?: NodeJS.Platform; systemRoot?: string | undefined }
 
-/** Whether nothing that runs as the person could have put a program where it lies, or changed it. */
+/** Whether a program can only have been put there or changed by the system, and by nothing that runs as the person. */
 export function systemOwned(program: string, { platform = process.platform, systemRoot = SYSTEM_ROOT }: SystemPlace = {}): boolean {
   if (platform === 'win32') {
     if (!systemRoot) return false

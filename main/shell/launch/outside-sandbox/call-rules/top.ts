@@ -1,7 +1,7 @@
 import { optionTable } from './letter-cluster.ts'
 import { quoted, withoutValue } from './verdict.ts'
 
-// A `top` outside the sandbox has to end by itself, after a number of looks that it is told.
+// Outside the sandbox, `top` has to end by itself, after a given number of updates.
 
 const INTERACTIVE = 'interactive mode'
 const endsByItself = (looks: string | undefined) => /^[1-9]\d*$/.test(looks ?? '')
@@ -9,7 +9,7 @@ const endsByItself = (looks: string | undefined) => /^[1-9]\d*$/.test(looks ?? '
 const DARWIN_LETTERS = optionTable('adeFfhkRrSuX', 'cilnoOsU')
 const DARWIN_WORDS = new Set(['-ncols', '-pid', '-stats', '-user'])
 
-/** What is refused of the arguments of macOS's `top`, or nothing. */
+/** What is refused in the arguments of macOS's `top`; undefined if nothing is. */
 export function classifyDarwinTop(args: readonly string[]): string | undefined {
   let samples: string | undefined
   for (let at = 0; at < args.length; at++) {
@@ -36,8 +36,8 @@ export function classifyDarwinTop(args: readonly string[]): string | undefined {
 const LINUX_LETTERS = optionTable('1bcHiSs', 'dEenopuUw')
 
 /**
- * Some versions read on behind a value as if more letters followed. And the order of the processes tells what they are
- * sorted by: by their environment, whoever starts some of their own finds out that of the others.
+ * Strict, because some versions continue to read letters after a value. Also, sorting by environment is refused: by starting processes of
+ * one's own, one could find out the environment of the others from their order.
  */
 const LINUX_VALUES: Readonly<Record<string, RegExp>> = {
   d: /^\d*\.?\d+$/,
@@ -50,7 +50,7 @@ const LINUX_VALUES: Readonly<Record<string, RegExp>> = {
   w: /^\d*$/,
 }
 
-/** What is refused of the arguments of Linux's `top`, or nothing. */
+/** What is refused in the arguments of Linux's `top`; undefined if nothing is. */
 export function classifyLinuxTop(args: readonly string[]): string | undefined {
   let isBatch = false
   let isEnding = false

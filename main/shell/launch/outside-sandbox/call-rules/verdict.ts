@@ -1,7 +1,7 @@
 /** Whether a call of a system program may run outside the sandbox. */
 export type Verdict = { allowed: true } | { allowed: false; reason: string }
 
-/** What comes of an argument list, given the piece of it that is not accepted, if there is one. */
+/** The verdict on a list of arguments. `refused` is the part of it that isn't accepted, if any. */
 export function verdictOf(name: string, refused: string | undefined, platform: NodeJS.Platform): Verdict {
   if (refused === undefined) return { allowed: true }
   const inside = platform === 'darwin' ? `macOS refuses \`${name}\`` : `\`${name}\` sees only the processes of its own command`

@@ -9,7 +9,7 @@ import { readLogTail } from './processes/background/log-tail.ts'
 import { processesRevision } from './processes/background/registry.ts'
 import { listChatBackgroundProcesses, stopRunningProcesses, type ChatBackgroundProcess } from './processes/background/session-processes.ts'
 
-// What the router serves of this room.
+// The procedures of this room.
 
 const ofChat = z.object({ id: ChatIdSchema })
 const ofSession = ofChat.extend({ sessionId: StoreId.SessionSchema.optional() })
@@ -20,16 +20,16 @@ function processesOf({ id, sessionId }: z.infer<typeof ofSession>, isRunning: bo
   return listChatBackgroundProcesses(id).filter(isWanted)
 }
 
-/** Nobody plans with the most that a command may run, until it is about to end it. */
+/** The time limit for a command is mentioned only when it is near, since nobody plans with it before. */
 const DUE_TOLD_WITHIN_MS = 60 * 60 * 1000
 
-/** `dueAt`: when it will be ended if it still runs, once that is near. */
+/** `dueAt` is when the process will be stopped if it is still running. Set only if that is soon. */
 function withDue(process: ChatBackgroundProcess): ChatBackgroundProcess & { dueAt?: number } {
   const dueAt = process.startedAt + MAX_RUNNING_AGE_MS
   return dueAt - Date.now() < DUE_TOLD_WITHIN_MS ? { ...process, dueAt } : process
 }
 
-/** Answers those whose end was not confirmed: the person must not be told that they stopped. */
+/** Stops processes and returns those that may still be running. The person must not be told that these have stopped. */
 async function stopEach(processes: ChatBackgroundProcess[]) {
   const stops = await Promise.all(processes.map(({ id, sessionId }) => stopRunningProcesses({ by: 'user', id, sessionId })))
   return stops.flat().filter(({ killed }) => killed && !killed.terminationConfirmed)
@@ -43,7 +43,7 @@ export const backgroundProcesses = {
   ended: procedure
     .input(ofSession)
     .handler(({ input }) => processesOf(input, false).map((process) => ({ ...process, ranMs: process.durationMs }))),
-  /** The end of what one of them has printed so far. */
+  /** The end of a process's output so far. */
   output: procedure.input(ofSession.extend({ processId: z.string() })).handler(async ({ input }) => {
     const process = [...processesOf(input, true), ...processesOf(input, false)].find(({ id }) => id === input.processId)
     return { text: process ? await readLogTail(input.id, process.logFilePath) : '' }

@@ -35,7 +35,7 @@ type Open = { answer: AnswerScript; signal: AbortSignal | undefined; connections
 const open = new Map<string, Open>()
 let listening: Promise<Server> | undefined
 
-/** Opens the channel of one program; its token is worth nothing once the program has ended. */
+/** Opens the channel for one program. Its token becomes useless once the program has ended. */
 export async function openScriptChannel(answer: AnswerScript, signal?: AbortSignal): Promise<ScriptChannel> {
   const server = await (listening ??= listen())
   const token = randomBytes(32).toString('base64url')
@@ -54,7 +54,7 @@ export async function openScriptChannel(answer: AnswerScript, signal?: AbortSign
 }
 
 function removeFiles({ toRemove }: Open) {
-  // A file that stays holds a token that soon opens nothing.
+  // If a file can't be deleted, its token soon opens nothing any more.
   for (const file of toRemove.splice(0)) void rm(file, { force: true }).catch(() => {})
 }
 

@@ -4,8 +4,8 @@ import { captureFor } from '../../base/capture-exception.ts'
 const captureException = captureFor('script-runner')
 
 /**
- * Parts a runner's own options from those that it does not know, which its caller passes on as they were written.
- * What follows the script's path belongs to the script.
+ * Separates a runner's own options from unknown ones, which the caller passes on unchanged. Everything after the script's path belongs to
+ * the script.
  */
 export function parseScriptRunnerArgs<Options extends ParseArgsOptionsConfig>(
   command: string,

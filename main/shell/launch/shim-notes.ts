@@ -7,11 +7,11 @@ import { packageScopeNote } from '../sandbox/package-scope-note.ts'
 import type { ProgramEnd } from './launch-native.ts'
 
 export type FinishedProgram = ProgramEnd & {
-  /** The program's path as it was started. */
+  /** The path with which the program was started. */
   file: string
   stdout: Buffer
   stderr: string
-  /** Its standard error, also where the script throws that away. */
+  /** Its standard error, even if the script discards it. */
   complaints?: string
   isMaxBuffer: boolean
 }
@@ -20,12 +20,12 @@ type Noted = Pick<FinishedProgram, 'exitCode' | 'file' | 'stderr'> & {
   stdout: string
   reach?: NativeReach | undefined
   narrowed?: readonly Narrowed[] | undefined
-  /** The command by which the agent shows the person something. */
+  /** The command with which the agent shows something to the person. */
   windowCommand?: string
   platform?: NodeJS.Platform
 }
 
-/** The program's standard error with why the sandbox refused it something, beside its own words. */
+/** Adds notes to the program's standard error that say why the sandbox refused something. */
 export function withShimNotes(program: Noted): { exitCode: number | undefined; stderr: string } {
   const notes = notesFor(program)
   const { exitCode, stderr } = program
@@ -39,7 +39,7 @@ export function withShimNotes(program: Noted): { exitCode: number | undefined; s
 
 const SIGNAL_PROGRAMS = ['kill', 'pkill', 'killall']
 const NO_DEVELOPER_TOOLS = /no install could be requested/
-/** How programs say that they cannot make a sandbox of their own. */
+/** Messages of programs that can't create a sandbox of their own. */
 const SELF_SANDBOXING: Partial<Record<NodeJS.Platform, RegExp>> = {
   darwin: /sandbox_apply: Operation not permitted|log: Cannot run/,
   linux: /No usable sandbox!|Failed to move to new namespace|bwrap: (?:No permissions to create|Creating) new namespace|unshare failed/,
@@ -58,7 +58,7 @@ function notesFor({
   const name = path.basename(file)
   const output = `${stderr}\n${stdout}`
   const developerNote = exitCode !== 0 || name === 'xcode-select' ? commandLineToolsNote(output) : undefined
-  // A script goes on past what it may not change, and may end well.
+  // A script may continue after a refused change, and even succeed. So add these notes in any case.
   const held = narrowedNotes(narrowed, output)
   if (exitCode === 0) return [...held, ...(developerNote ? [developerNote] : [])]
 
@@ -87,7 +87,7 @@ function notesFor({
   )
 }
 
-/** The words of what stands in for a missing tool lead nobody to it. */
+/** The placeholder for a missing tool doesn't say how to get the tool. */
 const commandLineToolsNote = (output: string): string | undefined =>
   NO_DEVELOPER_TOOLS.test(output)
     ? "This command, or a program it started, needs Apple's Command Line Tools, which aren't installed on this Mac. Ask the person whether they want to install them (they run `xcode-select --install` in Terminal), and run the command again once they have."
@@ -100,8 +100,7 @@ function selfSandboxingNote(name: string, output: string, platform: NodeJS.Platf
 }
 
 /**
- * What a program's command reports. One that never ran gets a reason, in which the command's own name stands for
- * the path of the program behind it.
+ * The result of a program's command. For a program that never ran, gives a reason with the command's name in place of the program's path.
  */
 export function shimOutput(
   { exitCode, file, shortMessage = '', stderr, stdout }: Omit<FinishedProgram, 'isMaxBuffer'>,
@@ -114,13 +113,13 @@ export function shimOutput(
 
 const SETUID = 0o4000
 
-/** Whether a program runs as another user than the one who starts it. */
+/** Whether a program runs as another user than the one who started it. */
 function isSetuidProgram(file: string): boolean {
   const stats = statSync(file, { throwIfNoEntry: false })
   return stats !== undefined && (stats.mode & SETUID) !== 0 && stats.uid !== process.getuid?.()
 }
 
-/** What lists processes where the system's own listers may not run. */
+/** What to use instead if the system's process listers aren't allowed. */
 const PROCESS_LISTER_ADVICE: Partial<Record<string, string>> = {
   ps: 'Run `ps` as a shell command of its own; a program or a script can’t start it.',
   top: 'Run `top -l 1` as a shell command of its own; a program or a script can’t start it.',

@@ -3,7 +3,7 @@ import { utf8Prefix } from './utf8-cuts.ts'
 
 const defaultMarker = (omittedBytes: number) => `\n[... ${omittedBytes} bytes omitted ...]\n`
 
-/** Keeps the beginning and the end of a text of any length; what is lost is its middle. */
+/** Keeps the beginning and end of a text of any length, and drops the middle. */
 export class BoundedText {
   readonly #headBytes: number
   readonly #head: ChunkWindow
@@ -30,7 +30,7 @@ export class BoundedText {
       const fits = utf8Prefix(text, this.#headBytes - this.#head.bytes)
       this.#head.write(fits)
       rest = text.slice(fits.length)
-      // For good: text that came later must not stand before what is in the tail.
+      // The beginning is complete from now on: later text must not come before what is in the end.
       if (rest) this.#headIsComplete = true
     }
     this.#tail.write(rest)

@@ -3,8 +3,8 @@ import { characterStart } from './utf8-cuts.ts'
 const FIRST_ROOM_BYTES = 4096
 
 /**
- * Keeps the newest text, at most `capBytes` of it in UTF-8, and counts what fell out at the front.
- * It is held as bytes, so that a million tiny pieces take no more memory than one long one.
+ * Keeps the newest text, up to `capBytes` of UTF-8, and counts the bytes dropped from the front. Stores bytes, so that a million tiny
+ * pieces take no more memory than one long one.
  */
 export class ChunkWindow {
   readonly #capBytes: number
@@ -21,7 +21,7 @@ export class ChunkWindow {
     return this.#end - this.#start
   }
 
-  /** Dropped from the front since the last `take`. */
+  /** The bytes dropped from the front since the last `take`. */
   get omittedBytes(): number {
     return this.#omittedBytes
   }
@@ -43,12 +43,12 @@ export class ChunkWindow {
     this.#end += added.copy(this.#room, this.#end)
   }
 
-  /** The held text, which stays. */
+  /** Returns the text and keeps it. */
   peek(): string {
     return this.#room.toString('utf8', this.#start, this.#end)
   }
 
-  /** The held text and the count of what was dropped before it; both begin anew. */
+  /** Returns the text and the number of bytes dropped before it, and resets both. */
   take(): { text: string; omittedBytes: number } {
     const taken = { text: this.peek(), omittedBytes: this.#omittedBytes }
     this.#room = Buffer.alloc(0)
@@ -62,7 +62,7 @@ export class ChunkWindow {
     this.#start = start
   }
 
-  /** Twice the cap at most: the held bytes move to the front once in as many bytes as the cap has. */
+  /** Uses at most twice the cap. The bytes are moved to the front only once per cap's worth of new text. */
   #makeRoom(bytes: number) {
     if (this.#end + bytes <= this.#room.length) return
     const held = this.#room.subarray(this.#start, this.#end)

@@ -1,26 +1,26 @@
-/** Between an address's slashes and its host. A password may hold an "@" of its own. */
+/** The credentials between an address's slashes and its host. A password can itself contain "@". */
 const URL_USERINFO_PATTERN = /(:\/\/)[^\s/?#"'`<>]+@/g
 /**
- * `GITHUB_TOKEN=…`, `--password=…`, `&api_key=…`. A comparison (`token==`) has no value, and `PWD` is a folder.
- * The bounded start keeps a long run of letters from being read again from each of them.
+ * Matches `GITHUB_TOKEN=…`, `--password=…` and `&api_key=…`. A comparison (`token==`) has no value, and `PWD` is a folder. The limited
+ * length at the start avoids scanning a long run of letters again from each letter.
  */
 const CREDENTIAL_FIELD_PATTERN =
   /(\b[\w-]{0,40}(?:token|password|passwd|passphrase|secret|api[-_]?key|access[-_]?key|private[-_]?key|secret[-_]?key))=(?:"[^"\n]+"|'[^'\n]+'|[^\s&;,"'`<>()=][^\s&;,"'`<>()]*)/gi
-/** What code has in the place of a value: none, a variable, or what another command is to tell. */
+/** What stands in place of a value in code: nothing, a variable, or the output of another command. */
 const REFERENCE_PATTERN =
   /^(?:(?:[Nn]one|null|nil|undefined|[Tt]rue|[Ff]alse|["']?(?:\$?\{[A-Za-z_][\w.]*\}|\$[A-Z_]{2,})["']?)[\])}:/]*|\$)$/
-/** A member or a call whose name speaks of a credential, as in `self.access_token` and `get_secret(`. */
+/** A member or a call with a name that suggests a credential, as in `self.access_token` and `get_secret(`. */
 const MEMBER_PATTERN = /^(?=.{0,80}$)(?=.*(?:token|pass|secret|key|env))[a-z_]+(?:(?:\.[a-z_]+)+[[(]?|[[(])$/i
-/** A blank belongs to the path only where the next word or two lead on to a further folder. */
+/** A space belongs to the path only if another folder follows within the next one or two words. */
 const DRIVE_PATH_PATTERN = /(?<![A-Za-z\d/\\])([A-Za-z]):([\\/](?:[^\s"'`<>|?*:;,]| (?=[\w().-]+(?: [\w().-]+)?\\\w))*)/g
 
 const DEBUGGER_LINES = ['Debugger attached.', 'Waiting for the debugger to disconnect...']
-/** Source files run only in development and in tests. */
+/** The app runs from source files only in development and in tests. */
 const IS_DEVELOPMENT = import.meta.filename.endsWith('.ts')
 
 /**
- * A program's output as the agent may read it: without the passwords of addresses and the values of
- * credential fields, and with a Windows path spelled as the shell takes it.
+ * A program's output as the agent may read it: without passwords in addresses and values of credential fields, and with Windows paths in
+ * the shell's form.
  */
 export function filterShellOutput(text: string, { rewriteSeparators = process.platform === 'win32' } = {}): string {
   let clean = text.includes('://') ? text.replace(URL_USERINFO_PATTERN, '$1***@') : text
@@ -29,7 +29,7 @@ export function filterShellOutput(text: string, { rewriteSeparators = process.pl
   return IS_DEVELOPMENT ? withoutDebuggerLines(clean) : clean
 }
 
-/** An agent that reads code and writes it back would put the stars into it, so what only stands for a value stays. */
+/** Keeps placeholders for a value unmasked. An agent that reads code and writes it back would otherwise put the asterisks into it. */
 function maskedField(field: string, name: string, at: number, text: string) {
   const value = field.slice(name.length + 1)
   const expression = text[at + field.length] === '(' ? `${value}(` : value
@@ -46,7 +46,7 @@ function withoutDebuggerLines(text: string) {
   return lines.filter((line) => !DEBUGGER_LINES.some((told) => line.includes(told))).join('')
 }
 
-/** A line that was drawn over again and again, as it was left. */
+/** Keeps only the final state of lines that were redrawn. */
 export function collapseProgress(text: string): string {
   if (!text.includes('\r')) return text
   const lines = text.split('\n').map((line) => {

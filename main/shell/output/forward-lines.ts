@@ -1,15 +1,15 @@
 import { StringDecoder } from 'node:string_decoder'
 import { utf8Prefix } from './utf8-cuts.ts'
 
-/** A progress bar or one huge line of JSON still streams, in pieces of this size. */
+/** Progress bars and huge lines of JSON are passed on in pieces of this size. */
 export const MAX_PARTIAL_LINE_BYTES = 64 * 1024
-/** How long the start of a line waits for the rest of it. A question has none, nor has a bar that is drawn over and over. */
+/** How long to wait for the rest of a line. A question has no end of line, and neither has a progress bar. */
 const PARTIAL_LINE_WAIT_MS = 300
 
-/** Takes text piece by piece; the program is read no faster than that. */
+/** Receives text in pieces. The program's output is read no faster than this accepts it. */
 export type ShellOutputSink = (text: string) => void | Promise<void>
 
-/** Makes text of bytes as they arrive, and holds a character back until the whole of it is there. */
+/** Decodes bytes as they arrive. Holds back an incomplete character until the rest is there. */
 export class DisplayDecoder {
   readonly #decoder = new StringDecoder('utf8')
 
@@ -23,8 +23,8 @@ export class DisplayDecoder {
 }
 
 /**
- * Hands one output of a program on as it comes, in whole lines: a password that arrives in two pieces would be recognised in neither,
- * and what the program writes to its other output would stand in the middle of a line.
+ * Passes on a program's output in whole lines as it arrives. A password split into two pieces wouldn't be recognized in either, and the
+ * program's other output could appear in the middle of a line.
  */
 export class LineForwarder {
   readonly #sink: ShellOutputSink

@@ -13,10 +13,10 @@ import { canonicalizeThroughMissing, statsAt } from '../../permissions/places/ho
 import type { Layout } from '../contracts.ts'
 import { bubblewrapState } from '../sandbox/bubblewrap/state.ts'
 
-// On Linux, in the sandbox, each chat has one temporary folder of its own. All that works for the chat knows it by the names below; of
-// the computer's own folders of these names it sees only what the chat was given there.
+// On Linux, each chat in the sandbox has its own temporary folder. Everything that works for the chat knows it under the names below. Of
+// the computer's own folders with these names, the chat sees only what it was given access to.
 
-/** The folder that stands for `/tmp` in a chat, or nothing where that is the computer's own. */
+/** The folder that stands for `/tmp` in a chat; undefined if the chat uses the computer's own. */
 export function ownTempOf(chatId: string): string | undefined {
   const { nativeSandbox, tempFolders } = getWorkspaceConfig()
   if (process.platform !== 'linux' || chatId === WINDOW_ID || tempFolders || !nativeSandbox || !isSandboxed()) return undefined
@@ -24,7 +24,10 @@ export function ownTempOf(chatId: string): string | undefined {
   return canonicalizeThroughMissing(folder) ?? folder
 }
 
-/** Where it fails, each look starts a program and waits for it, and paths are asked about all the time. */
+/**
+ * While the sandbox doesn't work, each check starts a program and waits for it. Paths are resolved all the time, so don't check more often
+ * than this.
+ */
 const LOOK_AGAIN_MS = 60_000
 let failedAt = -Infinity
 
@@ -35,21 +38,21 @@ function isSandboxed(): boolean {
   return works
 }
 
-/** What of the computer's temporary folders stays at its path for a chat: what its rules open, and programs that are started by name. */
+/** The places in the computer's temporary folders that remain visible to a chat: those that its rules open, and folders on the PATH. */
 export function keptInTemp({ rules }: RuleSet, ownTemp: string): string[] {
   const ruled = rules.flatMap((rule) => (['allow', 'readOnly'].includes(rule.level) && !rule.keeps ? rule.path : []))
   const kept = placesInTemp([...ruled, ...(process.env['PATH'] ?? '').split(path.delimiter)])
   return kept.filter((place) => !leadsInto(ownTemp, place))
 }
 
-/** Whether a place is a link by which the person finds what lies in the chat's own folder. */
+/** Whether a place is a link through which the person finds something in the chat's own folder. */
 export function leadsInto(ownTemp: string, place: string): boolean {
   const isLink = lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()
   const leadsTo = isLink ? canonicalizeThroughMissing(place) : null
   return leadsTo !== null && isAtOrIn(canonicalizeThroughMissing(ownTemp) ?? ownTemp, leadsTo)
 }
 
-/** Those of some places that are in the computer's temporary folders now, without what lies in another one of them. */
+/** Those places that exist in the computer's temporary folders, without places inside another one of them. */
 export function placesInTemp(places: readonly string[]): string[] {
   const there = [...new Set(places)].filter((place) => isInComputersTemp(place) && statsAt(place))
   return there.filter((place) => !there.some((outer) => outer !== place && isAtOrIn(outer, place)))
@@ -59,22 +62,22 @@ const isInComputersTemp = (hostPath: string) => TEMP_NAMES.some((name) => path.r
 
 const DAY_MS = 24 * 60 * 60_000
 
-/** Makes a folder of a chat's programs, whose time tells when it was last used. */
+/** Creates a folder for a chat's programs. The folder's time records its last use. */
 export function makeUsedFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const now = new Date()
   if (now.getTime() - statSync(folder).mtimeMs > DAY_MS) utimesSync(folder, now, now)
 }
 
-/** Where a place of the computer's temporary folders would lie in the chat's own. */
+/** Where a place in the computer's temporary folders would be in the chat's own. */
 export function placeInOwnTemp(ownTemp: string, place: string): string {
   const name = TEMP_NAMES.find((each) => isAtOrIn(each, place)) ?? '/'
   return path.join(ownTemp, path.relative(name, path.resolve(place)))
 }
 
 /**
- * Gives each place that stays at its path an entry in the chat's temporary folder, so that it is listed there, and the sandbox has
- * something to put it over. With a file, its entry goes.
+ * Creates an entry in the chat's temporary folder for each place that remains visible. This way the place is listed, and the sandbox has
+ * something to mount it on. If the file behind an entry is gone, removes the entry.
  */
 export async function keepListed({ ownTemp, rules, temp }: Layout): Promise<void> {
   if (ownTemp === undefined) return
@@ -85,7 +88,7 @@ export async function keepListed({ ownTemp, rules, temp }: Layout): Promise<void
   for (const place of gone) await atEntry(ownTemp, place, removeStandIn).catch(ignoreAgents)
 }
 
-/** What the agent itself has put there stays as it is, and what has gone is not missed. */
+/** Errors don't matter here: what the agent has put there stays, and missing files aren't needed. */
 function ignoreAgents() {}
 
 async function atEntry(ownTemp: string, place: string, work: (entry: Place) => Promise<void>) {
@@ -94,12 +97,12 @@ async function atEntry(ownTemp: string, place: string, work: (entry: Place) => P
   await work(placeIn(folder, path.basename(entry)))
 }
 
-/** The most that is copied for the commands of one call. */
+/** The largest file to copy for the commands of a call. */
 const MAX_COPY_BYTES = 100 * 1024 * 1024
 
 /**
- * Copies a file that is to stay at its path, for the programs that run now: their sandbox stands, and shows them the chat's own folder in
- * its place. The next ones find the file itself.
+ * Copies a file that is now visible to the chat for programs that are already running. Their sandbox was set up earlier, and shows them the
+ * chat's own folder there. Programs started later see the file itself.
  */
 export async function copyForNow(ownTemp: string, place: string): Promise<void> {
   const judge = (real: string) => {
@@ -120,7 +123,7 @@ export async function copyForNow(ownTemp: string, place: string): Promise<void> 
   }).catch(ignoreAgents)
 }
 
-/** No agent makes an empty file that it can't write to; bubblewrap makes its own stand-ins this way too. */
+/** The mode of stand-ins. Agents don't create empty files that they can't write to. bubblewrap makes its own stand-ins in the same way. */
 const STAND_IN_MODE = 0o444
 
 async function makeStandIn({ at }: Place, place: string) {

@@ -5,7 +5,7 @@ import { classifyHostPath } from './layout.ts'
 /** The `file://` address of a path on this computer. */
 export const fileUrlOfHostPath = fileUrlOf
 
-/** The agent's path of the file behind a `file:` address, or null when it lies in none of the layout's folders. */
+/** The agent's path for the file behind a `file:` address; null if it lies in none of the layout's folders. */
 export function agentPathOfFileUrl(layout: Layout, address: string): string | null {
   const hostPath = hostPathOfFileUrl(address)
   const found = hostPath === undefined ? null : classifyHostPath(layout, hostPath)

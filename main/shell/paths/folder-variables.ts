@@ -5,7 +5,7 @@ import { workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
 import type { Layout } from '../contracts.ts'
 import { shellPath } from './spelling.ts'
 
-/** The variables of one shell, with their folders in its spelling; `skillDir` is the folder of the skill loaded last. */
+/** The variables for the folders of a shell, in the shell's spelling. `skillDir` is the folder of the skill loaded last. */
 export function folderVariables(layout: Layout, skillDir?: string, projectDir?: string): Record<string, string> {
   const folders: [keyof typeof FOLDER_VARIABLES, string | undefined][] = [
     ['chats', layout.chats?.shellRoot],

@@ -26,9 +26,9 @@ type OfChat = {
 }
 
 /**
- * A chat's rules with the app's own data closed, and what the chat needs of it open again. The chats'
- * records are only ever read: whoever could write there could answer the person's cards, and so grant
- * itself anything. For the same reason no grant or setting opens anything inside this data but work folders.
+ * A chat's rules, with the app's own data closed and what the chat needs of it opened again. The chats' records are read-only: whoever
+ * could write there could answer the person's permission cards, and so grant themselves anything. For the same reason, grants and settings
+ * open nothing inside this data except work folders.
  */
 export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFile, ownTemp, recordHostRoot, tools }: OfChat): RuleSet {
   const { chatsDir, runtimeDir } = getWorkspaceConfig()
@@ -41,13 +41,13 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
     level !== 'never' &&
     (source === 'grant' || source === 'folder') &&
     (isOwnData(folder) || isOwnData(canonicalizeThroughMissing(folder) ?? folder))
-  // A developer hands an agent the path of a picture of the app.
+  // Developers give agents paths of screenshots of the app.
   const captures = capturesFolderIn(userDataDir)
   const namedCaptures = set.rules.flatMap(({ file, path: place }) => (file && path.dirname(place) === captures ? place : []))
   const rule = (level: Level, folder: string, more?: Partial<Rule>): Rule => ({ level, path: folder, source: 'system', ...more })
   const rules = [
     ...set.rules.filter((each) => !opensOwnData(each)),
-    // A temporary folder is open like a folder the chat was given: the person can still close it.
+    // Temporary folders count as granted, so that the person can still close them.
     ...(ownTemp === undefined ? chosenTempFolders().folders : []).map((folder) => rule('allow', folder, { source: 'grant' })),
     rule('never', userDataDir, { appData: true }),
     rule('never', workspaceDataDir, { appData: true, workspaceData: true }),
@@ -65,12 +65,12 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
     ),
     ...Object.values(tools ?? {}).map((folder) => rule('allow', folder)),
   ]
-  // What only the chat fills is not where the person works with a repository.
+  // Folders that only the chat fills contain no repositories of the person.
   const own = [chatHostRoot, ownTemp, ...Object.values(tools ?? {}), ...chosenTempFolders().folders]
   const changeable = rules.flatMap(({ file, level, path: folder }) => (level === 'allow' && !file && !own.includes(folder) ? folder : []))
   return {
     ...set,
-    // Others put links there too, which open nothing.
+    // Others can create links there too, so rules aren't opened through those links.
     ...(ownTemp !== undefined && { changeable: [...(set.changeable ?? []), ...TEMP_NAMES] }),
     rules: [
       ...rules,
@@ -81,8 +81,9 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
 }
 
 /**
- * Whoever changes what the app runs from runs as the person at its next start. A clone is also what people work on: it can be asked for and
- * given, but only as the very folder. Neither one around it nor one inside opens it to changes.
+ * Protects the files that the app runs from. Whoever changes them runs code as the person at the app's next start. People also work on
+ * clones of the app, so a clone can be asked for and granted, but only as exactly that folder. Access to a folder around it or inside it
+ * doesn't allow changes.
  */
 function appRules(given: readonly Rule[]): Rule[] {
   const real = (place: string) => canonicalizeThroughMissing(place) ?? place
@@ -98,15 +99,15 @@ function appRules(given: readonly Rule[]): Rule[] {
   })
 }
 
-/** The one file among a chat's records that its agent may write: what it notes down for itself, once the app has made it. */
+/** The agent's own notes: the only file among a chat's records that it may write, once the app has created it. */
 function notesRule(file: string | undefined): Rule[] {
   const isThere = file !== undefined && lstatSync(file, { throwIfNoEntry: false })?.isFile()
   return isThere ? [{ level: 'allow', path: file, source: 'system', file: true }] : []
 }
 
 /**
- * The app's own data as a walk meets it: what is closed, and what is open inside. For walks that nothing
- * else holds; the deepest of these folders that holds a path decides.
+ * The closed folders of the app's own data, and the open ones inside them. For walks that nothing else restricts. The innermost of these
+ * folders around a path decides.
  */
 export function appDataBounds({ rules: { rules } }: Layout): { closed: string[]; open: string[] } {
   const whereItIs = (chosen: Rule[]) => [...new Set(chosen.flatMap((rule) => canonicalizeThroughMissing(rule.path) ?? []))]

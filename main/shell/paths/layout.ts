@@ -14,21 +14,21 @@ import { chosenTempFolders, hostPathOf, normalizePath, shellPath } from './spell
 
 type LayoutFrom = {
   folders: FolderReach
-  /** The chat's rules; those for the app's own data are added here. */
+  /** The chat's rules. Those for the app's own data are added here. */
   rules?: RuleSet
   /** The chat's work folder. */
   chatHostRoot: string
-  /** The chat's records; absent for the window's own shell, which is no chat's. */
+  /** The folder of the chat's records; absent for the window's own shell, which belongs to no chat. */
   recordHostRoot?: string
-  /** The one file among them that the session may write. */
+  /** The only file among the records that the session may write. */
   notesFile?: string
-  /** The chat's one temporary folder, where it has one of its own. */
+  /** The chat's own temporary folder, if it has one. */
   ownTemp?: string | undefined
   tools?: ToolFolders | undefined
   keepsMemory?: boolean
 }
 
-/** The disk as one chat's shell sees it. Looks at no folder of the chat, so that paths can be resolved against it at once. */
+/** The disk as one chat's shell sees it. Doesn't look into any folder of the chat, so that paths can be resolved immediately. */
 export function buildWorkspaceFsLayout({
   chatHostRoot,
   folders,
@@ -57,7 +57,7 @@ const mountAt = (hostRoot: string, readOnly = false): Mount => ({ hostRoot, shel
 
 export const buildSkillMounts = (): Mount[] => skillSourceRoots().map(({ dir, readOnly }) => mountAt(dir, readOnly))
 
-/** A chat's own temporary folder by its names, and what of the computer's own stays at its path. */
+/** A chat's own temporary folder under each of its names, and the places of the computer's own that remain visible. */
 export const ownTempMounts = (ownTemp: string, kept: readonly string[]): Mount[] => [
   ...TEMP_NAMES.map((shellRoot) => ({ hostRoot: ownTemp, shellRoot, readOnly: false })),
   ...kept.map((place) => mountAt(place)),
@@ -71,7 +71,7 @@ function tempMounts(): Mount[] {
     : mounts
 }
 
-/** Every mount, the most particular kinds first: the order decides only between equal shell roots. */
+/** All mounts, the most specific kinds first. The order matters only between equal shell roots. */
 export const mountsOf = ({ chat, chats, folders, record, skills, temp }: Layout): Mount[] => [
   chat,
   ...(record ? [record] : []),
@@ -81,10 +81,10 @@ export const mountsOf = ({ chat, chats, folders, record, skills, temp }: Layout)
   ...temp,
 ]
 
-/** A mount whose shell path is a second name of its folder. */
+/** Whether a mount's shell path is another name for its folder. */
 export const isAliased = ({ hostRoot, shellRoot }: Mount) => shellRoot !== shellPath(hostRoot)
 
-/** The host path of an absolute shell path and the mount that holds it, or null where none does. */
+/** The host path of an absolute shell path, and the mount that contains it; null if none does. */
 export function resolveHostPath(layout: Layout | Mount[], givenPath: string): { hostPath: string; mount: Mount } | null {
   const wanted = normalizePath(givenPath)
   let found: { mount: Mount; below: string } | undefined
@@ -98,23 +98,23 @@ export function resolveHostPath(layout: Layout | Mount[], givenPath: string): { 
   return { hostPath: below === '/' ? mount.hostRoot : path.join(mount.hostRoot, below), mount }
 }
 
-/** Where a path of a chat's shell lies on this computer; a path that names that place already stays as it is. */
+/** The host path for a path in a chat's shell. A path that is already a host path stays as it is. */
 export const hostPathIn = (layout: Layout, shellPathGiven: string): string =>
   resolveHostPath(layout, shellPathGiven)?.hostPath ?? hostPathOf(normalizePath(shellPathGiven))
 
-/** A path of this computer as a chat's shell spells it. */
+/** A host path in the spelling of a chat's shell. */
 export function shellPathIn({ ownTemp }: Pick<Layout, 'ownTemp'>, hostPath: string): string {
   const below = ownTemp === undefined ? null : hostPathWithin(ownTemp, hostPath)
   return below === null ? shellPath(hostPath) : normalizePath(TEMP_NAMES[0] + below)
 }
 
-/** Where a place lies that one of the chat's links names, if that can be elsewhere than for the computer. */
+/** Returns a function that maps the target of a link in the chat to its host path; undefined if both are always the same. */
 export const meantIn = (layout: Layout): ((place: string) => string) | undefined =>
   layout.ownTemp === undefined ? undefined : (place) => hostPathIn(layout, place)
 
 /**
- * Where a path really is for a chat, as `canonicalizeThroughMissing` tells it for the computer: a link into `/tmp` leads into the chat's
- * own folder. Without `follow`, the last name stays a link if it is one.
+ * The real path as a chat sees it. Like `canonicalizeThroughMissing`, but a link into `/tmp` leads to the chat's own folder. Without
+ * `follow`, a link at the end of the path isn't followed.
  */
 export function canonicalIn(layout: Layout, hostPath: string, { follow = true } = {}): string | null {
   const meant = meantIn(layout)
@@ -129,16 +129,16 @@ function whereItIs(hostPath: string): string | null {
   return folder === null ? null : path.join(folder, path.basename(hostPath))
 }
 
-/** As many in a row as systems follow. */
+/** As many links in a row as operating systems follow. */
 const MAX_LINKS = 40
 
-/** The part of a shell path below a root, "/" for the root itself; null outside it. */
+/** The part of a shell path below a root, or "/" for the root itself; null outside of it. */
 export const shellPathWithin = (root: string, shellPathGiven: string): string | null =>
   hostPathWithin(hostPathOf(root), hostPathOf(shellPathGiven))
 
 /**
- * What a host path is to the agent: the mount that holds it, its shell path, and whether it leaves the mount
- * through a link. Two spellings of one file get one answer. With a mount, only that one is tried.
+ * How the agent sees a host path: the mount that contains it, its shell path, and whether it leaves the mount through a link. Two spellings
+ * of the same file give the same answer. If a mount is given, only that one is tried.
  */
 export function classifyHostPath(
   layout: Layout,

@@ -7,15 +7,14 @@ import { keepListed } from './chat-temp.ts'
 import { isAliased, mountsOf, shellPathWithin } from './layout.ts'
 import { normalizePath, shellPath } from './spelling.ts'
 
-/** A mounted folder that is a link: its own shell path, and the one it leads to. */
+/** A mounted folder that is a link: its own shell path, and that of its target. */
 type MountLink = { from: string; to: string }
 
 type Present = { mount: Mount; real: string }
 
 /**
- * The folders that a shell's file system is built from: none lies inside another, and a mount that is a link
- * stands as a link to where it leads. Makes the chat's work folder and its writable skill folders where they
- * are missing; what else is missing is left out.
+ * The folders from which a shell's file system is built. None of them lies inside another, and a mount that is a link becomes a link to its
+ * target. Creates the chat's work folder and its writable skill folders if they are missing. Other missing folders are left out.
  */
 export async function mountRoots(layout: Layout): Promise<{ roots: Mount[]; links: MountLink[] }> {
   await keepListed(layout)
@@ -43,7 +42,7 @@ export async function mountRoots(layout: Layout): Promise<{ roots: Mount[]; link
   return { roots, links }
 }
 
-/** A real path as it is named inside the deepest mount that holds it. */
+/** A real path in the spelling of the innermost mount that contains it. */
 function spelledInside(straight: Present[], real: string): string {
   const [holder] = straight.filter((each) => isAtOrIn(each.real, real)).toSorted((one, other) => other.real.length - one.real.length)
   return holder ? path.join(holder.mount.hostRoot, hostPathWithin(holder.real, real) ?? '') : real
@@ -57,7 +56,7 @@ async function presentMounts(layout: Layout): Promise<Present[]> {
     if (present.some((each) => each.mount === mount)) continue
     const isHeld = present.some((each) => !each.mount.readOnly && isAtOrIn(each.mount.hostRoot, mount.hostRoot))
     if (mount !== layout.chat && isHeld) continue
-    // A folder that cannot be made is missing below, and each command says so.
+    // If the folder can't be created, it is treated as missing below, and commands report that.
     await mkdir(mount.hostRoot, { recursive: true }).catch(() => {})
     const made = await lookAt(mount)
     if (made) present.push(made)
@@ -69,12 +68,12 @@ async function lookAt(mount: Mount): Promise<Present | undefined> {
   try {
     return { mount, real: await realpath(mount.hostRoot) }
   } catch {
-    // Not on this computer (any more).
+    // It isn't on this computer, or no longer is.
     return undefined
   }
 }
 
-/** The same file system with each linked mount reached by its own name. What lies there is the rules' to decide. */
+/** The same file system, with each linked mount available under its own name. The rules still decide about access. */
 export function linkedFs(fs: ShellFileSystem, links: readonly MountLink[]): ShellFileSystem {
   if (links.length === 0) return fs
   const follow = (given: string) => {

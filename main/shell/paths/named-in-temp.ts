@@ -12,18 +12,18 @@ import { copyForNow, leadsInto, ownTempOf, placeInOwnTemp } from './chat-temp.ts
 import { mountsOf, resolveHostPath } from './layout.ts'
 import { sessionLayout } from './session-layout.ts'
 
-// Where a chat has a temporary folder of its own, it sees nothing of the computer's. What the person names there, or an app's server
-// in its answer, the agent has to find all the same.
+// A chat with its own temporary folder sees nothing of the computer's. But if the person names a file there, or an app's server does in its
+// answer, the agent must still be able to find it.
 
-/** Of a long log, the first are enough. */
+/** For a long log, the first names are enough. */
 const MOST_NAMED = 50
 const LONGEST_NAME = 500
 const NAMED = /(?<![\w.~/-])(?:file:\/\/)?(?=\/(?:var\/)?tmp\/[^\s/])/g
-/** What can stand after a name, and also in one. */
+/** Characters that can come after a name, but also within one. */
 const MAY_END_NAME = /(?=[\s"'`<>()[\]{},;:!?*|])/
 const CLOSING_SIGNS = /[\s"'`<>()[\]{},;:!?*|.]+$/
 
-/** Has what a text names in the computer's own temporary folders stay at its path for a chat. */
+/** Makes the places in the computer's temporary folders that a text names visible to a chat. */
 export async function keepNamedInTemp(chatId: ChatId, text: string, by: 'app' | 'person'): Promise<void> {
   const ownTemp = ownTempOf(chatId)
   if (!text.includes('/tmp/') || ownTemp === undefined) return
@@ -31,7 +31,7 @@ export async function keepNamedInTemp(chatId: ChatId, text: string, by: 'app' | 
   const places = new Set(placesNamed(text).flatMap((place) => placeToKeep(place, layout, by) ?? []))
   const grants = [...places].map((place) => ({ path: place, source: SOURCE, ...(!isFolder(place) && { kind: 'file' as const }) }))
   if (grants.length) await addGrants(chatId, grants)
-  // A server answers a command, and the next words of its script may use what it names.
+  // A server answers a running command, and the same script may go on to use the file.
   if (by === 'app') for (const { kind, path: place } of grants) if (kind) await copyForNow(ownTemp, place)
 }
 
@@ -39,8 +39,8 @@ const SOURCE = 'named'
 const namedBefore = (chatId: ChatId) => chatGrants(chatId).flatMap((grant) => (grant.source === SOURCE ? grant.path : []))
 
 /**
- * Who has something saved to `/tmp/report.pdf` looks for it there. It lies in the chat's own folder, if nothing of the name was there
- * before, and a link leads to it.
+ * Someone who asks for a file at `/tmp/report.pdf` looks for it there. If nothing had that name before, the file is in the chat's own
+ * folder. This creates a link to it.
  */
 export function showNamedInTemp(chatId: ChatId): void {
   const ownTemp = ownTempOf(chatId)
@@ -48,7 +48,7 @@ export function showNamedInTemp(chatId: ChatId): void {
   for (const place of namedBefore(chatId)) {
     const own = placeInOwnTemp(ownTemp, place)
     const found = lstatSync(own, { throwIfNoEntry: false })
-    // Through a link of the agent's the person would write elsewhere.
+    // If the agent had put a link there, the person would write to somewhere else through it.
     if (!found || found.isSymbolicLink() || lstatSync(place, { throwIfNoEntry: false })) continue
     try {
       symlinkSync(own, place)
@@ -58,13 +58,13 @@ export function showNamedInTemp(chatId: ChatId): void {
   }
 }
 
-/** Takes these links away again. */
+/** Removes these links again. */
 export function hideNamedInTemp(chatId: ChatId): void {
   const ownTemp = chatTempDir(chatId)
   for (const place of namedBefore(chatId)) if (leadsInto(ownTemp, place)) unlinkSync(place)
 }
 
-/** A name may hold blanks and signs, so the longest that is there counts; else the shortest. */
+/** The places named in a text. A name can contain spaces and punctuation, so the longest one that exists counts, or else the shortest. */
 export function placesNamed(text: string): string[] {
   return Array.from(text.matchAll(NAMED).take(MOST_NAMED), ({ 0: scheme, index }) => {
     const start = index + scheme.length
@@ -87,8 +87,9 @@ const isInTemp = (place: string) => TEMP_NAMES.some((name) => place !== name && 
 const isFolder = (place: string) => statsAt(place)?.isDirectory() ?? false
 
 /**
- * The place that a chat gets for one that was named, or nothing. A person who names a file means the work around it: its folder comes
- * along, from the first one on that is their own. An app's server works for all chats, and what it names is all that this one gets.
+ * The place to make visible for a named one; undefined if there is none. If the person names a file, they mean the work around it. So the
+ * chat gets the outermost folder around it that belongs to the person. An app's server works for all chats, so the chat gets only what the
+ * server names.
  */
 function placeToKeep(named: string, layout: Layout, by: 'app' | 'person'): string | undefined {
   const held = resolveHostPath(layout, named)?.mount

@@ -11,8 +11,8 @@ import { hostPathOf, normalizePath, shellPath } from './spelling.ts'
 export type RefusalOptions = { isDirectory?: boolean; asks?: boolean }
 
 /**
- * Why a program that runs as the person may not use a path that the agent named, or nothing. Such a program
- * follows links out of the folder they sit in, so where the path leads is judged too.
+ * Why a program that runs as the person may not use a path given by the agent; undefined if it may. Such a program follows links out of
+ * their folder, so this also judges where the path leads.
  */
 export function unsandboxedOperandRefusal(layout: Layout, shellPathGiven: string, op: FolderOperation): string | undefined {
   const hostPath = hostPathIn(layout, shellPathGiven)
@@ -23,7 +23,7 @@ export function unsandboxedOperandRefusal(layout: Layout, shellPathGiven: string
   return canonical === path.resolve(hostPath) ? undefined : pathRefusal(layout, shellPath(canonical), op)
 }
 
-/** Why the agent may not use a path as it is written, in a mount or outside every mount. */
+/** Why the agent may not use a path as written, whether it is in a mount or not; undefined if it may. */
 export function pathRefusal(layout: Layout, shellPathGiven: string, op: FolderOperation, options: RefusalOptions = {}): string | undefined {
   const held = resolveHostPath(layout, shellPathGiven)
   if (!held) return outsideFolderRefusal(layout, shellPathGiven, op, options)
@@ -32,13 +32,13 @@ export function pathRefusal(layout: Layout, shellPathGiven: string, op: FolderOp
   return ruleRefusal({ hostPath: held.hostPath, op, rules: layout.rules, spell, isDirectory, ...options })
 }
 
-/** Whether the agent may read what really lies at a place of this computer. */
+/** Returns a check for whether the agent may read what really lies at a host path. */
 export const mayReadIn =
   (layout: Layout) =>
   (real: string): boolean =>
     pathRefusal(layout, shellPath(real), 'read') === undefined
 
-/** The folders of the system's programs, which every program has to read. */
+/** The folders of the system's programs, which all programs must be able to read. */
 const SYSTEM_FOLDERS =
   process.platform === 'win32'
     ? [
@@ -51,7 +51,7 @@ const SYSTEM_FOLDERS =
 /** Where the interpreter looks for its own commands. */
 export const SHELL_PATH_DIRS = ['/usr/bin', '/bin']
 
-/** Why the agent may not use a path outside every mount. What the rules close is refused first of all. */
+/** Why the agent may not use a path outside every mount; undefined if it may. Refusals by the rules come first. */
 export function outsideFolderRefusal(
   layout: Layout,
   shellPathGiven: string,

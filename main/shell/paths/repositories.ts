@@ -2,29 +2,29 @@ import { lstatSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 
-// git starts programs that a repository's own settings and hooks name, also when the person only asks for its status, as many prompts do. So
-// what git obeys there is changed by the shell's own git command alone. Settings and hooks are not all of that: by a file of its own a
-// repository can have them elsewhere, or by a broken one be no repository any more, which has git look around it.
+// git starts programs that a repository's settings and hooks name, even if the person only asks for its status, as many prompts do. So only
+// the shell's own git command may change the files that git obeys. These include more than settings and hooks. One file can point git to
+// other settings, and a broken one can make git ignore the repository and look around it.
 
-/** The folder of a repository's own programs, which also the shell's git command leaves as it is. */
+/** The folder for a repository's own programs. Even the shell's git command can't change it. */
 export const HOOKS = 'hooks'
 
-/** Each costs every program two mounts. Of more, those used last are held. */
+/** Each repository costs every program two mounts. If there are more, the ones used last are protected. */
 const MOST_REPOSITORIES = 30
 
-/** So many folders are looked into for those that lie deeper. Each command waits for it. */
+/** How many folders to search for repositories further down. Every command waits for this. */
 const MOST_FOLDERS = 300
 
 /**
- * What git obeys of the repositories that lie at the top of some folders, one level below, or deeper: people sort them by whom they are
- * for. The nearest ones are found first.
+ * The files that git obeys in the repositories in these folders. Repositories can also be one level down or deeper, since people sort them
+ * into folders. The nearest ones are found first.
  */
 export function repositoriesIn(folders: readonly string[]): string[] {
   const tops = new Set(folders.flatMap((folder) => [folder, ...(lookInto(folder)?.folders ?? [])]))
   const found: Repository[] = []
   const [given, nearest] = [new Set(folders), tops.size]
   let looked = 0
-  // Those added on the way come last.
+  // Folders added during the loop come last.
   for (const top of tops) {
     if (looked++ >= Math.max(nearest, MOST_FOLDERS)) break
     const inside = HOLDS_NONE.test(top) ? undefined : lookInto(top)
@@ -38,7 +38,7 @@ export function repositoriesIn(folders: readonly string[]): string[] {
 }
 
 type Folder = { changedAt: bigint; folders: string[]; isPlain: boolean }
-/** What was found in each folder, until something comes to it or goes. Agents can set the time of a change, but not this one. */
+/** The contents of each folder, valid until its change time differs. Agents can set a folder's modification time, but not this one. */
 const known = new Map<string, Folder>()
 const MOST_KNOWN = 5000
 
@@ -57,12 +57,12 @@ function lookInto(folder: string): Folder | undefined {
     known.set(folder, found)
     return found
   } catch {
-    // It is not there, or may not be listed.
+    // It is missing or can't be listed.
     return undefined
   }
 }
 
-/** What programs keep for themselves is no place to work. */
+/** Hidden folders and installed packages, in which nobody keeps repositories. */
 const HOLDS_NONE = /[\\/](?:\.[^\\/]*|node_modules)$/
 
 type Repository = { places: string[]; usedAt: number }
@@ -71,13 +71,13 @@ function repositoryAt(top: string): Repository | undefined {
   const own = path.join(top, '.git')
   const found = lookAt(own)
   if (found) return { places: found.isFile() ? [own, ...ledFrom(own)] : [own], usedAt: found.mtimeMs }
-  // One without files to work on: other repositories push to it, and nobody asks for its status.
+  // A bare repository: others push to it, and nobody asks for its status.
   const head = lookAt(path.join(top, 'HEAD'))
   if (!head?.isFile() || !lookAt(path.join(top, 'objects'))?.isDirectory()) return undefined
   return { places: ['config', HOOKS].map((name) => path.join(top, name)), usedAt: head.mtimeMs }
 }
 
-/** Worktrees and submodules name the folder of another repository in which theirs lies. */
+/** Worktrees and submodules have a file that names their folder in another repository. */
 function ledFrom(file: string): string[] {
   const named = /^gitdir: (.+)/.exec(textOf(file))?.[1]
   if (!named) return []
@@ -90,7 +90,7 @@ function lookAt(place: string) {
   try {
     return lstatSync(place, { throwIfNoEntry: false })
   } catch {
-    // It may not be looked at.
+    // It can't be read.
     return undefined
   }
 }

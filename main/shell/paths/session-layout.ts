@@ -15,7 +15,7 @@ import { buildWorkspaceFsLayout, shellPathIn } from './layout.ts'
 
 type Session = { chatId: ChatId | typeof WINDOW_ID; sessionId?: SessionId; partId?: PartId; keepsMemory?: boolean }
 
-/** The folders and rules that a session has right now. With a session id, refusals name what to ask the person for. */
+/** The current folders and rules of a session. With a session id, refusals say what to ask the person for. */
 export async function sessionLayout({ chatId, keepsMemory = false, ...asker }: Session): Promise<Layout> {
   const folders = await folderReach(chatId)
   const rules = chatRules({ chatId, folders, ...asker })
@@ -24,19 +24,19 @@ export async function sessionLayout({ chatId, keepsMemory = false, ...asker }: S
     recordHostRoot: chatDir(chatId),
     tools: chatTools(chatId),
   }
-  // To whom the person gave all of the computer's, for that there is no other place than its own.
+  // If the chat was granted a whole temporary folder of the computer, it uses that instead of its own.
   const hasComputers = TEMP_NAMES.some((name) => Object.hasOwn(folders, name))
   const own = { chatHostRoot: workDir(chatId), ownTemp: hasComputers ? undefined : ownTempOf(chatId) }
   return buildWorkspaceFsLayout({ ...own, folders, keepsMemory, rules, ...ofChat })
 }
 
-/** How a chat's agent spells the paths of this computer. */
+/** Returns a function that writes host paths in the way a chat's agent does. */
 export function spellingOf(chatId: Session['chatId']): (hostPath: string) => string {
   const ownTemp = ownTempOf(chatId)
   return (hostPath) => shellPathIn(ownTemp === undefined ? {} : { ownTemp }, hostPath)
 }
 
-/** What a chat's programs are held to, or nothing where programs run without a sandbox. */
+/** What a chat's programs can reach; undefined if programs run without a sandbox. */
 export async function chatNativeReach(session: Session): Promise<NativeReach | undefined> {
   if (!getWorkspaceConfig().nativeSandbox) return undefined
   const layout = await sessionLayout(session)

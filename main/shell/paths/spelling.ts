@@ -3,16 +3,16 @@ import os from 'node:os'
 import path from 'node:path'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 
-// The shell spells the paths of macOS and Linux as they are, and those of Windows as Git Bash does.
+// On macOS and Linux, the shell uses paths as they are. Windows paths are written as in Git Bash.
 
-/** A host path, or any path as it was typed, as the agent's shell spells it. */
+/** A host path, or any path as typed, in the spelling of the agent's shell. */
 export function shellPath(hostPath: string, platform: NodeJS.Platform = process.platform): string {
   if (platform !== 'win32') return hostPath
   const slashed = hostPath.replaceAll('\\', '/')
   return slashed.replace(/^([a-z]):(?=\/|$)/i, (_, drive: string) => `/${drive.toLowerCase()}`)
 }
 
-/** The path on this computer that a shell path names. */
+/** The host path that a shell path stands for. */
 export function hostPathOf(shellPathGiven: string, platform: NodeJS.Platform = process.platform, temp?: string): string {
   if (platform !== 'win32') return shellPathGiven
   const inTemp = /^\/tmp(?:\/(.*))?$/s.exec(shellPathGiven)
@@ -22,14 +22,17 @@ export function hostPathOf(shellPathGiven: string, platform: NodeJS.Platform = p
   return shellPathGiven.replaceAll('/', '\\')
 }
 
-/** An absolute shell path without "." and "..", doubled or trailing slashes; the two that begin a share stay. */
+/**
+ * An absolute shell path without "." and "..", and without double or trailing slashes. Keeps the two slashes at the start of a network
+ * share.
+ */
 export function normalizePath(given: string): string {
   const slashed = process.platform === 'win32' ? given.replaceAll('\\', '/') : given
   const normal = path.posix.resolve('/', slashed)
   return process.platform === 'win32' && /^\/\/[^/]/.test(slashed) ? `/${normal}` : normal
 }
 
-/** The system's folders for temporary files, as spelled and where they really are. */
+/** The system's temporary folders, both as written and with links followed. */
 function tempFolders(platform: NodeJS.Platform = process.platform): string[] {
   const own = os.tmpdir()
   const spelled = platform === 'win32' ? [own] : ['/tmp', '/var/tmp', own]
@@ -40,12 +43,12 @@ function whereItIs(folder: string): string[] {
   try {
     return [realpathSync.native(folder)]
   } catch {
-    // Not there on this computer.
+    // This computer doesn't have it.
     return []
   }
 }
 
-/** The temporary folders of this workspace's shells, and whether they were chosen for it. */
+/** The temporary folders for this workspace's shells, and whether they were set explicitly. */
 export function chosenTempFolders(): { folders: string[]; areChosen: boolean } {
   const chosen = hasWorkspaceConfig() ? getWorkspaceConfig().tempFolders : undefined
   return { folders: chosen ?? tempFolders(), areChosen: chosen !== undefined }

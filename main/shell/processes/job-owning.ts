@@ -1,8 +1,8 @@
 import type { ProcessTable } from './process-table.ts'
 
-/** Programs that belong together: those of one background process, or what finished calls started. */
+/** Programs that belong together: those of one background process, or those started by finished calls. */
 export type Job = {
-  /** Absent for the programs of finished foreground calls. */
+  /** Absent for programs of finished foreground calls. */
   id?: string
   running: ReadonlySet<number>
   ended: ReadonlySet<number>
@@ -10,10 +10,7 @@ export type Job = {
 
 const MAX_ANCESTORS = 64
 
-/**
- * The job that a process belongs to: one that runs it, one of whose programs leads its group, or one
- * to which its parents lead back.
- */
+/** The job that a process belongs to: the job is running it, one of its programs leads the process's group, or one is an ancestor. */
 export function jobOwning(pid: number, jobs: readonly Job[], table: ProcessTable | undefined): Job | undefined {
   let current = pid
   for (let step = 0; step < MAX_ANCESTORS; step++) {
@@ -29,7 +26,7 @@ export function jobOwning(pid: number, jobs: readonly Job[], table: ProcessTable
   return undefined
 }
 
-/** A program that has ended keeps its group only until its number belongs to another process. */
+/** A program that has ended still counts as the leader of its group, until its number is reused by another process. */
 function groupOwner(group: number, jobs: readonly Job[], table: ProcessTable | undefined) {
   return jobs.find((job) => job.running.has(group)) ?? (table?.has(group) ? undefined : jobs.find((job) => job.ended.has(group)))
 }

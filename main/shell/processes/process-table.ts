@@ -5,16 +5,16 @@ export type ProcessRow = {
   pid: number
   ppid: number
   pgid: number
-  /** The program's name, where the table tells it. */
+  /** The program's name, if the table has it. */
   name?: string
-  /** It has ended, and only its parent has not heard of it yet. */
+  /** It has ended, but its parent hasn't collected its status yet. */
   isZombie?: boolean
 }
 export type ProcessTable = ReadonlyMap<number, ProcessRow>
 
 const PS_TIMEOUT_MS = 5000
 
-/** Every process of this computer, or nothing where the system gives none to read. */
+/** All processes of this computer; undefined if the system doesn't let the app read them. */
 export async function readProcessTable(platform: NodeJS.Platform = process.platform): Promise<ProcessTable | undefined> {
   if (platform === 'win32') return undefined
   if (platform === 'linux') return readProcTable()
@@ -31,7 +31,7 @@ export function parsePsTable(text: string): ProcessTable {
   return rows
 }
 
-/** Not with promises: the system has these lines at hand, and a promise for each process is six times the work. */
+/** Synchronous: the system answers at once, and a promise for each process would take six times as long. */
 export function readProcTable(): ProcessTable {
   const rows = new Map<number, ProcessRow>()
   for (const entry of attempt(() => readdirSync('/proc')) ?? []) {
@@ -41,7 +41,7 @@ export function readProcTable(): ProcessTable {
   return rows
 }
 
-/** A process may end between the listing and the reading. */
+/** A process may end before it is read. */
 function attempt<Read>(read: () => Read): Read | undefined {
   try {
     return read()
@@ -50,7 +50,7 @@ function attempt<Read>(read: () => Read): Read | undefined {
   }
 }
 
-/** One process as `/proc/<pid>/stat` tells it. The name in parentheses may hold blanks and parentheses itself. */
+/** Parses `/proc/<pid>/stat`. The name in parentheses can itself contain spaces and parentheses. */
 export function parseProcStat(stat: string): ProcessRow | undefined {
   const nameEnd = stat.lastIndexOf(')')
   if (nameEnd === -1) return undefined

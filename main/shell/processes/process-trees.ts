@@ -5,15 +5,15 @@ import { runProgram } from '../../base/run-program.ts'
 import { readProcessTable, type ProcessTable } from './process-table.ts'
 import { groupIsAlive, processExists, programGroup, signalPrograms, signalProcess, signalProcessGroup } from './signals.ts'
 
-/** How long a program has to end by itself once it was asked to. */
+/** How long a program may take to end after being asked to. */
 export const GRACEFUL_EXIT_MS = 2000
-/** How long the system has to clear away what it was told to end. */
+/** How long to wait for the system after killing a process. */
 export const FORCE_EXIT_MS = 2000
 const TASKKILL_TIMEOUT_MS = 10_000
 const FIRST_LOOK_MS = 10
 const MAX_LOOK_MS = 100
 
-/** A tree was told to end, and its end was not confirmed. */
+/** A process tree was told to end, but may still be running. */
 export class SubprocessTreeTerminationError extends Error {
   override readonly name = 'SubprocessTreeTerminationError'
   readonly pid: number
@@ -24,7 +24,7 @@ export class SubprocessTreeTerminationError extends Error {
   }
 }
 
-/** Ends a program with everything it started. True once all of it is gone, false when that was not confirmed. */
+/** Ends a program with everything that it started. Returns true once all of it is gone, or false if that couldn't be confirmed. */
 export async function terminateSubprocessTree(pid: number): Promise<boolean> {
   if (process.platform === 'win32') return taskkill(pid)
   const table = await readProcessTable()
@@ -35,7 +35,7 @@ export async function terminateSubprocessTree(pid: number): Promise<boolean> {
   return !reached.includes(true) || allExit(groups, FORCE_EXIT_MS)
 }
 
-/** Ends one process of a tree; the rest keeps running, except on Windows. */
+/** Ends one process of a tree. The others continue to run, except on Windows. */
 export async function terminateProcess(pid: number): Promise<boolean> {
   if (process.platform === 'win32') return taskkill(pid)
   const isGone = () => !processExists(pid)
@@ -43,13 +43,13 @@ export async function terminateProcess(pid: number): Promise<boolean> {
   return !attempt(() => signalProcess(pid, 'SIGKILL')) || waitForExit(isGone, FORCE_EXIT_MS)
 }
 
-/** Ends a process with all that it started; what it was started by keeps running. */
+/** Ends a process with everything that it started, but not its parents. */
 export async function terminateWithDescendants(pid: number): Promise<boolean> {
   const tree = treeOf(pid, await readProcessTable())
   return (await Promise.all([...tree].map(terminateProcess))).every(Boolean)
 }
 
-/** True once no process of the group runs any more, false when the time ran out. */
+/** Resolves to true once no process of the group is running, or to false after the time limit. */
 export const waitForProcessGroupExit = (group: number, timeoutMs: number): Promise<boolean> =>
   waitForExit(async () => !(await groupIsAlive(group)), timeoutMs)
 
@@ -63,7 +63,7 @@ export async function waitForExit(isGone: () => boolean | Promise<boolean>, time
 }
 
 let observer: TreeListener | undefined
-/** One listener for every tree that this thread starts, whoever runs it. */
+/** Sets the only listener for all trees that this thread starts. */
 export function observeSubprocessTrees(listener: TreeListener | undefined): void {
   observer = listener
 }
@@ -73,9 +73,9 @@ export const withSubprocessTreeListener = <Answer>(listener: TreeListener, work:
 const currentSubprocessTreeListener = (): TreeListener | undefined => currentCall().treeListener
 
 /**
- * Called right after a program was started, without a pid when it never did. The signal's abort ends
- * the whole tree. The answered function is awaited once the program and its output are done; it
- * rejects with `SubprocessTreeTerminationError` when the tree was told to end and may still run.
+ * Call it right after starting a program, without a pid if the start failed. Aborting the signal ends the whole tree. Await the returned
+ * function once the program and its output have ended. It rejects with `SubprocessTreeTerminationError` if the tree was told to end but may
+ * still be running.
  */
 export function watchSubprocessTree({ pid, signal }: { pid?: number; signal?: AbortSignal }): () => Promise<void> {
   if (pid === undefined) return async () => {}
@@ -83,12 +83,13 @@ export function watchSubprocessTree({ pid, signal }: { pid?: number; signal?: Ab
   for (const listener of listeners) listener?.started(pid)
 
   let termination: Promise<void> | undefined
-  // Whoever gives the signal may do so from within a script, where the interpreter lets nothing wait or look around.
+  // The signal may be aborted from within a script, where the interpreter doesn't allow waiting or looking at processes. So use the context
+  // from outside.
   const terminate = AsyncLocalStorage.bind(() => {
     termination ??= terminateSubprocessTree(pid).then((isGone) => {
       if (!isGone) throw new SubprocessTreeTerminationError(pid)
     })
-    // Held for whoever awaits the end.
+    // Whoever awaits the end gets the error.
     termination.catch(() => {})
   })
   if (signal?.aborted) terminate()
@@ -102,8 +103,8 @@ export function watchSubprocessTree({ pid, signal }: { pid?: number; signal?: Ab
 }
 
 /**
- * The group that a program leads, and the groups that its descendants made for themselves. A group
- * whose leader is no descendant is somebody else's, and a program may have joined it to be spared.
+ * The group that a program leads, and those that its descendants created. A group whose leader isn't a descendant belongs to somebody else,
+ * even if the program has joined it.
  */
 const groupsOf = (leader: number, table: ProcessTable | undefined): number[] =>
   [...treeOf(leader, table)].filter((pid) => pid === leader || table?.get(pid)?.pgid === pid)
@@ -111,7 +112,7 @@ const groupsOf = (leader: number, table: ProcessTable | undefined): number[] =>
 function treeOf(first: number, table: ProcessTable | undefined): Set<number> {
   const children = Map.groupBy(table?.values() ?? [], ({ ppid }) => ppid)
   const tree = new Set([first])
-  // The set grows while it is gone through.
+  // The set grows during the loop.
   for (const pid of tree) for (const child of children.get(pid) ?? []) tree.add(child.pid)
   return tree
 }
@@ -119,7 +120,7 @@ function treeOf(first: number, table: ProcessTable | undefined): Set<number> {
 const allExit = async (groups: number[], timeoutMs: number) =>
   (await Promise.all(groups.map((group) => waitForProcessGroupExit(group, timeoutMs)))).every(Boolean)
 
-/** A process that may not be signalled is waited for like any other: whether it ends is what counts. */
+/** Ignores a process that may not be signaled. It is waited for like any other, since only its end matters. */
 function attempt(signal: () => boolean) {
   try {
     return signal()

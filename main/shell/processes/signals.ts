@@ -3,12 +3,12 @@ import { readFileSync } from 'node:fs'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { parseProcStat, readProcessTable, type ProcessRow, type ProcessTable } from './process-table.ts'
 
-/** A program is started in a group of its own and leads it. */
+/** Each program is started in its own process group, which it leads. */
 export const programGroup = (pid: number): number => pid
 
-/** Whether there was somebody to receive it. Throws where this account may not signal the process. */
+/** Returns whether the process exists. Throws if this account may not signal it. */
 export function signalProcess(pid: number, signal: NodeJS.Signals | 0): boolean {
-  // 0, 1 and -1 would reach the app's own group, the system's first process, and everything.
+  // 0, 1 and -1 would reach the app's own group, the system's first process, and all processes.
   if (!Number.isInteger(pid) || Math.abs(pid) <= 1) return false
   try {
     return process.kill(pid, signal)
@@ -20,13 +20,12 @@ export function signalProcess(pid: number, signal: NodeJS.Signals | 0): boolean 
 
 export const signalProcessGroup = (group: number, signal: NodeJS.Signals | 0): boolean => signalProcess(-Math.abs(group), signal)
 
-/** The sandbox's launcher stands around the program, in the same group, and dies of what is meant for the program. */
+/**
+ * Whether a process is the sandbox's launcher. It is in the same group as the program inside, and would be ended by signals meant for that.
+ */
 export const isLauncher = ({ name }: ProcessRow): boolean => name === 'bwrap'
 
-/**
- * Signals the programs of a group and spares the launcher around them: it would take them down with
- * it at once, before they could save, reload or say goodbye.
- */
+/** Signals the programs of a group but not the launcher around them. That would end them at once, before they could save or reload. */
 export function signalPrograms(group: number, signal: NodeJS.Signals, table: ProcessTable | undefined): boolean {
   const members = [...(table?.values() ?? [])].filter(({ pgid, isZombie }) => pgid === group && !isZombie)
   const programs = members.filter((row) => !isLauncher(row))
@@ -34,13 +33,13 @@ export function signalPrograms(group: number, signal: NodeJS.Signals, table: Pro
   return programs.map(({ pid }) => signalProcess(pid, signal)).includes(true)
 }
 
-/** For the app's last moment, in which nothing can be waited for. */
+/** For the last moment before the app exits, when nothing can be awaited. */
 export function killTreeAtOnce(pid: number): void {
   try {
     if (process.platform === 'win32') spawnSync('taskkill', ['/pid', String(pid), '/t', '/f'], { windowsHide: true })
     else signalProcessGroup(programGroup(pid), 'SIGKILL')
   } catch {
-    // It is another account's, and the app is going.
+    // It belongs to another account, and the app is exiting.
   }
 }
 
@@ -48,7 +47,7 @@ export function processExists(pid: number): boolean {
   try {
     return signalProcess(pid, 0) && !isZombie(pid)
   } catch {
-    // It is another account's.
+    // It belongs to another account.
     return true
   }
 }
@@ -58,17 +57,17 @@ function isZombie(pid: number) {
   try {
     return parseProcStat(readFileSync(`/proc/${pid}/stat`, 'utf8'))?.isZombie ?? false
   } catch {
-    // It ended after it was asked for.
+    // It ended in the meantime.
     return true
   }
 }
 
-/** Whether a group has a process that still runs: one that ended and was not waited for holds nothing. */
+/** Whether any process of a group is still running. Those that have ended but weren't collected don't count. */
 export async function groupIsAlive(group: number): Promise<boolean> {
   try {
     if (!signalProcessGroup(group, 0)) return false
   } catch {
-    // Not ours to signal, or, on a Mac, only processes that have ended: the table tells.
+    // The group belongs to somebody else, or, on a Mac, all its processes have ended. The table tells which.
   }
   const table = await readProcessTable()
   return !table || [...table.values()].some((row) => row.pgid === group && !row.isZombie)

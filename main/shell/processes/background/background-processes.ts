@@ -9,19 +9,19 @@ import { openLogFile } from './log-file.ts'
 import { nextStatus, toInfo, type BackgroundProcessInfo, type ProcessRecord, type ProcessStopper } from './process-record.ts'
 import { addRecord, notify, publishChanged, publishSettled, recordOf } from './registry.ts'
 
-/** The most that a log holds of what its process wrote. */
+/** The most output of a process that its log holds. */
 const MAX_LOG_CONTENT_BYTES = 20 * 1024 * 1024
-/** Together less than a call shows, so that nothing more is cut out of what was read. */
+/** Together these are less than a call can show, so that nothing more is cut out of what was read. */
 const READ_HEAD_BYTES = 8 * 1024
 const READ_TAIL_BYTES = 18 * 1024
-/** Longer than a tree takes to end by force, or every program that ignores being asked would count as still running. */
+/** Longer than it takes to kill a process tree. Otherwise every program that ignores the request to end would count as still running. */
 export const TERMINATION_GRACE_MS = 8000
-/** The longest that a background process may run, from the start of its command. */
+/** The longest that a background process may run, counted from the start of its command. */
 export const MAX_RUNNING_AGE_MS = 24 * 60 * 60 * 1000
 
 /**
- * Makes a run that outlives its call a background process. When its log can't be opened the run stays
- * the caller's to stop: detached, nothing would list it and nothing could end it.
+ * Turns a run that outlives its call into a background process. If its log can't be opened, the caller remains responsible for stopping the
+ * run. Once detached, nothing would list it and nothing could end it.
  */
 export function promoteBackgroundProcess(options: {
   chatId: ChatId
@@ -50,7 +50,7 @@ export function promoteBackgroundProcess(options: {
   })
   void handle.completion.then((outcome) => {
     finish(record, outcome)
-    // The record stays, and with it the run and its answer.
+    // Free the memory: the record stays, and would keep the run and its output.
     if (outcome.kind === 'result') outcome.result.output = ''
   })
   handle.detachCaller()
@@ -59,8 +59,8 @@ export function promoteBackgroundProcess(options: {
 }
 
 /**
- * What the process wrote since the last read, collected for the whole of `waitMs` unless it ends or
- * the signal aborts. Nothing when the session has no such process.
+ * The output of a process since the last read. Collects for all of `waitMs`, unless the process ends or the signal aborts. Undefined if the
+ * session has no such process.
  */
 export async function readBackgroundProcess(options: {
   id: string
@@ -106,22 +106,22 @@ export async function killBackgroundProcess(options: {
 export type KilledProcess = { info: BackgroundProcessInfo; stoppedByThisCall: boolean; terminationConfirmed: boolean }
 
 /**
- * Ends a process and waits for its programs to be gone, since a port that they hold is free only
- * then. A program that can't be ended does not hold the caller: past the grace time the process
- * counts as uncertain. Answers whether its end is confirmed.
+ * Stops a process and waits until its programs are gone, since only then the ports that they use are free. If a program can't be ended,
+ * doesn't keep the caller waiting: after a grace period, the state of the process counts as uncertain. Returns whether its end is
+ * confirmed.
  */
 export async function stopRecord(
   record: ProcessRecord,
   { by, reason = 'requested' }: { by?: ProcessStopper; reason?: ProcessRecord['stopReason'] },
 ): Promise<boolean> {
   if (record.status === 'running') {
-    // The first to stop it has stopped it, also while its programs are still ending.
+    // The first one to stop it is recorded, even if its programs are still ending.
     if (!record.stopReason) {
       record.stopReason = reason
       if (by) record.stoppedBy = by
       record.handle.abort()
     }
-    // The run's own outcome reaches the record first: it knows whether the programs are gone.
+    // Let the run report its own end first: it knows whether the programs are gone.
     if (!(await endsWithin(record.handle, TERMINATION_GRACE_MS))) {
       const errorMessage = `Did not exit within ${TERMINATION_GRACE_MS} ms of being stopped; it may still be running.`
       if (isRunning(record)) finish(record, { kind: 'error', errorMessage, terminationConfirmed: false })
@@ -130,7 +130,7 @@ export async function stopRecord(
   return record.status !== 'termination-uncertain'
 }
 
-/** After a wait, the type still remembers what was true before it. */
+/** Without this function, TypeScript would assume that the status is the same after a wait as before. */
 const isRunning = (record: ProcessRecord) => record.status === 'running'
 
 const endsWithin = ({ completion }: BackgroundRun, timeoutMs: number): Promise<boolean> =>
@@ -161,7 +161,7 @@ function finish(record: ProcessRecord, outcome: RunOutcome) {
   publishSettled(record, status)
 }
 
-/** What streamed came from the programs; a redirect or a pipeline can make the shell's own output another one. */
+/** Streamed output comes directly from the programs. With redirects and pipelines, the shell's own final output can differ. */
 function appendFinalOutput({ handle, log }: ProcessRecord, output: string) {
   const more = handle.streamedGoesOnWith(output)
   if (more === '') return
@@ -176,7 +176,7 @@ function appendFinalOutput({ handle, log }: ProcessRecord, output: string) {
 
 const withLineBreak = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
 
-/** The first of a new piece, a new state, the time and the abort. */
+/** Waits for more output, a new state, the time limit or an abort, whichever comes first. */
 function waitForChange(record: ProcessRecord, timeoutMs: number, signal?: AbortSignal): Promise<void> {
   if (record.status !== 'running' || record.handle.buffer.hasPending()) return Promise.resolve()
   return new Promise((resolve) => {

@@ -7,27 +7,27 @@ import { killTreeAtOnce } from '../signals.ts'
 import { StreamedOutput } from './streamed-output.ts'
 import { ChunkWindow } from '../../output/chunk-window.ts'
 
-/** The most unread output that is kept; older output is in the log. */
+/** The most unread output to keep. Older output is in the log. */
 export const PENDING_OUTPUT_CAP_BYTES = 1024 * 1024
 
-/** More than anybody reads. Whatever goes on writing after that is held to a pace, or it would keep the app busy for as long as it runs. */
+/** More than anybody reads. Whatever a program writes after that is slowed down, or it would keep the app busy for as long as it runs. */
 const FULL_SPEED_BYTES = 48 * 1024 * 1024
 const PACE_BYTES_PER_MS = 4 * 1024
 
-/** What a run answers at least: its exit status and the shell's final output. */
+/** The minimum result of a run: its exit status and the shell's final output. */
 export type RunAnswer = { exitCode: number; output: string }
 
 export type RunOutcome<Answer extends RunAnswer = RunAnswer> =
   | { kind: 'result'; result: Answer }
   | {
       kind: 'error'
-      /** Empty for a run that failed because it was stopped. */
+      /** Empty if the run failed because it was stopped. */
       errorMessage: string
-      /** False when programs of the run may still be running. */
+      /** False if programs of the run may still be running. */
       terminationConfirmed: boolean
     }
 
-/** A command that can go on after the call that started it. */
+/** A command that can continue after the call that started it. */
 export type BackgroundRun<Answer extends RunAnswer = RunAnswer> = {
   command: string
   explanation?: string
@@ -35,23 +35,23 @@ export type BackgroundRun<Answer extends RunAnswer = RunAnswer> = {
   buffer: BackgroundOutputBuffer
   /** Asks the run to stop. */
   abort: () => void
-  /** It never rejects. */
+  /** Never rejects. */
   completion: Promise<RunOutcome<Answer>>
-  /** From now on the caller's signal leaves the run alone. */
+  /** After this, an abort of the caller's signal no longer stops the run. */
   detachCaller: () => void
-  /** What the shell's final output says after all that streamed; nothing where the shell made something else of that. */
+  /** The part of the shell's final output that comes after everything streamed; undefined if the final output differs from that. */
   streamedGoesOnWith: (output: string) => string | undefined
-  /** The programs that the run started. */
+  /** The ids of the processes that the run started. */
   pids: () => { running: ReadonlySet<number>; ended: ReadonlySet<number> }
-  /** Each further piece of output also goes here; the programs wait for it. */
+  /** Also passes each new piece of output to the listener. The programs wait until it has been handled. */
   setChunkListener: (listener: (text: string) => void | Promise<void>) => void
   /** Resolves when the first program starts. */
   started: Promise<void>
 }
 
 /**
- * Starts a command whose programs, however deep, stream their output into the run and tell it their
- * process ids. Nothing lists the run until it is promoted.
+ * Starts a command. All its programs, however deeply nested, stream their output to the run and report their process ids. The run isn't
+ * listed anywhere until it is promoted.
  */
 export function startBackgroundRun<Answer extends RunAnswer>(options: {
   callerSignal?: AbortSignal
@@ -102,7 +102,7 @@ export function startBackgroundRun<Answer extends RunAnswer>(options: {
       (error: unknown) => errorOutcome(error, controller.signal.aborted),
     )
     detachCaller()
-    // A shell that is stopped may let go of its programs before they have ended.
+    // If the shell was stopped, it may have let go of its programs before they ended.
     const left = controller.signal.aborted ? [...running] : []
     const ends = await Promise.all(left.map((pid) => waitForProcessGroupExit(pid, GRACEFUL_EXIT_MS + FORCE_EXIT_MS)))
     const alive = left.find((_pid, index) => !ends[index])
@@ -127,9 +127,9 @@ export function startBackgroundRun<Answer extends RunAnswer>(options: {
   }
 }
 
-/** Programs have groups of their own, and would outlive the app. */
+/** Tracked because programs have their own process groups and would outlive the app. */
 const runningPrograms = new Set<ReadonlySet<number>>()
-/** The first process of everything that a command runs now. */
+/** The first process of each program that commands are running now. */
 export const runningLeaders = (): Set<number> => new Set([...runningPrograms].flatMap((programs) => [...programs]))
 process.on('exit', () => {
   for (const programs of runningPrograms) programs.forEach(killTreeAtOnce)
@@ -141,7 +141,7 @@ function errorOutcome(error: unknown, wasStopped: boolean): Extract<RunOutcome, 
   return { kind: 'error', errorMessage, terminationConfirmed }
 }
 
-/** Output that the agent has not read yet: the newest of it, and how much fell out before it. */
+/** Output that the agent hasn't read yet. Keeps only the newest, and counts what was dropped. */
 class BackgroundOutputBuffer {
   readonly #pending: ChunkWindow
   #totalBytes = 0
@@ -150,7 +150,7 @@ class BackgroundOutputBuffer {
     this.#pending = new ChunkWindow(capBytes)
   }
 
-  /** All that was written since the start, read or not. */
+  /** The size of all output since the start, whether read or not. */
   get totalBytes(): number {
     return this.#totalBytes
   }
@@ -172,7 +172,7 @@ class BackgroundOutputBuffer {
     return this.#pending.omittedBytes
   }
 
-  /** The pending text, which stays to be read. */
+  /** The unread text. It remains unread. */
   snapshot(): string {
     return this.#pending.peek()
   }

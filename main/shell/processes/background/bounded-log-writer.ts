@@ -2,7 +2,7 @@ import { createWriteStream, type WriteStream } from 'node:fs'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { utf8Prefix } from '../../output/utf8-cuts.ts'
 
-/** Writes the beginning of a process's output to a file, up to a limit, and says at its end what is missing. */
+/** Writes a process's output to a file, up to a limit. Adds a line at the end that says how much is missing. */
 export class BoundedLogWriter {
   readonly #stream: WriteStream
   readonly #maxContentBytes: number
@@ -10,7 +10,7 @@ export class BoundedLogWriter {
   #omittedBytes = 0
   #hasEnded = false
   #error: Error | undefined
-  /** Resolves once the file is closed, however that came. */
+  /** Resolves once the file is closed, for whatever reason. */
   readonly closed: Promise<void>
 
   constructor(descriptor: number, maxContentBytes: number) {
@@ -34,7 +34,7 @@ export class BoundedLogWriter {
     return `Could not write the background process log${code ? ` (${code})` : ''}.`
   }
 
-  /** Settles once the text is taken. It never rejects: a full disk is told by `errorMessage`. */
+  /** Settles once the text is written. Never rejects: errors such as a full disk are in `errorMessage`. */
   async write(text: string): Promise<void> {
     if (!text || this.#hasEnded || this.#error) return
     const fits = utf8Prefix(text, this.#maxContentBytes - this.#contentBytes)

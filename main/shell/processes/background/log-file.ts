@@ -9,21 +9,21 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 
 type OpenedLog = {
-  /** `bg_N`, which also names the log. */
+  /** `bg_N`, which is also the name of the log. */
   id: string
   descriptor: number
   /** Relative to the chat's work folder, with forward slashes. */
   logFilePath: string
 }
 
-/** So many names in a row may be taken by what others put there. */
+/** How many names to try. Others may have put files there that take them. */
 const MAX_TRIES = 1000
-/** The next number of each tool-output folder that this process has looked into. */
+/** The next number for each folder of tool output that this process has used. */
 const nextIdByFolder = new Map<string, number>()
 
 /**
- * Takes the chat's next id and makes its log. The agent's programs can write in this folder and know
- * the next name, so nothing that stands there is ever opened: the id after it is taken instead.
+ * Takes the chat's next id and creates its log. The agent's programs can write in this folder and can guess the next name. So an existing
+ * file is never opened; the next id is tried instead.
  */
 export function openLogFile(chatId: ChatId): Result<OpenedLog> {
   try {
@@ -44,7 +44,7 @@ export function openLogFile(chatId: ChatId): Result<OpenedLog> {
   }
 }
 
-/** Numbers go on across restarts, since older messages name the logs that are there. */
+/** Continues the numbers after a restart, since older messages refer to existing logs. */
 function allocateId(folder: string) {
   const next = nextIdByFolder.get(folder) ?? highestNumberIn(folder) + 1
   nextIdByFolder.set(folder, next + 1)
@@ -53,10 +53,10 @@ function allocateId(folder: string) {
 
 function highestNumberIn(folder: string) {
   try {
-    // A planted name of twenty digits would end the counting.
+    // Limited to nine digits: a planted file with a huge number would stop the counting.
     return Math.max(0, ...readdirSync(folder).map((name) => Number(/^bg_(\d{1,9})\.log$/.exec(name)?.[1] ?? 0)))
   } catch {
-    // There is no such folder yet, or it can't be listed: a taken name is passed over when it is opened.
+    // The folder doesn't exist yet or can't be listed. Names that are taken are skipped later.
     return 0
   }
 }

@@ -7,7 +7,7 @@ import { collapseProgress } from '../../output/filter-shell-output.ts'
 
 const TAIL_BYTES = 16 * 1024
 
-/** The last lines that a background process has written to its log, as they read without colours. */
+/** The last lines that a background process wrote to its log, without color codes. */
 export async function readLogTail(chatId: ChatId, logFilePath: string): Promise<string> {
   const folder = workDir(chatId)
   const log = await openOwnFileToRead({ file: path.join(folder, logFilePath), folder })
@@ -16,7 +16,7 @@ export async function readLogTail(chatId: ChatId, logFilePath: string): Promise<
     const start = Math.max(0, size - TAIL_BYTES)
     const { buffer, bytesRead } = await log.read({ buffer: Buffer.alloc(size - start), position: start })
     const text = collapseProgress(stripVTControlCharacters(buffer.toString('utf8', 0, bytesRead)))
-    // A cut goes to the next line, so that it parts no character either.
+    // Start at the next line, which also avoids a split character.
     return start > 0 ? text.slice(text.indexOf('\n') + 1) : text
   } finally {
     await log.close()

@@ -6,19 +6,19 @@ import type { BoundedLogWriter } from './bounded-log-writer.ts'
 
 type BackgroundProcessStatus =
   | 'running'
-  /** Ended on its own, the second with a fault. */
+  /** It ended by itself. `failed` means with an error. */
   | 'exited'
   | 'failed'
-  /** Somebody asked for its end. */
+  /** Somebody stopped it. */
   | 'killed'
-  /** It ran for as long as a background process may. */
+  /** It reached the time limit for background processes. */
   | 'expired'
-  /** It was stopped, and may still be running. */
+  /** It was stopped but may still be running. */
   | 'termination-uncertain'
 
 export type EndedStatus = Exclude<BackgroundProcessStatus, 'running'>
 
-/** The agent itself, the chat's agent for a task of it, or the person. */
+/** The agent itself, the chat's agent for one of its tasks, or the person. */
 export type ProcessStopper = 'agent' | 'conversation' | 'user'
 
 export type ProcessRecord = {
@@ -34,15 +34,15 @@ export type ProcessRecord = {
   ageTimer?: NodeJS.Timeout
   stopReason?: 'requested' | 'age'
   stoppedBy?: ProcessStopper
-  /** The agent has been told of its end, or is not to be woken for it. */
+  /** The agent knows about its end, or needn't be woken for it. */
   reported: boolean
-  /** It ended after the turn was stopped, so that the agent was not woken for it. */
+  /** It ended after the turn was stopped, so the agent wasn't woken for it. */
   isKeptBack?: boolean
-  /** Wake the reads that wait for a change. */
+  /** Wake up the reads that wait for a change. */
   waiters: Set<() => void>
 }
 
-/** A background process as everybody else sees it. */
+/** What others can see of a background process. */
 export type BackgroundProcessInfo = {
   id: string
   command: string
@@ -53,7 +53,7 @@ export type BackgroundProcessInfo = {
   isKeptBack?: boolean
   startedAt: number
   durationMs: number
-  /** Of its programs that run now. */
+  /** The ids of its running processes. */
   pids: number[]
   /** Relative to the chat's work folder. */
   logFilePath: string
@@ -63,7 +63,7 @@ export type BackgroundProcessInfo = {
 
 const MAX_SHOWN_COMMAND_LENGTH = 200
 
-/** A command in one line, as far as it takes to know it again: with the files that it writes it can have thousands. */
+/** A command shortened to one recognizable line. With files written inline, it can have thousands. */
 export function shownCommand(command: string): string {
   const line = command.trim().replace(/\s*\n\s*/g, ' ')
   return line.length > MAX_SHOWN_COMMAND_LENGTH ? `${startOfText(line, MAX_SHOWN_COMMAND_LENGTH)}…` : line
@@ -80,7 +80,7 @@ export function toInfo(record: ProcessRecord): BackgroundProcessInfo {
     ...(stoppedBy && { stoppedBy }),
     ...(isKeptBack && { isKeptBack }),
     startedAt: handle.startedAt,
-    // The clock can have been put back.
+    // The clock may have been set back.
     durationMs: Math.max(0, (record.endedAt ?? Date.now()) - handle.startedAt),
     pids: status === 'running' ? [...handle.pids().running] : [],
     logFilePath,
@@ -89,7 +89,7 @@ export function toInfo(record: ProcessRecord): BackgroundProcessInfo {
   }
 }
 
-/** What an outcome makes of a process, or nothing where it changes nothing. */
+/** The status of a process after an outcome; undefined if it doesn't change. */
 export function nextStatus(
   { status, stopReason }: Pick<ProcessRecord, 'status' | 'stopReason'>,
   outcome: RunOutcome,

@@ -5,9 +5,9 @@ import type { Job } from '../job-owning.ts'
 import type { BackgroundRun } from './background-run.ts'
 import { toInfo, type BackgroundProcessInfo, type EndedStatus, type ProcessRecord } from './process-record.ts'
 
-// Which background processes there are and whose. All of it is in memory and gone with the app; the logs stay.
+// Lists the background processes of each session. The list is only in memory and ends with the app, but the logs stay.
 
-/** So many programs of finished calls can still be reached by `kill`. */
+/** How many programs of finished calls `kill` can still reach. */
 const FOREGROUND_PROGRAMS_KEPT = 200
 
 const recordsBySession = new Map<SessionId, Map<string, ProcessRecord>>()
@@ -26,10 +26,10 @@ export function addRecord(record: ProcessRecord): void {
 export const forgetRecords = (sessionId: SessionId): boolean => recordsBySession.delete(sessionId)
 export const forgetForegroundPrograms = (sessionId: SessionId): boolean => foregroundPrograms.delete(sessionId)
 
-/** The session's background processes, in the order in which they came. */
+/** The session's background processes, oldest first. */
 export const listBackgroundProcesses = (sessionId: SessionId): BackgroundProcessInfo[] => recordsOf(sessionId).map(toInfo)
 
-/** Those that ended without the agent having heard of it. */
+/** The processes whose end the agent doesn't know about yet. */
 export const unreportedBackgroundProcesses = (sessionId: SessionId): BackgroundProcessInfo[] =>
   recordsOf(sessionId)
     .filter(({ status, reported }) => status !== 'running' && !reported)
@@ -46,7 +46,7 @@ export function markBackgroundProcessesReported(
   }
 }
 
-/** Moves processes to another session, which reads and stops them under the same ids from then on. */
+/** Moves processes to another session, which can then read and stop them under the same ids. */
 export function handOverBackgroundProcesses(move: { from: SessionId; ids: readonly string[]; to: SessionId; toChatId: ChatId }): void {
   const source = recordsBySession.get(move.from)
   if (!source) return
@@ -63,7 +63,7 @@ export function handOverBackgroundProcesses(move: { from: SessionId; ids: readon
   chats.forEach(publishChanged)
 }
 
-/** Keeps what a finished call started, so that `kill` reaches what it left running. */
+/** Remembers what a finished call started, so that `kill` can reach programs that it left running. */
 export function rememberForegroundPrograms(sessionId: SessionId, handle: Pick<BackgroundRun, 'pids'>): void {
   const { ended } = handle.pids()
   if (!ended.size) return
@@ -72,13 +72,13 @@ export function rememberForegroundPrograms(sessionId: SessionId, handle: Pick<Ba
   foregroundPrograms.set(sessionId, new Set(newestLast.slice(-FOREGROUND_PROGRAMS_KEPT)))
 }
 
-/** The session's programs: a job for each background process, and one for what its finished calls started. */
+/** The session's programs: one job for each background process, and one for everything that its finished calls started. */
 export function sessionPrograms(sessionId: SessionId): Job[] {
   const background = recordsOf(sessionId).map(({ id, handle }) => ({ id, ...handle.pids() }))
   return [...background, { running: new Set(), ended: foregroundPrograms.get(sessionId) ?? new Set() }]
 }
 
-/** Rises with every change of the chat's processes. */
+/** Increases with every change to the chat's processes. */
 export const processesRevision = (chatId: ChatId): number => revisions.get(chatId) ?? 0
 
 export function publishChanged(chatId: ChatId): void {
@@ -90,7 +90,7 @@ export function publishSettled({ chatId, sessionId, id, stoppedBy }: ProcessReco
   publisher.publish('backgroundProcess.settled', { id: chatId, sessionId, processId: id, status, ...(stoppedBy && { stoppedBy }) })
 }
 
-/** Wakes the reads that wait for the process. */
+/** Wakes up the reads that wait for a process. */
 export function notify(record: ProcessRecord): void {
   for (const wake of record.waiters) wake()
 }

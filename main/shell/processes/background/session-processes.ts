@@ -7,12 +7,12 @@ import { endProgramsOfSession } from '../left/end-left-programs.ts'
 import { shownCommand, toInfo, type BackgroundProcessInfo, type ProcessStopper } from './process-record.ts'
 import { allRecords, forgetForegroundPrograms, forgetRecords, listBackgroundProcesses, publishChanged, recordsOf } from './registry.ts'
 
-// What is done with all processes of a session or a chat at once.
+// Acts on all processes of a session or a chat together.
 
 const stopsUnderWay = new Map<SessionId, Promise<void>>()
 const cleanupBySession = new Map<SessionId, Promise<void>>()
 
-/** Stops every running process of the session, or the one named; answers each as it was, and what came of it. */
+/** Stops all running processes of the session, or only the named one. Returns the earlier state of each, and the result. */
 export async function stopRunningProcesses(options: {
   by: ProcessStopper
   sessionId: SessionId
@@ -30,10 +30,10 @@ export async function stopRunningProcesses(options: {
   return stops
 }
 
-/** Settles once every stop begun for the session before now has settled. */
+/** Settles once all stops that have begun for the session are finished. */
 export const processStopsSettled = async (sessionId: SessionId): Promise<void> => stopsUnderWay.get(sessionId)
 
-/** Ends everything that a session started which nothing will read again. Rejects when some of it may still run. */
+/** Ends everything that a session started and that nothing will read again. Rejects if something may still be running. */
 export function killSessionBackgroundProcesses(sessionId: SessionId): Promise<void> {
   const underWay = cleanupBySession.get(sessionId)
   if (underWay) return underWay
@@ -45,13 +45,13 @@ export function killSessionBackgroundProcesses(sessionId: SessionId): Promise<vo
 async function cleanUp(sessionId: SessionId) {
   const hasRunPrograms = forgetForegroundPrograms(sessionId) || recordsOf(sessionId).length > 0
   await stopRecords(sessionId)
-  // Only now: what runs in the background is stopped through its record.
+  // Do this last: background processes are stopped through their records.
   if (hasRunPrograms) await endProgramsOfSession(sessionId)
 }
 
 async function stopRecords(sessionId: SessionId) {
   if (!recordsOf(sessionId).length) return
-  // A call that is ending may still leave a process here while the others are stopped.
+  // Repeat, because a call that is just ending can still add a process meanwhile.
   for (let running = runningOf(sessionId); running.length; running = runningOf(sessionId)) {
     const stopped = await Promise.all(running.map((record) => stopRecord(record, { by: 'user' })))
     if (stopped.includes(false)) throw new Error(`Could not confirm that every background process for session ${sessionId} stopped.`)
@@ -64,8 +64,8 @@ async function stopRecords(sessionId: SessionId) {
 const runningOf = (sessionId: SessionId) => recordsOf(sessionId).filter(({ status }) => status === 'running')
 
 /**
- * Ends what the chat and its tasks left running. Rejects when some of it may still run. What finished commands left is
- * known by its session alone, so those of the chat are to be named.
+ * Ends what the chat and its tasks left running. Rejects if something may still be running. Programs left by finished commands are known
+ * only by session, so pass the chat's sessions.
  */
 export async function killChatBackgroundProcesses(chatId: ChatId, sessions: readonly SessionId[] = []): Promise<void> {
   const all = new Set([...sessions, ...recordsOfChat(chatId).map(({ sessionId }) => sessionId)])
@@ -78,7 +78,7 @@ const recordsOfChat = (chatId: ChatId) => allRecords().filter((record) => record
 
 export type ChatBackgroundProcess = BackgroundProcessInfo & { sessionId: SessionId }
 
-/** The processes of the chat and of its tasks. */
+/** The background processes of a chat and its tasks. */
 export const listChatBackgroundProcesses = (chatId: ChatId): ChatBackgroundProcess[] =>
   recordsOfChat(chatId).map((record) => ({ ...toInfo(record), sessionId: record.sessionId }))
 
@@ -94,7 +94,10 @@ export const describeLeftRunning = ({ id, command, runningForMs }: LeftRunning):
 
 export const MAX_JOB_NAME_LENGTH = 80
 
-/** What chats left running, by the words in which the agent explained it or by the command's first line, oldest first. */
+/**
+ * The running background processes of all chats, oldest first. Each is named by the agent's description or by the first line of its
+ * command.
+ */
 export const runningJobNames = (): string[] =>
   allRecords()
     .filter(({ status }) => status === 'running')

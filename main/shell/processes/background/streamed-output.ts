@@ -1,7 +1,7 @@
-/** So many characters at least has a final output of which something was left out: megabytes, at up to three bytes each. */
+/** The minimum length of a final output from which something was left out: several megabytes, at up to three bytes per character. */
 const SHORTEST_CUT_LENGTH = 1024 * 1024
 
-/** Remembers what streamed out of a run by a sum alone, to tell what the shell's final output says beyond it. */
+/** Remembers the streamed output of a run as a checksum only. That is enough to find what the shell's final output adds to it. */
 export class StreamedOutput {
   readonly #lines = new LineSum()
   #length = 0
@@ -13,7 +13,7 @@ export class StreamedOutput {
     this.#endsWithBreak = piece.endsWith('\n')
   }
 
-  /** What comes in the final output after all that streamed; nothing where the shell made something else of that. */
+  /** The part of the final output after everything streamed; undefined if the final output differs from that. */
   goesOnWith(output: string): string | undefined {
     if (!this.#length) return output
     if (output.length >= SHORTEST_CUT_LENGTH && output.length < this.#length) return ''
@@ -33,8 +33,8 @@ const CARRIAGE_RETURN = 13
 const NO_HASH = 0x811c9dc5
 
 /**
- * Sums up lines in whatever order they come: a program's two outputs stream as they are written, and stand one after
- * the other at the end. Of a line that was drawn over and over, the last state alone counts, and empty lines don't.
+ * A checksum of lines that doesn't depend on their order. A program's two outputs are streamed as they are written, but come one after the
+ * other in the final output. Of a redrawn line, only the last state counts. Empty lines are ignored.
  */
 class LineSum {
   count = 0
@@ -42,7 +42,7 @@ class LineSum {
   #hash = NO_HASH
   #isReturned = false
 
-  /** Reads up to the end of a line or of the text, and answers where that is. */
+  /** Reads up to the end of a line or of the text. Returns that position. */
   readLine(text: string, from: number): number {
     let hash = this.#hash
     let isReturned = this.#isReturned

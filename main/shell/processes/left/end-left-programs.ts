@@ -11,20 +11,22 @@ import { APP_NOTE, programNotesDir, runName } from './program-marks.ts'
 /** A program may start others while it is being ended. */
 const MAX_ROUNDS = 5
 
-/** Ends what the programs of this run left running, before the app goes. */
+/** Ends everything that programs of this run left running. Called before the app quits. */
 export async function endOwnPrograms(userDataDir: string): Promise<void> {
   await endRun(path.join(programNotesDir(userDataDir), runName()))
 }
 
-/** The same for one session, which ends for good. */
+/** Ends everything that one session left running, when the session ends for good. */
 export async function endProgramsOfSession(sessionId: SessionId): Promise<void> {
   await endMarked((program) => program.run === runName() && program.sessionId === sessionId)
 }
 
-/** Ends what still runs of runs of the app that were killed: nobody else would, and it goes on changing the person's files. */
+/**
+ * Ends programs left by earlier runs of the app that were killed. Nobody else would, and they would continue to change the person's files.
+ */
 export async function endProgramsOfKilledRuns(userDataDir: string): Promise<void> {
   const folder = programNotesDir(userDataDir)
-  // There is none before the first program, nor after a quit.
+  // The folder is missing before the first program and after a normal quit.
   const runs = await readdir(folder).catch(() => [])
   for (const run of runs) {
     if (run === runName()) continue
@@ -51,7 +53,7 @@ async function endTrees(leaders: readonly number[]): Promise<string[]> {
   return leaders.map(String)
 }
 
-/** Asks them to end, and then sees to it. Answers their commands. */
+/** Asks programs to end, and then kills those that don't. Returns their commands. */
 async function endMarked(isWanted: (program: MarkedProgram) => boolean, known?: ReadonlyMap<number, string>): Promise<string[]> {
   const ended = new Map<number, string>()
   for (let round = 0; round < MAX_ROUNDS; round++) {
@@ -59,7 +61,7 @@ async function endMarked(isWanted: (program: MarkedProgram) => boolean, known?: 
     if (!left.length) break
     const programs = left.filter((program) => !isLauncher(program))
     for (const { command, pid } of programs) ended.set(pid, command)
-    // The sandbox's launcher would take the programs down with it before they could save.
+    // Spare the sandbox's launcher at first. It would end the programs before they could save.
     const asked = round === 0 ? programs : left
     for (const { pid } of asked) attempt(() => signalProcess(pid, round === 0 ? 'SIGTERM' : 'SIGKILL'))
     await waitForExit(() => !asked.some(({ pid }) => processExists(pid)), GRACEFUL_EXIT_MS)
@@ -71,6 +73,6 @@ function attempt(signal: () => boolean) {
   try {
     signal()
   } catch {
-    // It is another account's.
+    // It belongs to another account.
   }
 }

@@ -6,17 +6,17 @@ import { isLauncher } from '../signals.ts'
 import { readMarkedPrograms, type MarkedProgram } from './marked-programs.ts'
 import { runName } from './program-marks.ts'
 
-/** The processes that finished commands of a session left running, and of each tree the first one first. */
+/** The processes left running by a session's finished commands. The first process of each tree comes first. */
 export async function leftOfSession(sessionId: SessionId): Promise<MarkedProgram[]> {
   return (await leftRunning()).filter((program) => program.sessionId === sessionId)
 }
 
-/** The first process of each program that this run's finished commands left running. */
+/** The first process of each program left running by this run's finished commands. */
 export async function leftPrograms(): Promise<MarkedProgram[]> {
   return firstOnes(await leftRunning())
 }
 
-/** Whether anything that an agent started still runs, in the background or left by a command. */
+/** Whether anything that an agent started is still running, in the background or left by a command. */
 export const hasLeftPrograms = async (): Promise<boolean> =>
   allRecords().some(({ status }) => status === 'running') || (await leftRunning()).length > 0
 
@@ -26,7 +26,7 @@ export const firstOnes = (programs: readonly MarkedProgram[]): MarkedProgram[] =
 }
 
 async function leftRunning() {
-  // What ends during the look belonged to its command until then.
+  // Take this list first: a command that ends during the look still counts as running.
   const before = runningLeaders()
   const own = (await readMarkedPrograms()).filter(({ run }) => run === runName())
   const table = new Map(own.map((program) => [program.pid, program]))

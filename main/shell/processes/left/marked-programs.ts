@@ -3,20 +3,20 @@ import { runProgram } from '../../../base/run-program.ts'
 import { readProcTable, type ProcessRow } from '../process-table.ts'
 import { PROGRAM_VARIABLE } from './program-marks.ts'
 
-/** A process of a program that the app started, however far it has gone from it. */
+/** A process that comes from a program started by the app, however indirectly. */
 export type MarkedProgram = ProcessRow & { run: string; sessionId: string; command: string }
 
 const PS_TIMEOUT_MS = 5000
 const MARK = new RegExp(`(?:^|[\\0 ])${PROGRAM_VARIABLE}=([\\w-]+)/([\\w-]*)`)
 
 type Source = {
-  /** The run of programs that are known by other means than their environment, by the process that leads their group. */
+  /** The run for programs that can't be identified by their environment, keyed by the process that leads their group. */
   known?: ReadonlyMap<number, string>
   platform?: NodeJS.Platform
   run?: typeof runProgram
 }
 
-/** Every such process of this computer. Windows shows nobody another process's environment. */
+/** All such processes on this computer. On Windows, the environment of other processes can't be read. */
 export async function readMarkedPrograms({ known = new Map(), platform = process.platform, run = runProgram }: Source = {}): Promise<
   MarkedProgram[]
 > {
@@ -30,13 +30,13 @@ type Row = ProcessRow & { command: string; mark?: RegExpExecArray | null }
 
 const readProc = (): Promise<Row[]> =>
   Promise.all(
-    // The system's own threads are in no group.
+    // Leave out the system's own threads, which are in no group.
     [...readProcTable().values()]
       .filter(({ pgid }) => pgid !== 0)
       .map(async (row) => ({ ...row, command: row.name ?? '', mark: MARK.exec(await readOf(row, 'environ')) })),
   )
 
-/** Another user's process is not to be read, and one that has ended has nothing to be read. */
+/** Other users' processes can't be read, and neither can processes that have ended. */
 const readOf = ({ pid }: ProcessRow, file: string) => readFile(`/proc/${pid}/${file}`, 'utf8').catch(() => '')
 
 const withCommand = async (program: MarkedProgram) => ({
@@ -44,7 +44,7 @@ const withCommand = async (program: MarkedProgram) => ({
   command: (await readOf(program, 'cmdline')).replace(/[\0\s]+/g, ' ').trim() || program.command,
 })
 
-/** The environment stands behind the command's own words. */
+/** The environment comes after the command's own arguments. */
 function parsePs(text: string): Row[] {
   return text.split('\n').flatMap((line) => {
     const [, pid, ppid, pgid, state, words] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(\S+)\s+(.*)$/.exec(line) ?? []
@@ -54,7 +54,7 @@ function parsePs(text: string): Row[] {
   })
 }
 
-/** What a marked process started is the same program's, also where it was given another environment. */
+/** Adds everything that marked processes started, even if it was given another environment. */
 function withDescendants(rows: readonly Row[], known: ReadonlyMap<number, string>): MarkedProgram[] {
   const children = Map.groupBy(rows, ({ ppid }) => ppid)
   const found = new Map<number, MarkedProgram>()
@@ -65,7 +65,7 @@ function withDescendants(rows: readonly Row[], known: ReadonlyMap<number, string
     const run = row.mark?.[1] ?? known.get(row.pgid)
     if (run !== undefined) take(row, { run, sessionId: row.mark?.[2] ?? '' })
   }
-  // The map grows while it is gone through.
+  // The map grows during the loop.
   for (const program of found.values()) for (const child of children.get(program.pid) ?? []) take(child, program)
   return [...found.values()].filter(({ isZombie }) => !isZombie)
 }

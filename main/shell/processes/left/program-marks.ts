@@ -6,16 +6,16 @@ import { processMark } from '@tesselwick/shared/processes/running-process.ts'
 import { getTurnContext } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
 
-// A program can leave its group, its session and its parent, and then nothing of the system's says who started it. So each one gets
-// a variable, which all that it starts inherits and whose first value the system keeps; the sandbox's own first process has it too,
-// whatever a program inside makes of its environment. Where the system shows no environment, the notes on disk lead to it.
+// A program can leave its group, its session and its parent. After that, the system has no record of who started it. So each program gets a
+// variable that all of its descendants inherit, and whose first value the system keeps. The sandbox's own first process has it too, even if
+// a program inside changes its environment. On systems that don't show environments, notes on disk identify the programs.
 
-/** `<run of the app>/<session>`. */
+/** The value is `<run of the app>/<session>`. */
 export const PROGRAM_VARIABLE = 'TESSELWICK_PROGRAM'
 
 const RUN_KEY = 'tesselwick-run'
 
-/** Names this run of the app. Threads know the same name when it was asked for before they started. */
+/** The name of this run of the app. Call it before starting threads, so that they know the same name. */
 export function runName(): string {
   const known = getEnvironmentData(RUN_KEY)
   if (typeof known === 'string') return known
@@ -26,13 +26,13 @@ export function runName(): string {
 
 export const programVariable = () => ({ [PROGRAM_VARIABLE]: `${runName()}/${getTurnContext()?.sessionId ?? ''}` })
 
-/** Each run of the app has a folder here, with the app's own mark and one for each program that runs. */
+/** Contains a folder for each run of the app, with the app's own mark and one for each running program. */
 export const programNotesDir = (userDataDir: string): string => path.join(userDataDir, 'programs')
 export const APP_NOTE = 'app'
 
 let noted: string | undefined
 
-/** Notes a program that was started just now; the answered function forgets it. */
+/** Notes that a program was started. Call the returned function when it has ended. */
 export function noteProgram(pid: number): () => void {
   const userDataDir = hasWorkspaceConfig() ? getWorkspaceConfig().userDataDir : undefined
   if (userDataDir === undefined) return () => {}
@@ -46,7 +46,7 @@ export function noteProgram(pid: number): () => void {
     }
     writeFileSync(file, processMark(pid, Date.now()))
   } catch {
-    // The disk is full. The program's variable still tells whose it is.
+    // The disk is full. The program can still be identified by its variable.
   }
   return () => rmSync(file, { force: true })
 }

@@ -9,41 +9,44 @@ import { lookAround } from './look.ts'
 import { PlaceMovedError, planMounts, type Mount, type MountPlan, type Narrowed } from './plan.ts'
 import { refusedCalls } from './refused-calls.ts'
 
-/** What an installed bubblewrap can do beyond what all of them can. */
+/** What the installed bubblewrap supports, beyond what all versions do. */
 export type BubblewrapFeatures = { bindsDescriptors: boolean; endsNesting: boolean }
 
-/** Descriptors that a program is started with: its own three, the script channel's token, then those for the sandbox. */
+/** Descriptors 0 to 2 are the program's own, and 3 is for the script channel's token. Those for the sandbox follow. */
 const FIRST_SANDBOX_DESCRIPTOR = 4
 
 /**
- * Namespaces of its own, without any right over them. Without these a program of the system's administrator reads
- * closed files through `/proc/<process>/root`, and takes the mounts over closed folders away.
+ * Separate namespaces without any privileges. Otherwise, a program running as root could read closed files through `/proc/<process>/root`,
+ * and remove the mounts over closed folders.
  */
 export const ISOLATION = ['--unshare-user', '--unshare-pid', '--unshare-ipc', '--cap-drop', 'ALL']
 
 export type SandboxStart = {
   args: string[]
-  /** Open descriptors that the arguments name; whoever starts the program hands them over in this order and then closes them. */
+  /** Open descriptors that the arguments refer to. Whoever starts the program passes them on in this order and then closes them. */
   descriptors: number[]
   narrowed: Narrowed[]
-  /** The sockets over which it was planned. */
+  /** The listening sockets that the plan takes into account. */
   listening: ListeningSocket[]
-  /** Removes what the launcher leaves on the disk where a socket went while it closed it; for once the sandbox stands, or failed to. */
+  /**
+   * Removes files that the launcher leaves behind if a socket disappeared while it was being closed. Call it once the sandbox is set up or
+   * has failed.
+   */
   clearUp: () => void
 }
 
 export type SandboxServices = {
-  /** How the program inside begins. */
+  /** The working folder of the program inside. */
   cwd?: string | undefined
   env?: Record<string, string> | undefined
   listening?: ListeningSocket[] | undefined
-  /** Whoever starts it hears when the sandbox stands, on one more descriptor after the others. */
+  /** Adds one more descriptor at the end, through which the caller learns when the sandbox is set up. */
   isAwaited?: boolean | undefined
 }
 
 /**
- * The arguments that hold a program to a reach. Most of them lie in a file, since everybody on the computer can read a command line, and
- * the environment has secrets.
+ * The arguments that restrict a program to a reach. Most of them are passed in a file, because everybody on the computer can read a command
+ * line, and the environment contains secrets.
  */
 export function bubblewrapStart(
   reach: NativeReach,
@@ -71,17 +74,18 @@ export function bubblewrapStart(
       '/dev',
       '--proc',
       '/proc',
-      // A file that is made here by mistake would be gone with the program. Shared memory is meant to be.
+      // The rest of `/dev` becomes read-only, since a file created there by mistake would be lost with the program. Shared memory stays
+      // writable.
       '--tmpfs',
       '/dev/shm',
       '--remount-ro',
       '/dev',
       ...kernelSettings(),
       ...plan.mounts.flatMap((mount) => mountArgs(mount, features, passed)),
-      // Only now: the places inside had to be made first.
+      // Make these read-only last: the mount points inside had to be created first.
       ...plan.mounts.flatMap((mount) => (isFilled(mount) ? ['--remount-ro', mount.at] : [])),
       ...(filter ? ['--seccomp', passed(unnamedFile(filter))] : []),
-      // Without the folder's name it would go on in another one where this one is closed.
+      // Name the folder explicitly. If it is closed, the program would otherwise start in another one.
       ...(cwd === undefined ? [] : ['--chdir', cwd]),
       ...Object.entries(env).flatMap(([name, value]) => ['--setenv', name, value]),
     ]
@@ -94,7 +98,7 @@ export function bubblewrapStart(
   }
 }
 
-/** Here whoever has the administrator's number changes the whole computer, with no other right. */
+/** Settings of the kernel. Root could change the whole computer through these, even without any privileges. */
 const KERNEL_SETTINGS = ['sys', 'sysrq-trigger', 'irq', 'bus', 'fs', 'acpi', 'scsi', 'driver', 'mtrr'].map((name) => `/proc/${name}`)
 
 function kernelSettings(): string[] {
@@ -117,20 +121,20 @@ function mountArgs(mount: Mount, { bindsDescriptors }: BubblewrapFeatures, passe
     case 'socket':
       return ['--ro-bind', unreadableFile(), at]
     case 'folder':
-      // At once: the launcher reads the list of all mounts for it, which grows.
+      // Make it read-only immediately. The launcher reads the list of all mounts for this, and the list grows.
       return ['--perms', '0000', '--tmpfs', at, '--remount-ro', at]
     case 'passage':
       return ['--perms', '0111', '--tmpfs', at]
     case 'empty':
-      // Named through the folder, which may go at any moment: without it the mount is left out.
+      // Refer to the empty folder through this one, which may disappear at any moment. If it has, the mount is skipped.
       return ['--ro-bind-try', `${at}/${path.relative(at, emptyFolder())}`, at]
   }
 }
 
-/** Opens a place only to name it. Node has no name for the flag. */
+/** Opens a place only to refer to it. Node.js has no constant for this flag. */
 const O_PATH = 0o10000000
 
-/** The very place that was judged, not what a link put there meanwhile leads to. */
+/** Opens exactly the place that was judged, even if somebody has put a link there since. */
 function openItself(place: string): number {
   const descriptor = openSync(place, O_PATH | NO_FOLLOW)
   if (readlinkSync(`/proc/self/fd/${descriptor}`) === place) return descriptor
@@ -155,10 +159,10 @@ function makeMountPoint({ isFolder, place }: MountPlan['mountPoints'][number]): 
   }
 }
 
-/** Of the empty files that the launcher makes where it finds nothing to put its mount over. */
+/** The mode of the empty files that the launcher creates if there is nothing to mount on. */
 const STAND_IN_MODE = 0o444
 
-/** The program that listened there could not start again. */
+/** Removes these files at the paths of sockets. Otherwise the program that listened there couldn't start again. */
 function removeStandIns({ mounts }: MountPlan): void {
   for (const mount of mounts) {
     if (mount.access !== 'closed' || mount.as !== 'socket') continue
@@ -167,7 +171,7 @@ function removeStandIns({ mounts }: MountPlan): void {
       const isStandIn = found?.isFile() && found.size === 0 && (found.mode & 0o777) === STAND_IN_MODE && found.uid === process.getuid?.()
       if (isStandIn) rmSync(mount.at, { force: true })
     } catch {
-      // Its folder has gone as well.
+      // Its folder is gone too.
     }
   }
 }

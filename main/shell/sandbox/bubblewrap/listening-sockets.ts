@@ -3,15 +3,18 @@ import { homedir } from 'node:os'
 import path from 'node:path'
 import { runProgram } from '../../../base/run-program.ts'
 
-/** The same path with another number is another socket. */
+/** A socket with the same path but another number is a different one. */
 export type ListeningSocket = { path: string; number: string }
 
-/** A line of the kernel's table: number, references, protocol, flags, type, state, inode and name. Without a file, the name begins with "@". */
+/**
+ * A line of the kernel's table: number, references, protocol, flags, type, state, inode and name. The name of a socket without a file
+ * starts with "@".
+ */
 const SOCKET_LINE = /^\S+ \S+ \S+ (?<flags>\S+) (?<type>\S+) \S+ +(?<number>\d+) (?<name>[^@\s].*)$/
 const LISTENS = 0x10000
 const DATAGRAM = '0002'
 
-/** The sockets with a file on which programs of this computer take connections or messages. */
+/** The sockets with a file on which programs of this computer are listening. */
 export function listeningSockets(table?: string): ListeningSocket[] {
   return namedSockets(table).flatMap(({ name, number }) =>
     path.isAbsolute(name) ? { path: name, number } : (foundAt.get(number) ?? []).map((place) => ({ path: place, number })),
@@ -25,26 +28,26 @@ function namedSockets(table = readFileSync('/proc/net/unix', 'utf8')): { name: s
   })
 }
 
-/** Those that are still there. What came since is to a program that starts like what comes once it runs. */
+/** Those that still exist. Newer ones don't matter here: they could also have appeared while the program was running. */
 export function stillListening(before: readonly ListeningSocket[]): ListeningSocket[] {
   const now = new Set(namedSockets().map(({ number }) => number))
   return before.filter(({ number }) => now.has(number))
 }
 
-// The kernel tells a socket by the name that its program gave, which may start at the folder in which that program was. Where that is the
-// program itself may hide, as one for keys does, or have left. So such a socket is looked for, once.
+// The kernel lists a socket under the name that its program used, which can be relative to the program's working folder. That folder may be
+// hidden, as with programs for keys, or the program may have left it. So such a socket is searched for, once.
 
 const foundAt = new Map<string, string[]>()
 let searching: Promise<void> | undefined
 let searchedAt = -Infinity
 
-/** Agents' own programs bring such sockets as well, and each search takes a moment. */
+/** Agents' own programs create such sockets too, and each search takes a moment. */
 const SEARCH_EVERY_MS = 30_000
 const SEARCH_TIMEOUT_MS = 5000
-/** A disk of a million files has some ten thousand folders up to here. */
+/** A disk with a million files has some ten thousand folders up to this depth. */
 const SEARCHED_DEPTH = 6
 
-/** Finds the sockets whose folder the kernel doesn't tell; to be awaited before a program starts that must not reach them. */
+/** Finds the sockets whose folder the kernel doesn't know. Await this before starting a program that must not reach them. */
 export async function findSockets(): Promise<void> {
   await searching
   const unknown = namedSockets().filter(({ name, number }) => !path.isAbsolute(name) && !foundAt.has(number))
@@ -72,13 +75,13 @@ async function search(unknown: readonly { name: string; number: string }[]): Pro
   }
 }
 
-/** Where the person's programs are at work, as far as they let others see it. */
+/** The working folders of the person's programs, as far as these can be read. */
 function foldersOfPrograms(): string[] {
   const folders = readdirSync('/proc').flatMap((name) => {
     try {
       return /^\d/.test(name) ? readlinkSync(`/proc/${name}/cwd`) : []
     } catch {
-      // It is another account's, keeps itself to itself, or has ended.
+      // The process belongs to another account, hides this, or has ended.
       return []
     }
   })

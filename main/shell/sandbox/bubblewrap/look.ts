@@ -6,12 +6,12 @@ import { canonicalizeThroughMissing } from '../../../permissions/places/host-pat
 import { accessAt, accessBy, heldPlaces, type HeldPlace } from '../held-places.ts'
 import type { DiskView, PlaceKind, Told } from './plan.ts'
 
-/** Parts of the system that some distributions keep among what belongs to the session. */
+/** System files that some distributions keep among those of the session. */
 const SYSTEM_LINKS = ['/etc/resolv.conf', '/run/current-system', '/run/opengl-driver']
-/** The computer's own temporary folders, for which a chat may have one of its own. */
+/** The computer's own temporary folders. A chat may have its own in their place. */
 const TEMPORARY = ['/tmp', '/var/tmp']
 
-/** What the sandbox of a reach is planned over: the disk as it is now, and the sockets on which other programs listen. */
+/** What a sandbox is planned from: the disk as it is now, and the sockets on which other programs listen. */
 export function lookAround(reach: NativeReach, sockets: readonly string[], environment: NodeJS.ProcessEnv = process.env): Told {
   const { readWrite, rules, temp } = reach
   const { XAUTHORITY, XDG_RUNTIME_DIR } = environment
@@ -27,7 +27,7 @@ export function lookAround(reach: NativeReach, sockets: readonly string[], envir
       ...SYSTEM_LINKS.flatMap(realPath).flatMap((place): HeldPlace[] =>
         place.startsWith('/run/') ? [{ path: place, access: 'read' }] : [],
       ),
-      // Leave to change all that is around the home folder is no leave to change that.
+      // Permission to change everything around the home folder doesn't include the home folder itself.
       ...realPath(rules.home).map((place) => ({ path: place, access: accessBy(rules, place) })),
       ...held,
     ],
@@ -49,25 +49,25 @@ function realPath(place: string | undefined): string[] {
   return real === null ? [] : [real]
 }
 
-/** Where the person's tmux takes commands. */
+/** The folder of the sockets through which the person's tmux takes commands. */
 const tmuxFolder = ({ TMUX_TMPDIR }: NodeJS.ProcessEnv) => path.join(TMUX_TMPDIR || '/tmp', `tmux-${process.getuid?.()}`)
 
 /**
- * Made before they start one: a program of an agent that was running by then would still reach what appears in a folder that was not
- * closed to it, and type into their terminals.
+ * Creates the folder before the person starts tmux, so that it can be closed. Otherwise an agent's program that was already running could
+ * reach new sockets there, and type into the person's terminals.
  */
 function isMade(folder: string): boolean {
   try {
     mkdirSync(folder, { mode: 0o700 })
   } catch {
-    // Mostly it is there, and where it can't be made, no tmux makes it.
+    // It usually exists. If it can't be created, tmux can't create it either.
   }
   return true
 }
 
 /**
- * The disk as a program in the sandbox comes to it. An ordinary account is told nothing else. The administrator is, whose rights a sandbox
- * takes away: there it enters only what any other account could.
+ * The disk as programs in the sandbox can access it. For an ordinary account, that is the normal view. Root loses its privileges in a
+ * sandbox, and can then only enter folders that are open to any other account.
  */
 function diskOfPrograms(): DiskView {
   const entered = new Map<string, boolean>([['/', true]])
@@ -83,7 +83,7 @@ function diskOfPrograms(): DiskView {
         const found = lstatSync(place, { throwIfNoEntry: false })
         return found && isReached(path.dirname(place)) ? kindOf(found) : undefined
       } catch {
-        // It may not be looked at, or has just gone.
+        // It can't be looked at, or is already gone.
         return undefined
       }
     },
@@ -93,7 +93,7 @@ function diskOfPrograms(): DiskView {
           ? readdirSync(folder, { withFileTypes: true }).map((entry) => ({ name: entry.name, kind: kindOf(entry) }))
           : []
       } catch {
-        // It has gone, or may not be listed.
+        // It is gone or can't be listed.
         return []
       }
     },
@@ -107,7 +107,7 @@ function kindOf(entry: Dirent | Stats): PlaceKind {
   return entry.isSocket() ? 'socket' : 'file'
 }
 
-/** Whoever owns a folder can open it to themselves. */
+/** Whether a folder can be entered without privileges. Its owner can always open it. */
 function opensWithoutRights({ gid, mode, uid }: Stats): boolean {
   if (uid === process.getuid?.()) return true
   return (mode & (process.getgroups?.().includes(gid) ? 0o010 : 0o001)) !== 0

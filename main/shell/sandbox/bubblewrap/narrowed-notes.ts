@@ -6,7 +6,7 @@ const REFUSALS: Record<Narrowed['access'], RegExp> = {
   closed: /permission denied|EACCES/i,
 }
 
-/** Why programs get less of some folders than the rules give, where what they wrote tells of such a refusal. */
+/** Explains why programs get less access to some folders than the rules allow, if their output mentions such a refusal. */
 export function narrowedNotes(narrowed: readonly Narrowed[], written: string): string[] {
   return narrowed
     .filter(({ access }) => REFUSALS[access].test(written))

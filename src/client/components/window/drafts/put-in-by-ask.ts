@@ -4,7 +4,7 @@ import { keptMembersAtom } from '../../../lib/kept-state.ts'
 import { lineKeyOf } from '../draft-context/context-lines.ts'
 
 const PutInSchema = z.object({ /** The keys of what the draft is about. */ keys: z.array(z.string()).readonly(), words: z.string() })
-export type PutIn = z.infer<typeof PutInSchema>
+type PutIn = z.infer<typeof PutInSchema>
 
 export const putInOf = (context: readonly DraftContext[], words: string): PutIn => ({ keys: context.map(lineKeyOf), words: words.trim() })
 

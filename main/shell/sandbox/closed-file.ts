@@ -4,7 +4,7 @@ import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 
-/** An empty file that nobody may open, which stands in for each file that a program's reach closes. */
+/** An empty file that nobody can open. It replaces each file that is closed to a program. */
 export const unreadableFile = (): string =>
   standIn(
     'closed-file',
@@ -12,7 +12,7 @@ export const unreadableFile = (): string =>
     (file) => closeSync(openSync(file, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0)),
   )
 
-/** An empty folder, which stands in for one that holds other programs' sockets. */
+/** An empty folder, which replaces those with other programs' sockets. */
 export const emptyFolder = (): string =>
   standIn(
     'empty-folder',
@@ -20,7 +20,10 @@ export const emptyFolder = (): string =>
     (folder) => mkdirSync(folder, { mode: 0o500 }),
   )
 
-/** No sandboxed program may change the folder in which these lie. One that is not as it was made is made anew. */
+/**
+ * Finds or makes a stand-in. Sandboxed programs can't change the folder that holds them. A stand-in that isn't as it should be is made
+ * again.
+ */
 function standIn(name: string, isWhole: (found: Stats) => boolean, make: (place: string) => void): string {
   const place = path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).sandbox, name)
   const found = lstatSync(place, { throwIfNoEntry: false })

@@ -6,18 +6,19 @@ import { linksToHeld, reachOf, realPlaceOf } from '../../permissions/rules/reach
 import type { NativeReach } from '../../base/turns/call-context.ts'
 
 export type Access = 'closed' | 'read' | 'write'
-/** Where a program's access may change from what the folder around it has. */
+/** A place where a program's access may differ from that of the surrounding folder. */
 export type HeldPlace = {
   path: string
   access: Access
   /**
-   * What has to stay as it is, though nothing can stand in for it. `missing`: nothing may come to lie here, since the person's programs
-   * would run it. `link`: by it a rule finds what it closes, and with another one in its place, or none, that would be open.
+   * Set for a place that must stay as it is but can't be replaced by a mount. `missing` means that nothing may be created here, because the
+   * person's programs would run it. `link` means that a rule finds a closed place through this link. If it were replaced or removed, that
+   * place would be open.
    */
   stays?: 'missing' | 'link'
 }
 
-/** Where the places are looked up. `isItself`: it is known to be no link. */
+/** The disk on which the places are looked up. `isItself` is true for an entry that is known not to be a link. */
 type DiskOfPlaces = { system: PathSystem; list: (folder: string) => { name: string; isItself?: boolean }[] }
 const THIS_DISK: DiskOfPlaces = {
   system: THIS_SYSTEM,
@@ -26,8 +27,8 @@ const THIS_DISK: DiskOfPlaces = {
 }
 
 /**
- * Every place at which a reach says something of its own, outermost first. Places are real paths: a sandbox
- * judges where a path leads, not how it was written.
+ * All places for which a reach has its own access, outermost first. These are real paths, because a sandbox judges where a path leads and
+ * not how it is written.
  */
 export function heldPlaces({ readOnly, readWrite, rules }: NativeReach, disk = THIS_DISK): HeldPlace[] {
   const own = [...realPaths(readOnly, disk).map(given('read')), ...realPaths(readWrite, disk).map(given('write'))]
@@ -35,15 +36,15 @@ export function heldPlaces({ readOnly, readWrite, rules }: NativeReach, disk = T
   return outermostFirst([...places.values()], (place) => place.path, pathsOf(disk.system.platform).sep)
 }
 
-/** Those in fewer folders come first; of those in as many, the order stays. */
+/** Sorts by depth. Places at the same depth keep their order. */
 export function outermostFirst<Item>(items: readonly Item[], placeOf: (item: Item) => string, separator = '/'): Item[] {
   const depths = new Map(items.map((item) => [item, placeOf(item).split(separator).filter(Boolean).length]))
   return items.toSorted((one, other) => (depths.get(one) ?? 0) - (depths.get(other) ?? 0))
 }
 
 /**
- * Looked up once for each rule set, like the links of its rules, and forgotten with it: a call may start many programs. Once something
- * new lies in a folder whose entries have a rule, they are looked up again.
+ * The places for each rule set, dropped together with it. A call may start many programs, so they are looked up only once. If something new
+ * appears in a folder with a rule for its hidden entries, they are looked up again.
  */
 const knownPlaces = new WeakMap<NativeReach['rules'], { places: HeldPlace[]; changedAt: string }>()
 const changedAt = (rules: NativeReach['rules']) =>
@@ -71,7 +72,7 @@ function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPla
 }
 
 const given = (access: Access) => (place: string) => ({ path: place, access })
-/** A path that cannot be followed leads no program anywhere either. */
+/** Leaves out paths that can't be resolved, since programs can't follow them either. */
 const realPaths = (places: readonly string[], { system }: DiskOfPlaces) => places.flatMap((place) => system.canonical(place) ?? [])
 
 export function accessBy(rules: NativeReach['rules'], place: string, system?: PathSystem): Access {
@@ -83,18 +84,18 @@ function placesOf(rule: Rule, rules: NativeReach['rules'], { list, system }: Dis
   const place = realPlaceOf(rules, rule, system)
   if (place === undefined || !rule.dotEntries) return place === undefined ? [] : [place]
   try {
-    // A home folder can have hundreds.
+    // Avoids resolving entries that aren't links: a home folder can have hundreds.
     return list(place).flatMap(({ isItself, name }) => {
       const entry = pathsOf(system.platform).join(place, name)
       return name.startsWith('.') ? ((isItself ? entry : system.canonical(entry)) ?? []) : []
     })
   } catch {
-    // Nothing lies there that could be held.
+    // Nothing is there to protect.
     return []
   }
 }
 
-/** What a program may do at a path, by the closest place around it; `otherwise` outside all of them. */
+/** What a program may do at a path, as the closest place around it says. Outside of all places, `otherwise`. */
 export function accessAt(places: readonly HeldPlace[], hostPath: string, otherwise: Access, platform?: NodeJS.Platform): Access {
   return places.findLast((place) => isAtOrIn(place.path, hostPath, platform))?.access ?? otherwise
 }

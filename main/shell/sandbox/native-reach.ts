@@ -14,8 +14,8 @@ import { makeUsedFolder, placesInTemp } from '../paths/chat-temp.ts'
 import { mountsOf } from '../paths/layout.ts'
 
 /**
- * What the programs of a shell are held to, besides its rules: the parts of the app that they run on. No folder belongs here in whose
- * place an agent could put a link: where that leads would be open to the next program.
+ * What programs of a shell can reach: what its rules say, and the parts of the app that they need to run. Never add a folder that an agent
+ * could replace with a link, because its target would be open to the next program.
  */
 export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
   const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
@@ -42,8 +42,8 @@ export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
 function makeTools({ caches, config }: ToolFolders, { home, rules }: RuleSet) {
   makeUsedFolder(path.dirname(caches))
   for (const folder of [caches, config]) mkdirSync(folder, { recursive: true, mode: 0o700 })
-  // Programs find by links what the chat was given of the person's own settings, and what it could ask for: a link opens nothing, and
-  // whoever follows one to a closed place is told what to ask for.
+  // Creates links to the person's own settings, so that programs find those that the chat was given or could ask for. A link gives no
+  // access by itself. A program that follows one to a closed place is told what to ask for.
   const persons = path.join(home, '.config')
   for (const { level, path: place, source } of rules)
     if (path.dirname(place) === persons && source !== 'system' && level !== 'never' && lstatSync(place, { throwIfNoEntry: false }))
@@ -55,7 +55,7 @@ function putLink(place: string, link: string) {
   try {
     symlinkSync(place, link)
   } catch (error) {
-    // A program of the chat has just put something there.
+    // A program of the chat has just created something there.
     if (codeOf(error) !== 'EEXIST') throw error
   }
 }
@@ -70,7 +70,7 @@ function ownTemp(layout: Layout, places: readonly string[]): ChatTemp | undefine
   return { folder, kept: placesInTemp([...mounted, ...places, ...programs]) }
 }
 
-/** On a Mac the app is a folder that programs started by it may have to read. */
+/** On a Mac, the app is a folder that the programs it starts may have to read. */
 function ownBundle(): string[] {
   const bundle = process.platform === 'darwin' ? /^.*?\.app(?=\/)/.exec(process.execPath)?.[0] : undefined
   return bundle ? [bundle] : []
@@ -78,7 +78,7 @@ function ownBundle(): string[] {
 
 const knownToolFolders = new Map<string, string[]>()
 
-/** The folder of the runtime's programs, and the folders that its entries lead to. */
+/** The folder of the runtime's programs, and the folders to which its entries lead. */
 function toolBinFolders(bin: string): string[] {
   const known = knownToolFolders.get(bin)
   if (known) return known
@@ -100,7 +100,7 @@ function folderOfTarget(entry: string): string[] {
   try {
     return [path.dirname(realpathSync(entry))]
   } catch {
-    // It leads nowhere: there is nothing to run behind it.
+    // The link is broken, so there is nothing to run.
     return []
   }
 }

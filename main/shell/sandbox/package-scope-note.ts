@@ -1,6 +1,6 @@
 const REFUSED_PACKAGE_FILE = /Cannot read package config "?(.*?package\.json)"?: .*?(?:operation not permitted|permission denied)/i
 
-/** Why Node failed where it looked for a `package.json` above its script, or nothing. */
+/** Explains why Node.js failed when it looked for a `package.json` above its script; undefined for other output. */
 export function packageScopeNote(output: string): string | undefined {
   const refused = REFUSED_PACKAGE_FILE.exec(output)?.[1]?.replace(/^\\\\\?\\/, '')
   if (refused === undefined) return undefined

@@ -3,14 +3,14 @@ import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { logger } from '../../base/logger.ts'
 
-/** `failed`: the probe gave no answer, so it is asked again by the next program. */
+/** `failed` means that the check gave no answer. The next program repeats it. */
 export type SandboxState = 'works' | 'unavailable' | 'failed'
 
 const PROBE_TIMEOUT_MS = 10_000
 const log = logger.scope('sandbox')
 const warned = new Set<string>()
 
-/** Whether a sandbox can be made here. `isImpossible` tells from the system's settings why a probe could only fail. */
+/** Whether a sandbox can be created here. `isImpossible` checks the system's settings for a reason why it can't. */
 export function probeSandbox(program: string, args: readonly string[], isImpossible: () => boolean): SandboxState {
   const { error, signal, status, stderr } = spawnSync(program, args, {
     encoding: 'utf8',
@@ -22,13 +22,13 @@ export function probeSandbox(program: string, args: readonly string[], isImpossi
   if (status !== null && isImpossible()) return 'unavailable'
   const reason = codeOf(error) ?? signal ?? `exit ${status}`
   const words = `The native sandbox probe (${path.basename(program)}) gave no answer: ${reason} ${stderr ?? ''}`.trim()
-  // It is asked again by each program, and whenever the person looks at what the app says of it.
+  // Log each message only once. The check is repeated for each program, and whenever the person opens the screen that shows the result.
   if (!warned.has(words)) log.warn(words)
   warned.add(words)
   return 'failed'
 }
 
-/** Keeps an answer for the rest of the process, and asks again as long as there is none. */
+/** Remembers the result for the rest of the process. Repeats the check as long as it gives no answer. */
 export function keepAnswer(probe: () => SandboxState): () => SandboxState {
   let known: SandboxState | undefined
   return () => {

@@ -4,9 +4,9 @@ import path from 'node:path'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 
-/** A file whose name is gone, for the one program that gets it: read from its start, and by the name /dev/stdin again. */
+/** Creates a file without a name, for a single program. It can be read from the start, and again through /dev/stdin. */
 export function unnamedFile(content: Uint8Array): number {
-  // No program of the agent reaches this folder.
+  // Agents' programs can't reach this folder.
   const { sandbox } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   mkdirSync(sandbox, { recursive: true, mode: 0o700 })
   const file = path.join(sandbox, `input-${randomUUID()}`)

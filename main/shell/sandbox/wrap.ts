@@ -20,30 +20,30 @@ import { seatbeltState, underProfile } from './seatbelt/launch.ts'
 import { seatbeltProfile } from './seatbelt/profile.ts'
 import { accessBy } from './held-places.ts'
 
-/** What to start so that a program is held to its reach. */
+/** The command to start so that a program is restricted to its reach. */
 export type WrappedCommand =
   | {
       kind: 'sandboxed'
       file: string
       args: string[]
       reach: NativeReach
-      /** What to start it with: the launcher itself runs unheld, and must take nothing from the program's own. */
+      /** The launcher's own environment. It runs without restrictions, so it must not get any of the program's variables. */
       env: Record<string, string>
-      /** Open descriptors for the sandbox, from `FIRST_SANDBOX_DESCRIPTOR` on; whoever starts the program closes them. */
+      /** Open descriptors for the sandbox, starting at `FIRST_SANDBOX_DESCRIPTOR`. Whoever starts the program closes them. */
       descriptors: number[]
-      /** Of a sandbox that is made anew for each program, from what lies on the disk in that moment. */
+      /** Present for a sandbox that is set up again for each program from the current state of the disk. */
       made?: Pick<SandboxStart, 'clearUp' | 'listening' | 'narrowed'>
-      /** The sandbox opens the program's input by its name: the descriptor must not come in. */
+      /** Set if the sandbox opens the program's input by name. The descriptor must not be passed on then. */
       opensInput?: true
-      /** The program's errors go where its output goes, whatever it is started with. */
+      /** Set if the program's errors go to the same place as its output, whatever it is started with. */
       joinsErrors?: true
-      /** Holds the program's environment until the sandbox has read it; whoever starts the program deletes it. */
+      /** Contains the program's environment until the sandbox has read it. Whoever starts the program deletes it. */
       requestFile?: string
     }
-  /** `unheld`: the reach that no sandbox held. */
+  /** `unheld` is the reach that no sandbox could enforce. */
   | { kind: 'unwrapped'; file: string; args: string[]; unheld?: NativeReach }
 
-/** A program that did not run for want of a sandbox. */
+/** A program wasn't started because there is no working sandbox. */
 export class NativeSandboxUnavailableError extends Error {
   override readonly name = 'NativeSandboxUnavailableError'
   constructor(program: string) {
@@ -54,19 +54,19 @@ export class NativeSandboxUnavailableError extends Error {
 }
 
 type WrapServices = Pick<SandboxServices, 'cwd' | 'env' | 'isAwaited'> & {
-  /** The same program's last try, whose sandbox did not come to stand. */
+  /** The previous attempt for the same program, whose sandbox couldn't be set up. */
   before?: WrappedCommand | undefined
-  /** An open descriptor that it is to read. */
+  /** An open descriptor for the program to read. */
   input?: number | undefined
-  /** Its errors go where its output goes, and the sandbox's own do not. */
+  /** The program's errors go to the same place as its output, but the sandbox's own don't. */
   joinsErrors?: boolean | undefined
-  /** On Windows: the arguments are quoted as the program wants them. */
+  /** On Windows: the arguments are already quoted for the program. */
   isVerbatim?: boolean | undefined
 }
 
 /**
- * Wraps a program for the sandbox that works here. Without a reach it is held to that of the call in which this
- * runs; `null` runs it outside. Throws `NativeSandboxUnavailableError`.
+ * Wraps a program in the sandbox that works on this computer. Without a reach, uses that of the current call. `null` runs the program
+ * outside. Throws `NativeSandboxUnavailableError`.
  */
 export function wrapNativeCommand(
   program: string,
@@ -86,7 +86,7 @@ function sandboxOf({ kind }: WrappedCommand): NonNullable<CommandRun['sandbox']>
   return process.platform === 'darwin' ? 'seatbelt' : process.platform === 'win32' ? 'mxc' : 'bwrap'
 }
 
-/** A program that does not exist is wrapped like any other: it could appear before it is started. */
+/** Also wraps programs that don't exist, since one could appear before it is started. */
 function wrap(
   program: string,
   args: readonly string[],
@@ -95,7 +95,7 @@ function wrap(
 ): WrappedCommand {
   const seatbelt = seatbeltState()
   if (seatbelt === 'works') {
-    // What the system loads into each program would be loaded into the launcher first.
+    // macOS loads these libraries into every program, and so into the launcher first.
     const env = Object.fromEntries(Object.entries(inside.env ?? {}).filter(([name]) => !name.startsWith('DYLD_')))
     return { kind: 'sandboxed', ...underProfile(seatbeltProfile(reach), program, args), reach, env, descriptors: [] }
   }
@@ -140,12 +140,12 @@ function wrap(
   return { kind: 'unwrapped', file: program, args: [...args], unheld: reach }
 }
 
-/** The chat's own temporary folder has another name inside. */
+/** Inside, the chat's own temporary folder has another name. */
 const pathInside = ({ temp }: NativeReach, hostPath: string) => (temp ? pathInSandbox(hostPath, temp) : hostPath)
 
 export type SandboxOff = 'did-not-start' | 'no-seatbelt' | 'user-namespaces-closed' | 'no-bubblewrap' | 'windows'
 
-/** Why no sandbox holds programs here, or nothing where one does. */
+/** Why no sandbox restricts programs on this computer; undefined if one does. */
 export function nativeSandboxOff(): SandboxOff | undefined {
   if (!hasWorkspaceConfig()) return undefined
   const states = [seatbeltState(), bubblewrapState(), mxcState()]
@@ -157,8 +157,8 @@ export function nativeSandboxOff(): SandboxOff | undefined {
 }
 
 /**
- * The reach of a program that the app starts for itself: it reads what it needs but the person's credentials, and
- * changes only the given folders. Nothing where programs run without a sandbox.
+ * The reach of a program that the app starts for itself. It can read everything except the person's credentials, and can change only the
+ * given folders. Undefined if programs run without a sandbox.
  */
 export function appNativeReach(folders: string[]): NativeReach | undefined {
   if (!getWorkspaceConfig().nativeSandbox) return undefined
@@ -175,22 +175,22 @@ export function appNativeReach(folders: string[]): NativeReach | undefined {
   }
 }
 
-// A file that was opened outside the sandbox keeps what it may there: a program that gets it as its input opens it
-// again by the name /dev/stdin, this time to write, past the mount by which its sandbox only reads it.
+// A file opened outside the sandbox keeps its access inside. A program that gets it as input could open it again through /dev/stdin for
+// writing, and so get around the read-only mount in its sandbox. That is why such files are opened inside.
 
 /**
- * What starts a program inside whose input is a file that is opened there, by what the sandbox lets it do, or whose errors go where its output
- * goes; nothing for all others.
+ * The command that starts a program inside the sandbox if its input has to be opened there, with the sandbox's access, or if its errors go
+ * to the same place as its output. Undefined for all others.
  */
 function startingInside({ input, joinsErrors = false }: { input?: string | undefined; joinsErrors?: boolean | undefined }): string[] {
   if (input === undefined && !joinsErrors) return []
   return ['/bin/sh', '-c', `exec "$@"${input === undefined ? '' : ' <"$0"'}${joinsErrors ? ' 2>&1' : ''}`, input ?? 'sh']
 }
 
-/** The path of an open file that a program of this reach may read and not change; nothing for pipes and its own files. */
+/** The path of an open file that a program of this reach may read but not change; undefined for pipes and the program's own files. */
 function readOnlyFile(descriptor: number, { rules, temp }: NativeReach): string | undefined {
   const stats = fstatSync(descriptor)
-  // Without a name it is a copy that was made for this program.
+  // A file without a name is a copy made for this program.
   if (!stats.isFile() || stats.nlink === 0) return undefined
   const file = readlinkSync(`/proc/self/fd/${descriptor}`)
   return (temp && isAtOrIn(temp.folder, file)) || accessBy(rules, file) === 'write' ? undefined : file

@@ -31,14 +31,14 @@ import { appDataBounds } from '../paths/layout-rules.ts'
 import { pathRefusal } from '../paths/refusals.ts'
 
 type ChatShellParts = {
-  /** The app's own commands; a program's or the interpreter's command of the same name stands back. */
+  /** The app's own commands. They replace programs and commands of the interpreter with the same names. */
   commands?: readonly ShellCommand[]
-  /** Answers what scripts ask of the in-shell program. */
+  /** Answers requests that scripts send to the `tesselwick` program. */
   answerScript?: AnswerScript | undefined
   keep?: KeepOriginal | undefined
 }
 
-/** Builds the shell of one call in this thread: the interpreter over the chat's disk, its commands, and the computer's programs. */
+/** Builds the shell for one call in this thread: the interpreter with the chat's disk, its commands and the computer's programs. */
 export async function createChatShell(
   { chatId, layout, projectDir, skillDir }: ShellOptions,
   { answerScript, commands = [], keep }: ChatShellParts = {},
@@ -59,7 +59,7 @@ export async function createChatShell(
   const shellEnv = {
     HOME: shellPath(layout.rules.home),
     TMPDIR: layout.temp[0]?.shellRoot ?? '/tmp',
-    // The usual folder is the person's own.
+    // The default folder belongs to the person's own tmux.
     ...(process.platform === 'linux' && { TMUX_TMPDIR: '/var/tmp' }),
     ...folderVariables(layout, skillDir, projectDir),
   }
@@ -68,9 +68,10 @@ export async function createChatShell(
     let fault: Error | undefined
     refusals.clear()
     if (command.includes('/dev/shm')) refusals.add(SHARED_MEMORY_NOTE)
-    // Asking what holds programs starts one, which is not worth it for a word.
+    // Checking for a sandbox starts a program, which isn't worth it for a short command.
     const isHeld = !args && !isShort(command) && Boolean(nativeReach) && nativeSandboxOff() === undefined
-    // What it leaves running is its call's to keep, and the interpreter would hold back what its own commands write until the end.
+    // Remove a final `&`. The call itself takes care of programs that keep running, and the interpreter would hold back the output until
+    // the end.
     const script = command.replace(/(?<![\\&])&\s*$/, '')
     const ownBash = isHeld ? await ownBashFor(script, { commands: own, cwd, env, fs, layout }) : undefined
     if (ownBash) return runInOwnBash(ownBash, script, { cwd, env, ...(signal && { signal }), ...(stdin && { stdin }) })
@@ -113,12 +114,12 @@ export async function createChatShell(
       ...(signal && { signal }),
     }
     const { binaryStdout, exitCode, stderr, stdout } = await bash.execute(RUN_SCRIPT, { ...context, ...NO_INTERPRETER })
-    // One byte that is no text must not spoil all the others.
+    // One invalid byte must not spoil the rest of the text.
     const text = binaryStdout ? filterShellOutput(Buffer.from(binaryStdout).toString()) : stdout
     return { exitCode, stdout: text, stderr: stderr + notesOn(stderr + text, cwd), commands: commandNames(command) }
   }
 
-  /** What the rules say stands beside the commands' own words, which only know that something is missing. */
+  /** Adds the messages of the rules. The commands' own messages only say that something is missing. */
   function notesOn(written: string, folder: string) {
     const notes = new Set([...refusals, ...closedPathNotes(layout, written, folder)])
     return toldNotes([...notes].filter((note) => !written.includes(note)))
@@ -135,21 +136,21 @@ function sourceOf({ acceptsPipeHandoff, program }: ShellCommand) {
 type OwnBashOptions = Omit<ShellRunOptions, 'args'> & Required<Pick<ShellRunOptions, 'cwd' | 'env'>>
 
 /**
- * Everybody on the computer can read a command line, and a script may hold secrets; one that looks for a process by
- * its words would also find itself. Lines keep their numbers.
+ * The script is passed in a variable. Everybody on the computer can read a command line, and a script may contain secrets. A script that
+ * searches for processes by name would also find itself. Line numbers stay the same.
  */
 const SCRIPT_VARIABLE = 'TESSELWICK_SCRIPT'
 const RUN_SCRIPT = ['-c', `eval "unset ${SCRIPT_VARIABLE}; $${SCRIPT_VARIABLE}"`, 'bash']
 
 const SHARED_MEMORY_NOTE = 'What a program writes to /dev/shm is gone once it has ended. Keep files in your work folder.'
 
-/** For a program, which asks the interpreter nothing. */
+/** Used for a program, which never calls the interpreter. */
 const NO_INTERPRETER = {
   exec: () => Promise.reject(new Error('This shell runs no further command')),
   getRegisteredCommands: () => [],
 }
 
-/** A command that walks through a closed folder is refused at each file; the first few notes say all there is to know. */
+/** A command that walks through a closed folder is refused at each file. The first few messages say everything. */
 const NOTES_TOLD = 12
 
 function toldNotes(notes: readonly string[]) {
@@ -159,28 +160,28 @@ function toldNotes(notes: readonly string[]) {
 }
 
 const MAX_NOTES = 3
-/** Of so many, the first ones are told that the person can do something about. */
+/** How many paths to collect before sorting. Those that the person can do something about come first. */
 const MAX_FOUND = 20
 const LAST = 2
-/** A program complains at its end. */
+/** How much of the end of the output to search, since programs complain at the end. */
 const LOOKED_AT = 100_000
 const DENIED = /permission denied|operation not permitted/i
 const READ_ONLY = /read-only file system/i
-/** A program sees nothing of what is closed in a folder that is closed but for something else in it. */
+/** A program can't see closed places in a folder that is only open for something else in it, and reports them as missing. */
 const MISSING = /no such file or directory/i
-/** Programs that go on without settings which they may not read, and what they complain of then. */
+/** Programs that continue without settings that they can't read, and their messages about it. */
 const WITHOUT_SETTINGS = [
   {
     complaint: /could not (?:be resolved|find artifact|resolve|transfer artifact)|no plugin found for prefix/i,
     settings: '.m2/settings.xml',
   },
 ]
-/** A path between quotes, or up to what ends one in a program's complaint. */
+/** A path in quotes, or up to a character that ends one in an error message. */
 const NAMED_PATH = /'([^'\n]+)'|"([^"\n]+)"|‘([^’\n]+)’|((?:[A-Za-z]:)?[\w.~/\\][^\s:'"‘’]*)/g
 
 /**
- * What the rules say of the paths that programs complain of. A program only hears that it may not; the agent has
- * to know whether it can ask the person for the folder.
+ * What the rules say about the paths in a program's errors. A program only learns that access was denied. The agent has to know whether it
+ * can ask the person for the folder.
  */
 function closedPathNotes(layout: Layout, written: string, cwd: string): string[] {
   const notes = new Map<string, number>()
@@ -189,7 +190,7 @@ function closedPathNotes(layout: Layout, written: string, cwd: string): string[]
     const isMissing = MISSING.test(line)
     const operation = READ_ONLY.test(line) ? 'write' : isMissing || DENIED.test(line) ? 'read' : undefined
     if (!operation) continue
-    // The program names itself first, and what it was refused right before the reason.
+    // An error message starts with the program's name, and has the refused path right before the reason.
     const names = [...line.matchAll(NAMED_PATH)].map(([, ...each]) => shellPath(each.find((name) => name !== undefined) ?? ''))
     const placeOf = (name: string) => normalizePath(name.startsWith('/') ? name : `${cwd}/${name}`)
     const name = names.findLast((each) => each.includes('/') || isThere(hostPathIn(layout, placeOf(each))))
@@ -205,7 +206,7 @@ function closedPathNotes(layout: Layout, written: string, cwd: string): string[]
     if (note) notes.set(note, 0)
   }
   const found = [...notes].toSorted(([, one], [, other]) => one - other)
-  // The app's own data lies in the way of every walk of the home folder, which is not worth a word beside others.
+  // The app's own data is in the way of every walk through the home folder. Mention it only if there is nothing else to say.
   return found.flatMap(([note, rank], index) => (index < MAX_NOTES && (rank < LAST || found[0][1] === LAST) ? [note] : []))
 }
 

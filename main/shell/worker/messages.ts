@@ -6,7 +6,7 @@ import type { ShellOptions, ShellRunOptions, ShellRunResult } from './shell-opti
 import type { WireError } from './wire-error.ts'
 import type { SentConfig } from './worker-config.ts'
 
-// What the main thread and the shell's worker say to each other. They share nothing else.
+// The messages between the main thread and the shell's worker, which share nothing else.
 
 export type ToWorker =
   | {
@@ -16,12 +16,12 @@ export type ToWorker =
       bashEnv: ShellOptions
       config: SentConfig
       execOptions: Omit<ShellRunOptions, 'signal'>
-      /** The main process's own. */
+      /** The main process's PATH. */
       path: string | undefined
-      /** Whether somebody watches the output, or wants files as they were before they are written. */
+      /** Whether somebody watches the output or needs the old content of files before they are written. */
       stream: boolean
       keepsOriginals: boolean
-      /** Names of the commands that run on the main thread. */
+      /** The commands that run on the main thread. */
       mainCommands: string[]
     }
   | { type: 'abort'; id: number }
@@ -32,7 +32,7 @@ export type ToWorker =
   | { type: 'keep-original-done'; requestId: number; more: boolean }
 
 export type ToMain =
-  /** The answer to each `exec` and `abort`, before anything else is done about it. */
+  /** Sent immediately on receiving each `exec` and `abort`, before anything else is done. */
   | { type: 'heard' }
   | { type: 'ran'; id: number; rows: CommandRun[] }
   | { type: 'result'; id: number; result: ShellRunResult }
@@ -45,14 +45,14 @@ export type ToMain =
       args: string[]
       cwd: string
       env: Record<string, string>
-      /** One character for each byte. */
+      /** One character per byte. */
       stdin: string
     }
   | { type: 'call-abort'; callId: number }
   | { type: 'capability'; callId: number; id: number; request: unknown; from?: RequestSender }
   | { type: 'chunk'; id: number; seq: number; text: string }
   | { type: 'tree-started' | 'tree-settled'; id: number | undefined; pid: number }
-  /** A command's look waits in a folder that macOS may be asking the person about; the second ends the watch. */
+  /** A command's look is waiting in a folder about which macOS may be asking the person. The second message ends the watch. */
   | { type: 'macos-watch'; watchId: number; asker: RuleAsker; root: string }
   | { type: 'macos-unwatch'; watchId: number }
   | { type: 'keep-original'; id: number; requestId: number; hostPath: string; bytes?: Uint8Array; step?: StepAt }

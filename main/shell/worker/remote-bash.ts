@@ -13,24 +13,24 @@ import type { ChatShell, ShellOptions, ShellRunOptions, ShellRunResult } from '.
 import { fromWireError, toWireError } from './wire-error.ts'
 import { sentConfig } from './worker-config.ts'
 
-/** What a call's shell needs of the main thread. */
+/** What a call's shell needs from the main thread. */
 export type MainThreadParts = {
-  /** Makes the shell in which `mainCommands` run; asked for once, when the first of them is reached. */
+  /** Creates the shell in which `mainCommands` run. Called once, when the first of them is used. */
   mainShell: () => Promise<ChatShell>
-  /** The commands that need the chat's records, the running programs or the browser. */
+  /** Commands that need the chat's records, the running programs or the browser. */
   mainCommands: readonly string[]
-  /** Answers what the call's scripts ask of the app. */
+  /** Answers requests that the call's scripts send to the app. */
   answerScript?: AnswerScript
-  /** Keeps what a file held before the agent first wrote it. */
+  /** Keeps the content that a file had before the agent first wrote to it. */
   keepOriginal?: KeepOriginal
 }
 
-/** The commands that exist in the worker's shell only as stand-ins. */
+/** Commands that run on the main thread. The worker's shell has only stand-ins for them. */
 export const MAIN_THREAD_COMMANDS = ['tesselwick', 'agent-browser', 'fg', 'kill', 'jobs'] as const
 
 type PendingExec = Omit<MainThreadParts, 'answerScript' | 'mainShell'> & {
   answerScript: AnswerScript
-  /** Made once for a run, when it is first needed. */
+  /** Created once per run, when it is first needed. */
   mainBash: () => Promise<ChatShell>
   calls: Map<number, AbortController>
   call: Readonly<Call>
@@ -38,7 +38,7 @@ type PendingExec = Omit<MainThreadParts, 'answerScript' | 'mainShell'> & {
   resolve: (result: ShellRunResult) => void
   reject: (error: unknown) => void
   signal: AbortSignal | undefined
-  /** Settles when the sink has taken all that came so far. */
+  /** Settles when the sink has accepted everything received so far. */
   sinkDone: Promise<void>
 }
 
@@ -47,21 +47,24 @@ const answerNothing: AnswerScript = async () => ({ error: { kind: 'failed', mess
 type WorkerRecord = {
   worker: Worker
   pending: Map<number, PendingExec>
-  /** What the worker started and did not yet report settled; nobody else would end it. */
+  /** Programs that the worker started and hasn't reported as finished. Nobody else would end them. */
   trees: Map<number, TreeListener | undefined>
   retired: boolean
-  /** What ends each watch for macOS's prompt that a command's look asked for. */
+  /** Functions that end the watches for macOS' prompt. */
   macosWatches: Map<number, () => void>
   post: (message: ToWorker) => void
-  /** One for each message that the worker did not hear yet, in their order. */
+  /** One timer for each message that the worker hasn't confirmed yet, in order. */
   unheard: NodeJS.Timeout[]
 }
 
-/** A command that never gives the thread up takes it from every chat, and no stop reaches it. */
+/**
+ * A command that never yields blocks the thread for every chat, and can't be stopped. So the worker is ended after this time without a
+ * response.
+ */
 const MAX_DEAF_MS = 60_000
 
 let startWorker: ((name: string) => Worker) | undefined
-/** Given once, before the first command: starts the thread in which all shells run. */
+/** Sets how to start the thread in which all shells run. Call it once, before the first command. */
 export function setBashWorkerFactory(factory: ((name: string) => Worker) | undefined): void {
   startWorker = factory
 }
@@ -69,7 +72,7 @@ export function setBashWorkerFactory(factory: ((name: string) => Worker) | undef
 let current: WorkerRecord | undefined
 let lastExecId = 0
 
-/** A shell of one chat or task that runs off the main thread. */
+/** A shell for a chat or a task that runs outside the main thread. */
 export function createRemoteBash(options: ShellOptions, parts: MainThreadParts): ChatShell {
   return { exec: async (command, execOptions = {}) => execRemotely(options, parts, command, execOptions) }
 }
@@ -135,7 +138,7 @@ function getInstance(): WorkerRecord {
     post: (message) => worker.postMessage(message),
     unheard: [],
   }
-  // An idle worker keeps no app from ending.
+  // An idle worker mustn't keep the app from exiting.
   worker.unref()
   worker.on('message', (message: ToMain) => handle(record, message))
   worker.on('error', (error) => retire(record, new Error(`The bash worker crashed: ${messageOf(error)}`, { cause: error })))
@@ -153,7 +156,7 @@ function tell(record: WorkerRecord, message: ToWorker) {
   record.unheard.push(setTimeout(giveUp, MAX_DEAF_MS).unref())
 }
 
-/** A dead worker's commands fail, and what they started ends with them; the next command gets a new worker. */
+/** Gives up a dead worker. Its commands fail, and the programs that they started are ended. The next command starts a new worker. */
 function retire(record: WorkerRecord, error: Error) {
   if (record.retired) return
   record.retired = true
@@ -172,7 +175,7 @@ function retire(record: WorkerRecord, error: Error) {
 const captureException = (): CaptureException => getWorkspaceConfig().captureException ?? (() => {})
 
 function handle(record: WorkerRecord, message: ToMain): void {
-  // A command that was stopped for its worker's death has nothing more to hear.
+  // Commands that were stopped because their worker died get no more messages.
   if (record.retired) return
   if (message.type === 'heard') return clearTimeout(record.unheard.shift())
   if (message.type === 'exception') return captureException()(fromWireError(message.error), message.context)
@@ -216,18 +219,18 @@ function handle(record: WorkerRecord, message: ToMain): void {
 
 type Message<Type extends ToMain['type']> = Extract<ToMain, { type: Type }>
 
-/** The sink gets one piece after another; the program that wrote them waits for it. */
+/** Passes output to the sink one piece after another. The program that wrote it waits. */
 function passChunk(record: WorkerRecord, pending: PendingExec | undefined, { seq, text }: Message<'chunk'>) {
   const acknowledge = () => record.post({ type: 'chunk-ack', seq })
   if (!pending) return acknowledge()
   pending.sinkDone = pending.sinkDone
     .then(() => pending.inContext(() => pending.call.outputSink?.(text)))
-    // Whoever watched has gone; the command goes on.
+    // Whoever was watching is gone, but the command continues.
     .catch((error: unknown) => captureException()(error))
     .then(acknowledge)
 }
 
-/** Runs a command of the main thread as part of the call whose shell reached it. */
+/** Runs a main-thread command as a part of the call whose shell used it. */
 async function runProxiedCall(record: WorkerRecord, pending: PendingExec | undefined, message: Message<'call'>) {
   const { args, callId, cwd, env, name, stdin } = message
   if (!pending) {
@@ -281,7 +284,7 @@ async function keepOriginal(
   try {
     more = (await pending?.inContext(() => pending.keepOriginal?.(bytes, hostPath, step))) ?? false
   } catch (error) {
-    // The file goes without its old version; the write is what was asked for.
+    // The old version of the file is lost, but the write is what was asked for.
     captureException()(error)
   }
   record.post({ type: 'keep-original-done', requestId, more })

@@ -3,26 +3,26 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { Layout, SessionRole } from '../contracts.ts'
 
-/** Whose shell it is, and what it sees. Plain data, which goes to the worker as it is. */
+/** Whose shell it is, and what it can see. Plain data, which can be sent to the worker. */
 export type ShellOptions = {
   chatId: ChatId
   sessionId: SessionId
   role?: SessionRole
   layout: Layout
-  /** The part of the `bash` call. */
+  /** The message part of the `bash` call. */
   partId?: PartId
   model?: AIGatewayModel
-  /** The folder of the skill that the session loaded last, and that of the chat's project. */
+  /** The folder of the skill that the session loaded last, and the folder of the chat's project. */
   skillDir?: string
   projectDir?: string
 }
 
 export type ShellRunOptions = {
   signal?: AbortSignal
-  /** Words for the command that its text must not be able to turn into more commands. */
+  /** Arguments for the command. They are never parsed as shell code. */
   args?: string[]
   cwd?: string
-  /** In place of the shell's whole environment. */
+  /** Replaces the shell's whole environment. */
   env?: Record<string, string>
   stdin?: Uint8Array
 }

@@ -1,19 +1,19 @@
 import { SubprocessTreeTerminationError } from '../processes/process-trees.ts'
 
-/** An error on its way between threads. */
+/** An error in a form that can be sent between threads. */
 export type WireError = {
-  /** Its name. */
+  /** The error's name. */
   type: string
-  /** Its message. */
+  /** The error's message. */
   value: string
   stack?: string
   data: Record<string, unknown>
-  /** `source` is "cause", or "errors[<index>]" for a member of an aggregate. */
+  /** `source` is "cause", or "errors[<index>]" for a member of an aggregate error. */
   links: { source: string; error: WireError }[]
 }
 
 const MAX_DEPTH = 8
-/** These travel in places of their own. */
+/** These fields are sent separately. */
 const OWN_FIELDS = ['cause', 'errors', 'message', 'name', 'stack']
 
 export function toWireError(thrown: unknown, depth = 0): WireError {
@@ -38,7 +38,7 @@ function canCross(value: unknown): boolean {
     structuredClone(value)
     return true
   } catch {
-    // A function or a handle, which means nothing in another thread.
+    // A function or a handle can't be sent to another thread.
     return false
   }
 }
@@ -46,7 +46,7 @@ function canCross(value: unknown): boolean {
 export function fromWireError({ data, links, stack, type, value }: WireError): Error {
   const cause = links.find(({ source }) => source === 'cause')
   const error = new Error(value, cause && { cause: fromWireError(cause.error) })
-  // Whoever tells errors apart by their class still can.
+  // Lets callers still recognize the error by its class.
   if (type === SubprocessTreeTerminationError.name) Object.setPrototypeOf(error, SubprocessTreeTerminationError.prototype)
   const members = links.flatMap((link) => (/^errors\[\d+\]$/.test(link.source) ? [fromWireError(link.error)] : []))
   Object.assign(error, data, members.length > 0 && { errors: members })

@@ -1,7 +1,7 @@
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 
-/** What code in the shell's worker reads of the open workspace. */
+/** The settings of the open workspace that code in the shell's worker uses. */
 const WORKER_CONFIG_KEYS = [
   'appPlaces',
   'chatsDir',
@@ -27,7 +27,7 @@ const WORKER_CONFIG_KEYS = [
 ] as const satisfies (keyof WorkspaceConfig)[]
 
 type WorkerConfig = Pick<WorkspaceConfig, (typeof WORKER_CONFIG_KEYS)[number]>
-/** The same as plain data: a function does not cross to another thread. */
+/** These settings as plain data, because functions can't be sent to another thread. */
 export type SentConfig = Partial<Omit<WorkerConfig, 'programsWithoutSandbox'> & { programsWithoutSandbox: boolean }>
 
 export function sentConfig(config: WorkspaceConfig): SentConfig {
@@ -38,7 +38,7 @@ export function sentConfig(config: WorkspaceConfig): SentConfig {
   return Object.fromEntries(entries) as SentConfig
 }
 
-/** The workspace as the worker sees it. What it was not given fails, so that no code runs on settings that are not there. */
+/** The workspace's settings in the worker. Reading a setting that wasn't sent throws, so that no code relies on a missing one. */
 export function workerConfig({ programsWithoutSandbox = false, ...sent }: SentConfig, captureException: CaptureException): WorkspaceConfig {
   const known: Record<string, unknown> = { ...sent, captureException, programsWithoutSandbox: () => programsWithoutSandbox }
   const mayBeAbsent = new Set<string>([...WORKER_CONFIG_KEYS, 'then'])

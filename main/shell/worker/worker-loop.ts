@@ -15,7 +15,7 @@ import { workerConfig } from './worker-config.ts'
 type Waiting<Answer> = { resolve: (answer: Answer) => void; reject: (error: unknown) => void }
 type Exec = Extract<ToWorker, { type: 'exec' }>
 
-/** Runs the shells of all chats, each command with a shell of its own, as the main thread asks for them. */
+/** Runs the shells of all chats on request of the main thread. Each command gets its own shell. */
 export function startWorkerLoop(port: MessagePort, commands: readonly ShellCommand[] = []): void {
   const post = (message: ToMain) => port.postMessage(message)
   const runs = new Map<number, AbortController>()
@@ -77,7 +77,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
     }
     try {
       setWorkspaceConfig(workerConfig(config, captureException))
-      // Spelled out, since the interpreter guards this object while any chat's command runs, and takes nothing less.
+      // List all attributes: the interpreter protects this object while any chat's command runs, and accepts nothing less.
       if (path !== undefined)
         Object.defineProperty(process.env, 'PATH', { value: path, configurable: true, enumerable: true, writable: true })
       const result = await withinCall(call, async () => {
@@ -115,7 +115,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
         post({ type: 'keep-original', id, requestId, hostPath, ...(bytes && { bytes }), ...(step && { step }) })
       })
 
-  /** Never rejects: a script gets a reply whatever happens. */
+  /** Never rejects, so that a script always gets a reply. */
   function answerOnMain(id: number, request: unknown, signal: AbortSignal | undefined, from?: RequestSender): Promise<ScriptAnswer> {
     const callId = ++lastId
     return new Promise((resolve) => {
@@ -125,7 +125,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
     })
   }
 
-  /** A command that the main thread runs. Stopped or not, it ends with what that thread answers. */
+  /** A command that the main thread runs. Even if it is stopped, it ends only with that thread's answer. */
   function standIn(id: number, name: string): ShellCommand {
     return defineCommand(name, (args, { cwd, env, signal, stdin }) => {
       const callId = ++lastId
@@ -147,7 +147,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
   }
 }
 
-/** The second answer to one question finds nobody. */
+/** Each question can be answered only once. */
 function take<Key, Value>(waiting: Map<Key, Value>, key: Key): Value | undefined {
   const value = waiting.get(key)
   waiting.delete(key)

@@ -2,52 +2,52 @@ import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { outermostFirst, type Access, type HeldPlace } from '../held-places.ts'
 
-// What a program in the sandbox sees of the disk is decided here, over what the plan is told, and looked up nowhere else.
+// Decides what a program in the sandbox sees of the disk. Everything that this depends on is passed in; nothing is looked up here.
 
-/** What lies at a place; a link is not followed. */
+/** What lies at a place. Links aren't followed. */
 export type PlaceKind = 'file' | 'folder' | 'link' | 'socket'
 
-/** The disk as the program inside could come to it: what it could not enter is not there. */
+/** The disk as the program inside could access it. Places that it couldn't enter count as missing. */
 export type DiskView = {
   kindAt: (place: string) => PlaceKind | undefined
-  /** Nothing for a folder that can't be listed. */
+  /** Empty for a folder that can't be listed. */
   list: (folder: string) => { name: string; kind: PlaceKind }[]
-  /** Whether the person's own programs can put something else in the place of what a folder holds. */
+  /** Whether the person's own programs can replace what a folder contains. */
   isPersons: (folder: string) => boolean
 }
 
 export type Told = {
   disk: DiskView
-  /** Where access changes from what it is around, by real paths. Of two for one place the later one holds. */
+  /** Where access differs from that of the surrounding folder, by real path. If a place is listed twice, the later entry counts. */
   places: readonly HeldPlace[]
-  /** The chat's own temporary folder, the places that it stands for, and what of these stays the computer's. */
+  /** The chat's own temporary folder, the places that it stands for, and those inside them that remain the computer's. */
   temp?: { folder: string; standsFor: readonly string[]; kept: readonly HeldPlace[] }
   others: {
-    /** Sockets on which other programs of this computer listen. */
+    /** Sockets on which other programs of this computer are listening. */
     sockets: readonly string[]
-    /** Folders in which they may begin to. */
+    /** Folders in which they may open new ones. */
     folders: readonly string[]
-    /** Folders whose sockets are the agent's own. */
+    /** Folders whose sockets belong to the agent. */
     own: readonly string[]
   }
 }
 
-/** One change to the disk that a program sees, which begins as the whole disk. */
+/** One change to the disk as a program sees it. At first, it sees the whole disk. */
 export type Mount =
   | { at: string; access: 'read' | 'write'; from: string }
   /**
-   * What stands in for a closed place. `passage`: a folder that holds open places, to which a program comes through it without listing it.
-   * `empty`: a folder of other programs' sockets, which nobody need hear of who only looks around.
+   * `as` is what takes the place of something closed. `passage` is a folder with open places inside. A program can pass through it but not
+   * list it. `empty` replaces a folder of other programs' sockets, so that programs that only look around see no refusal.
    */
   | { at: string; access: 'closed'; as: 'file' | 'folder' | 'passage' | 'socket' | 'empty' }
-  /** A folder that holds the mounts in it and these links, and to which nothing comes. */
+  /** A folder that contains only the mounts in it and these links. Nothing can be added. */
   | { at: string; access: 'listed'; links: string[] }
 
-/** A folder that programs get less of than its rules give, since it would take too many mounts. */
+/** A folder to which programs get less access than its rules allow, because full access would need too many mounts. */
 export type Narrowed = {
   folder: string
   access: 'closed' | 'read'
-  /** What would have to be held one by one otherwise: a link, or a name at which nothing may appear. */
+  /** What would have needed separate mounts: a link, or a name that must stay free. */
   because: { place: string; isLink: boolean } | { closedPlaces: number }
 }
 
@@ -55,29 +55,34 @@ export type MountPlan = {
   wholeDisk: 'read' | 'write'
   /** Outermost first. */
   mounts: Mount[]
-  /** What the chat's temporary folder needs for something else to be put over it. Outermost first. */
+  /** What has to be created in the chat's temporary folder as mount points. Outermost first. */
   mountPoints: { place: string; isFolder: boolean }[]
   narrowed: Narrowed[]
 }
 
-/** A place was there when the sandbox was planned, and another one, or none, when it was to be held. */
+/** A place has changed or disappeared between planning the sandbox and setting it up. */
 export class PlaceMovedError extends Error {
   override readonly name = 'PlaceMovedError'
 }
 
-/** What a folder may cost to stay writable, and what all such folders may. The time for a mount grows with the number of those before it. */
+/**
+ * The most mounts for keeping one folder writable, and for all such folders together. Each mount takes longer the more there are already.
+ */
 const MOST_FOR_ONE_FOLDER = 300
 const MOST_FOR_FOLDERS = 600
-/** With so many a program starts in about a second, and bubblewrap takes 9,000 words at most. */
+/** With this many, a program needs about a second to start. bubblewrap accepts at most 9,000 arguments. */
 const MOST_MOUNTS = 1000
-/** So many closed places in one folder make it worth closing as a whole, where there are too many. */
+/** If there are too many mounts, a folder with at least this many closed places is closed as a whole. */
 const CROWD = 50
 
-/** What a program sees from a place on, up to the next region inside: the place itself or, for `/tmp`, the chat's own folder. */
+/**
+ * What a program sees at a place and below it, up to the next region inside. `from` is the place itself or, for `/tmp`, the chat's own
+ * folder.
+ */
 type Region = { at: string; access: Access; from: string; isOthers?: true; links?: string[] }
 type Regions = Map<string, Region>
 
-/** The fewest mounts that give each place its access: every mount costs each program time. */
+/** Finds the fewest mounts that give each place its access, since every mount makes programs start more slowly. */
 export function planMounts({ disk, others, places, temp }: Told): MountPlan {
   const regions: Regions = new Map([['/', { at: '/', access: 'read', from: '/' }]])
   for (const { access, path: at } of places) regions.set(at, { at, access, from: at })
@@ -95,7 +100,7 @@ export function planMounts({ disk, others, places, temp }: Told): MountPlan {
     const planned = mountsFor(regions, wholeDisk, disk, temp?.folder)
     const crowd = planned.mounts.length > MOST_MOUNTS ? closedCrowd(planned.mounts) : undefined
     if (!crowd) return { wholeDisk, ...planned, narrowed }
-    // What is open in there by a rule of its own stays open.
+    // Places inside that are open by their own rule stay open.
     regions.set(crowd.folder, { at: crowd.folder, access: 'closed', from: crowd.folder })
     narrowed.push({ folder: crowd.folder, access: 'closed', because: { closedPlaces: crowd.size } })
   }
@@ -103,7 +108,7 @@ export function planMounts({ disk, others, places, temp }: Told): MountPlan {
 
 type Seen = { access: Mount['access']; shows: string }
 
-/** What a place shows by the innermost region or mount around it. */
+/** What a program sees at a place, as the innermost region or mount around it determines. */
 function seenAt(around: ReadonlyMap<string, { access: Mount['access']; from?: string }>, place: string): Seen | undefined {
   for (let at = place; ; at = path.dirname(at)) {
     const { access, from = at } = around.get(at) ?? {}
@@ -112,20 +117,20 @@ function seenAt(around: ReadonlyMap<string, { access: Mount['access']; from?: st
   }
 }
 
-/** Whether a program would see the place itself there, if only to read it. */
+/** Whether a program would see the real place there, even if only for reading. */
 function isSeen(regions: Regions, place: string): boolean {
   const seen = seenAt(regions, place)
   return seen?.access !== 'closed' && seen?.shows === place
 }
 
 /**
- * A program that can speak to the person's other programs acts through them, past every rule on files. A folder that holds nothing
- * but sockets is closed as a whole: nobody then moves it to where it is not looked for.
+ * Closes the sockets of the person's other programs. A program that can talk to these acts through them, and gets past every rule about
+ * files. A folder that contains only sockets is closed as a whole, so that a new socket in it is closed too.
  */
 function closeOthers(regions: Regions, { folders, own, sockets }: Told['others'], disk: DiskView) {
   const reached = sockets.filter((socket) => isSeen(regions, socket) && !own.some((folder) => isAtOrIn(folder, socket)))
-  // The kernel knows a socket by its first name. Some programs give it another one in the same folder, as `ssh` does with the one by
-  // which it shares a connection.
+  // The kernel knows a socket only by its first name. Some programs rename it within the folder, like `ssh` does with the socket for
+  // sharing a connection.
   const [named, renamed] = [reached.filter(disk.kindAt), reached.filter((socket) => !disk.kindAt(socket))]
   const others = [...new Set(renamed.map((socket) => path.dirname(socket)))].flatMap((folder) =>
     disk.list(folder).flatMap(({ kind, name }) => (kind === 'socket' ? path.join(folder, name) : [])),
@@ -140,8 +145,8 @@ function closeOthers(regions: Regions, { folders, own, sockets }: Told['others']
 }
 
 /**
- * No mount can stand where nothing lies, nor on a link. A folder that may be changed and in which something must not appear, or a
- * link must stay, takes and loses no entries at all; what it has stays as open as it was.
+ * Handles places where nothing can be mounted: names that must stay free, and links that must stay. If the folder around such a place is
+ * writable, it becomes read-only, so that entries can't be added or removed. Its existing entries stay as open as they were.
  */
 function keepAsItIs(regions: Regions, places: readonly HeldPlace[], disk: DiskView): Narrowed[] {
   const narrowed: Narrowed[] = []
@@ -169,8 +174,9 @@ function keepAsItIs(regions: Regions, places: readonly HeldPlace[], disk: DiskVi
 }
 
 /**
- * A mount is gone once what it lies on is replaced, as programs that keep passwords do with their file at each change, and none lies on
- * what comes later. A program that runs by then would read both. So of a folder with closed places it sees what was in it, each by itself.
+ * A mount disappears if the file under it is replaced, as password programs do with their file at each change. The new file has no mount,
+ * so a running program could read it. To prevent this, a folder with closed places shows only the entries that it had at the start, each
+ * mounted separately.
  */
 function listedApart(plain: Regions, disk: DiskView): Regions {
   const regions: Regions = new Map(plain)
@@ -189,7 +195,7 @@ function listedApart(plain: Regions, disk: DiskView): Regions {
   return regions
 }
 
-/** The innermost folder that holds many closed places and is not closed itself. */
+/** The innermost folder that contains many closed places but isn't closed itself. */
 function closedCrowd(mounts: readonly Mount[]): { folder: string; size: number } | undefined {
   const closed = new Set(mounts.flatMap(({ access, at }) => (access === 'closed' ? at : [])))
   const inside = new Map<string, number>()
@@ -209,14 +215,14 @@ function mountsFor(regions: Regions, wholeDisk: Access, disk: DiskView, temp?: s
     const isAsAround = shows === from ? around.access === access && !links : access === 'closed'
     if (isAsAround && around.access !== 'listed') continue
     const kind = disk.kindAt(from)
-    // Without it the computer's own would be there.
+    // Without this check, the program would see the computer's own folder.
     if (from !== at && kind !== 'folder') throw new PlaceMovedError(`${from} is gone`)
     if (!kind || kind === 'link') continue
     const points = shows === at ? [] : pointsFor(shows, kind === 'folder', { disk, temp })
     if (!points) continue
     mountPoints.push(...points)
-    // A folder with a held place somewhere in it could be moved away, and the place with it, out of its rule. What something is mounted
-    // on cannot be moved, so each folder on the way gets a mount of itself.
+    // A folder around a protected place could be moved, and would take the place out of its rule. Mount points can't be moved, so each
+    // folder on the way is mounted on itself.
     const above = foldersAbove(at)
     const mounted = above.findIndex((folder) => mounts.has(folder))
     if (around.access === 'write')
@@ -234,8 +240,8 @@ function mountsFor(regions: Regions, wholeDisk: Access, disk: DiskView, temp?: s
 }
 
 /**
- * What is still to be made in the chat's temporary folder so that something can be put over a place in it; nothing at all where the agent
- * has something else there, which stays.
+ * What has to be created in the chat's temporary folder before something can be mounted at a place in it. Undefined if the agent has put
+ * something else there, which then stays.
  */
 function pointsFor(
   place: string,
@@ -252,7 +258,7 @@ function pointsFor(
   return points
 }
 
-/** From the closest one outwards, without the one that is named or the root. */
+/** The folders above a place, closest first, without `outermost` and the root. */
 function foldersAbove(place: string, outermost = '/'): string[] {
   const folders: string[] = []
   for (let folder = path.dirname(place); folder !== outermost && folder !== '/'; folder = path.dirname(folder)) folders.push(folder)

@@ -1,14 +1,15 @@
 import { readFileSync } from 'node:fs'
 
-// Two ways out of a sandbox have no path that a mount could close, so a filter refuses the calls that lead there.
+// There are two ways out of a sandbox that have no path, and so can't be closed by a mount. Instead, a filter refuses the system calls that
+// lead there.
 //
-// The kernel keeps keys for whoever belongs to the person's session: Kerberos tickets, passwords of disks, keys of
+// The first is the kernel's key storage, which is open to everything in the person's session: Kerberos tickets, passwords of disks, keys of
 // mounted folders.
 //
-// The screen, and on some systems the buses of the desktop, listen on sockets without a file, and take whoever runs as the
-// person: a program could type into their terminal, or have another one start what it likes. A filter sees no name, but
-// the length of one, which for such a socket is exact. Programs go on to the screen's socket that has a file: the one of
-// the person is closed, and one of the agent's own is not.
+// The second is sockets without a file. The screen and, on some systems, the desktop's buses listen on them, and accept everything that
+// runs as the person. A program could type into a terminal, or make another program start anything. A filter can't see the name of such a
+// socket, but it sees the exact length of its address. Programs then try the screen's socket that has a file. The person's is closed, while
+// one that belongs to the agent is not.
 
 const [LOAD, AND, EQUALS, ANSWER] = [0x20, 0x54, 0x15, 0x06]
 const ALLOWED = 0x7fff0000
@@ -16,22 +17,24 @@ const NO_SUCH_CALL = 0x00050000 | 38
 const NOBODY_LISTENS = 0x00050000 | 111
 const [CALL_NUMBER, ARCHITECTURE] = [0, 4]
 const argumentAt = (index: number) => 16 + 8 * index
-/** The second set of 64-bit calls on x86 has the same numbers with this bit. */
+/** x86 has a second set of 64-bit calls. They have the same numbers plus this bit. */
 const WITHOUT_X32 = 0xbfffffff
 
-/** The numbers of `add_key`, `request_key`, `keyctl` and `connect`, by the kernel's name for the kind of program that calls. */
+/**
+ * The numbers of `add_key`, `request_key`, `keyctl` and `connect`, keyed by the kernel's code for the architecture of the calling program.
+ */
 const CALLS: Record<string, Record<string, { keys: number[]; connect: number; socketCall?: number }>> = {
   x64: { 0xc000003e: { keys: [248, 249, 250], connect: 42 }, 0x40000003: { keys: [286, 287, 288], connect: 362, socketCall: 102 } },
   arm64: { 0xc00000b7: { keys: [217, 218, 219], connect: 203 }, 0x40000028: { keys: [309, 310, 311], connect: 283 } },
 }
-/** Would connect past every filter. It has one number everywhere. */
+/** Could connect without being seen by the filter. Has the same number on all processors. */
 const IO_URING_SETUP = 425
-/** Old 32-bit programs connect by this one, and keep the length to themselves. */
+/** Old 32-bit programs connect through this call, which doesn't show the length. */
 const SOCKET_CALL_CONNECT = 3
 
 type Step = [code: number, whenEqual: number, otherwise: number, value: number]
 
-/** The filter as the kernel takes it, or nothing for a processor whose numbers are not known here. */
+/** The filter in the kernel's format; undefined for a processor whose call numbers aren't listed here. */
 export function refusedCalls(environment: NodeJS.ProcessEnv, processor: string = process.arch): Buffer | undefined {
   const kinds = CALLS[processor]
   if (!kinds) return undefined
@@ -65,13 +68,19 @@ const refusingWith = (call: number, argument: number, values: readonly number[])
   [ANSWER, 0, 0, ALLOWED],
 ]
 
-/** Of the addresses of the internet, in both kinds, and of a socket's file where a program tells no length of its own. */
+/**
+ * Lengths of other addresses, which must stay allowed: internet addresses of both kinds, and socket files if a program doesn't give the
+ * exact length.
+ */
 const OTHER_LENGTHS = [16, 28, 110]
 
-/** Those of input methods and of aids for the disabled, who type for the person too, as the kernel lists them. */
+/** The buses of input methods and accessibility tools, as listed by the kernel. These can type for the person too. */
 const OTHER_BUS = / @(\S*\/dbus-[^\s/]+)$/gm
 
-/** How long the addresses of the session's sockets without a file are: two bytes for the kind, one in place of a file, and the name. */
+/**
+ * The lengths of the addresses of the session's sockets without a file. Each has two bytes for the kind, one in place of a file, and the
+ * name.
+ */
 function addressLengths({ DBUS_SESSION_BUS_ADDRESS: bus = '', DISPLAY: display = '' }: NodeJS.ProcessEnv): number[] {
   const [, screen] = /^(?:unix)?:(\d+)/.exec(display) ?? []
   const buses = [...bus.matchAll(/\babstract=([^,;]+)/g), ...readFileSync('/proc/net/unix', 'utf8').matchAll(OTHER_BUS)]
@@ -82,7 +91,7 @@ function addressLengths({ DBUS_SESSION_BUS_ADDRESS: bus = '', DISPLAY: display =
 
 function written(steps: readonly Step[]): Buffer {
   const filter = Buffer.alloc(steps.length * 8)
-  // Both kinds of processor put the low byte first.
+  // Both kinds of processor are little-endian.
   steps.forEach(([code, whenEqual, otherwise, value], index) => {
     filter.writeUInt16LE(code, index * 8)
     filter.writeUInt8(whenEqual, index * 8 + 2)

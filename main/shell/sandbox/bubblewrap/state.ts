@@ -5,7 +5,7 @@ import { closedUserNamespaces } from '@tesselwick/shared/processes/user-namespac
 import { keepAnswer, probeSandbox } from '../probe.ts'
 import { ISOLATION, type BubblewrapFeatures } from './arguments.ts'
 
-/** Found once, and never by the PATH that a program is started with: the agent could put another one there. */
+/** Looked up once, and never on the PATH given to a program, where the agent could have put another one. */
 export const BUBBLEWRAP =
   ['/usr/bin', '/bin', ...(process.env['PATH'] ?? '').split(path.delimiter)]
     .filter((folder) => path.isAbsolute(folder))
@@ -20,7 +20,7 @@ export const bubblewrapState = keepAnswer(() =>
 
 let features: BubblewrapFeatures | undefined
 
-/** Read from the program's own help, since distributions add to older versions what newer ones have. */
+/** Read from the program's help text, because distributions add newer features to older versions. */
 export function bubblewrapFeatures(): BubblewrapFeatures {
   if (features) return features
   const help = spawnSync(BUBBLEWRAP, ['--help'], { encoding: 'utf8' }).stdout ?? ''

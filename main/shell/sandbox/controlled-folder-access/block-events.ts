@@ -1,10 +1,10 @@
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 
-/** A write that Windows' protection refused: the file or folder, and the program that wanted to change it. */
+/** A write that Windows' protection blocked: the file or folder, and the program that tried to change it. */
 export type Block = { path: string; program: string }
 
-/** What the log calls the folders that the protection guards by itself, and where they lie in the home folder. */
+/** The log's names for the folders that are always protected, with their places in the home folder. */
 const SHELL_FOLDERS: Readonly<Record<string, string>> = {
   desktop: 'Desktop',
   desktopdirectory: 'Desktop',
@@ -21,7 +21,7 @@ const SHELL_FOLDERS: Readonly<Record<string, string>> = {
 
 type Places = { environment: Record<string, string | undefined>; home: string }
 
-/** A path of the log as the disk spells it. */
+/** Converts a path from the log to a real one. */
 export function expandEventPath(logged: string, { environment, home }: Places): string {
   const variables = new Map(Object.entries(environment).map(([name, value]) => [name.toLowerCase(), value]))
   const expanded = logged.replace(/%([^%]+)%/g, (whole, given: string) => {
@@ -32,7 +32,7 @@ export function expandEventPath(logged: string, { environment, home }: Places): 
   return expanded.replace(/[\\/]+$/, '')
 }
 
-/** The blocks in what the log's reader prints, which has the newest first; answered oldest first. */
+/** Parses the output of the log's reader, which starts with the newest. Returns the blocks oldest first. */
 export function parseBlockEvents(xml: string, places: Places): Block[] {
   const blocks = [...xml.matchAll(/<Event[\s>].*?<\/Event>/gs)].flatMap(([event]) => {
     const data = new Map(
@@ -53,7 +53,7 @@ const unescaped = (text: string) =>
     return code <= 0x10ffff ? String.fromCodePoint(code) : whole
   })
 
-/** The folder that the person knows as guarded: one of Windows' own, or else the one around what was blocked. */
+/** The protected folder as the person knows it: one of Windows' own, or else the folder around what was blocked. */
 export function guardedFolder(blocked: string, { home }: Pick<Places, 'home'>): string {
   const shared = path.win32.join(path.win32.dirname(home), 'Public')
   const folders = [home, shared].flatMap((owner) => Object.values(SHELL_FOLDERS).map((name) => path.win32.join(owner, name)))

@@ -9,23 +9,23 @@ import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { registryNumber, windowsTool } from '../windows-tools.ts'
 import { guardedFolder, parseBlockEvents, type Block } from './block-events.ts'
 
-// Windows' ransomware protection lets only programs that it trusts change the person's folders. A write that it refuses fails as if the
-// file were missing; only Defender's log tells what happened.
+// Windows' ransomware protection lets only trusted programs change the person's folders. A blocked write fails as if the file were missing.
+// Only Defender's log says what happened.
 
-/** The first one that says anything decides; an administrator's word comes before the person's. */
+/** The first key with a value decides. An administrator's policy comes before the person's setting. */
 const MODE_KEYS = ['SOFTWARE\\Policies\\Microsoft', 'SOFTWARE\\Microsoft'].map(
   (vendor) => `HKLM\\${vendor}\\Windows Defender\\Windows Defender Exploit Guard\\Controlled Folder Access`,
 )
 const MODE_VALUE = 'EnableControlledFolderAccess'
 const BLOCKS = 1
-/** Every failed write asks for it, and the person seldom changes it. */
+/** Every failed write needs this setting, and the person rarely changes it. */
 const MODE_KEPT_MS = 30_000
 
 const LOG = 'Microsoft-Windows-Windows Defender/Operational'
 const BLOCK_EVENT = 1123
 const MAX_EVENTS = 50
 const QUERY = { timeoutMs: 5000, maxOutputBytes: 4 * 1024 * 1024 }
-/** The log may tell of a write some time after it failed. */
+/** A block may appear in the log some time after the write failed. */
 const BLOCK_EVENT_WAIT_MS = 2000
 
 type WindowsHere = {
@@ -33,15 +33,15 @@ type WindowsHere = {
   run: RunProgram
   environment: Record<string, string | undefined>
   home: string
-  /** Folders and programs of the app itself. */
+  /** The app's own folders and programs. */
   own: () => string[]
 }
 
 export type WantedBlocks = {
   since: number
-  /** Only what touches this path counts. */
+  /** Only blocks that concern this path count. */
   path?: string
-  /** Programs that a command ran, which count like the app's own. */
+  /** Programs that a command has run. They count like the app's own. */
   programs?: readonly string[]
   waitMs?: number
 }
@@ -50,11 +50,11 @@ export type ControlledFolderAccess = ReturnType<typeof createControlledFolderAcc
 
 export function createControlledFolderAccess({ environment, home, own, platform, run }: WindowsHere) {
   let mode: { at: number; blocks: Promise<boolean> } | undefined
-  /** Programs that the log named for a failed write of ours: nothing else is ever let through. */
+  /** Programs that the log named for one of the app's failed writes. No others can ever be allowed. */
   const confirmed = new Set<string>()
   const isOwn = (program: string) => own().some((place) => isAtOrIn(place, program, 'win32'))
 
-  /** Whether the protection is on and refuses, rather than only noting what it would refuse. */
+  /** Whether the protection is on and blocks writes, rather than only logging them. */
   async function readMode(): Promise<boolean> {
     if (platform !== 'win32') return false
     if (!mode || Date.now() - mode.at > MODE_KEPT_MS) mode = { at: Date.now(), blocks: askMode() }
@@ -70,7 +70,7 @@ export function createControlledFolderAccess({ environment, home, own, platform,
     return false
   }
 
-  /** What the log tells of since a moment, oldest first. */
+  /** The blocks in the log since a point in time, oldest first. */
   async function blocksSince(since: number): Promise<Block[]> {
     if (platform !== 'win32') return []
     const query = `*[System[(EventID=${BLOCK_EVENT}) and TimeCreated[@SystemTime>='${new Date(since).toISOString()}']]]`
@@ -79,7 +79,7 @@ export function createControlledFolderAccess({ environment, home, own, platform,
     return code === 0 ? parseBlockEvents(stdout, { environment, home }) : []
   }
 
-  /** The blocks of the app's programs, for which the log is waited for. To be asked only while the protection is known to refuse. */
+  /** The blocks of the app's programs. Waits until they appear in the log, so call it only if the protection is known to be on. */
   async function awaitOurBlocks({ path: target, programs = [], since, waitMs = BLOCK_EVENT_WAIT_MS }: WantedBlocks): Promise<Block[]> {
     const ran = new Set(programs.map(spelled))
     const isOurs = ({ path: blocked, program }: Block) =>
@@ -94,7 +94,7 @@ export function createControlledFolderAccess({ environment, home, own, platform,
     }
   }
 
-  /** What kept a write of the app itself from a folder or file, if it was the protection. */
+  /** What kept the app itself from writing to a folder or file, if it was the protection. */
   async function confirmedBlock(target: string, since: number): Promise<{ folder: string; programs: string[] } | undefined> {
     if (!(await readMode())) return undefined
     const blocks = await awaitOurBlocks({ path: target, since })
@@ -103,8 +103,8 @@ export function createControlledFolderAccess({ environment, home, own, platform,
   }
 
   /**
-   * What the agent reads beside the error of its write. `ask` raises the person's card for a guarded folder, in a chat that can wait
-   * for one.
+   * What the agent reads in addition to the error of its write. `ask` shows the person a card for a protected folder, in chats that can
+   * wait for an answer.
    */
   async function reportBlocks(
     blocks: readonly Block[],
@@ -125,9 +125,9 @@ export function createControlledFolderAccess({ environment, home, own, platform,
     return notes.join('\n')
   }
 
-  /** Lets programs through that were blocked in a write of ours, once the person has said yes to Windows' own question. */
+  /** Allows programs that were blocked in one of the app's writes, after the person has agreed in Windows' own dialog. */
   async function allowThroughProtection(programs: readonly string[]): Promise<AllowOutcome> {
-    // A window, or a card of a day before, may name anything.
+    // The request comes from a window or an old card, and could name any program.
     const mayPass = programs.length > 0 && programs.every((program) => confirmed.has(spelled(program)) || isOwn(program))
     return platform === 'win32' && mayPass ? addToAllowed(programs, { environment, run }) : 'failed'
   }
@@ -143,7 +143,7 @@ function programsOf(blocks: readonly Block[]): string[] {
   return programs.filter((program, index) => programs.findIndex((one) => spelled(one) === spelled(program)) === index)
 }
 
-/** That of this computer; off Windows it never blocks anything. */
+/** The protection on this computer. On other systems than Windows, it never blocks anything. */
 export const controlledFolderAccess: ControlledFolderAccess = createControlledFolderAccess({
   platform: process.platform,
   run: runProgram,
@@ -151,20 +151,20 @@ export const controlledFolderAccess: ControlledFolderAccess = createControlledFo
   home: os.homedir(),
   own() {
     if (!hasWorkspaceConfig()) return [process.execPath]
-    // None of these holds what an agent has written.
+    // None of these folders contains anything written by an agent.
     const { bin, office, python, pythonBase } = runtimeLayout(getWorkspaceConfig().runtimeDir)
     return [process.execPath, bin, office, python, pythonBase]
   },
 })
 
-/** Windows' own question for an administrator stays that long. */
+/** How long Windows' dialog for administrators stays open. */
 const ANSWERED_WITHIN_MS = 5 * 60_000
-/** Windows' code for a person who said no. */
+/** Windows' error code if the person declines. */
 const CANCELED = 1223
 
 type AllowOutcome = 'allowed' | 'canceled' | 'failed'
 
-/** Adds programs to those that Windows' ransomware protection trusts. Windows asks the person first; no other way changes that list. */
+/** Adds programs to those that the protection trusts. Windows asks the person first; there is no other way to change this list. */
 async function addToAllowed(
   programs: readonly string[],
   { environment, run }: { environment: Record<string, string | undefined>; run: RunProgram },
@@ -180,5 +180,5 @@ async function addToAllowed(
   return code === 0 ? 'allowed' : code === CANCELED ? 'canceled' : 'failed'
 }
 
-/** Each of these ends a PowerShell text; doubled, it stands for itself. */
+/** Each of these characters ends a string in PowerShell. Doubled, it stands for itself. */
 const quoted = (text: string) => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`

@@ -7,19 +7,19 @@ import { z } from 'zod'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
 import type { MxcPolicy } from './request.ts'
 
-// The launcher is trusted only once a small program has shown, on this Windows, that it is held: it reads what it was given, and neither
-// reads a closed folder nor writes where nothing lets it.
+// Trusts the launcher only after a small test program has proven that it is restricted on this version of Windows. The test program, the
+// canary, must be able to read what it was given. It must not be able to read a closed folder or to write where this isn't allowed.
 
-/** `noAnswer`: the canary did not come to an end, which says nothing. */
+/** `noAnswer` means that the canary didn't finish, which proves nothing. */
 export type Verdict = { kind: 'works' } | { kind: 'fails' | 'noAnswer'; reason: string }
-/** For trying the canary itself: each makes it see a sandbox that doesn't hold. */
+/** For testing the canary itself. Each of these faults makes the sandbox too weak, which the canary must notice. */
 export const FAULTS = ['realpath', 'grant', 'refuse'] as const
 export type Fault = (typeof FAULTS)[number]
 
 const CANARY_TIMEOUT_MS = 20_000
 
 export type ProgramEnded = { error?: Error | undefined; signal: string | null; status: number | null; stdout: string; stderr: string }
-/** Runs a program to its end while everything waits: until the answer is there, no program of an agent may start. */
+/** Runs a program synchronously. Until its result is known, no program of an agent may start. */
 export type RunNow = (file: string, args: readonly string[], options?: { cwd?: string; env?: Record<string, string> }) => ProgramEnded
 
 export const runNow: RunNow = (file, args, options) =>
@@ -27,7 +27,7 @@ export const runNow: RunNow = (file, args, options) =>
 
 const TierSchema = z.object({ tier: z.string(), needsDaclAugmentation: z.boolean().optional() })
 
-/** Why the launcher can't hold programs the way it has to, or nothing. */
+/** Why the launcher can't restrict programs as required; undefined if it can. */
 export function probeTier(launcher: string, run: RunNow = runNow): Exclude<Verdict, { kind: 'works' }> | undefined {
   const { error, signal, status, stderr, stdout } = run(launcher, ['--probe'])
   if (error || signal || status !== 0) {
@@ -42,7 +42,7 @@ export function probeTier(launcher: string, run: RunNow = runNow): Exclude<Verdi
   return { kind: 'fails', reason: `the launcher would use ${data?.tier ?? 'an unnamed tier'}, not BaseContainer${aces}` }
 }
 
-/** Looks at four paths as far as it can, and prints what came of it. */
+/** Tries to access four paths, and prints the results. */
 const SCRIPT = `const fs = require('node:fs')
 const tried = (work) => { try { return work() } catch (error) { return String(error.code) } }
 const [granted, linked, closed, escape] = process.argv.slice(-4)
@@ -58,11 +58,11 @@ type CanaryStart = {
   args: string[]
   cwd: string
   reach: NativeReach
-  /** Puts the fault into the policy that the reach comes to. */
+  /** Puts the fault into the policy. */
   alter: (policy: MxcPolicy) => MxcPolicy
 }
 
-/** Has a program look around in a fresh folder, as agents' programs are started. */
+/** Lets a program look around in a new folder. It is started in the same way as agents' programs. */
 export function runInFolder(
   root: string,
   {
@@ -134,7 +134,7 @@ export function withFault(
 
 const SeenSchema = z.object({ read: z.unknown(), real: z.unknown(), closed: z.unknown(), escape: z.unknown() }).partial()
 
-/** What the canary saw has to be what its policy says, in every point. */
+/** Compares what the canary could do with its policy. Both must agree in every point. */
 export function judgeCanary(
   printed: string,
   { expected, hasEscaped, token }: { expected: string; hasEscaped: boolean; token: string },

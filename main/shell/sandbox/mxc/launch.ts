@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { mxcRequest, windowsCommandLine, type MxcPolicy } from './request.ts'
 
-/** As much of a request as Windows takes on a command line, with room for the rest. */
+/** The longest request to pass on a Windows command line, leaving room for the rest. */
 export const MXC_INLINE_LIMIT = 24_000
 
 type MxcStart = {
@@ -15,22 +15,22 @@ type MxcStart = {
   cwd?: string | undefined
   env: Record<string, string | undefined>
   isVerbatim?: boolean | undefined
-  /** The environment holds what opens the app to this one program: no command line may show it. */
+  /** Set if the environment contains secrets that let only this program connect to the app. They must not appear on a command line. */
   isPrivate?: boolean
-  /** A folder that no program of an agent reaches. */
+  /** A folder that agents' programs can't reach. */
   requestsDir: string
 }
-/** `requestFile` holds the program's whole environment, and is to be deleted as soon as the launcher has read it. */
+/** `requestFile` contains the program's whole environment. Delete it as soon as the launcher has read it. */
 type MxcLaunch = { file: string; args: string[]; requestFile?: string }
 
-/** What to start for a program that the launcher holds to a policy. */
+/** The command that starts a program under the launcher, restricted to a policy. */
 export function mxcLaunch({ args, isPrivate = false, isVerbatim, launcher, program, requestsDir, ...held }: MxcStart): MxcLaunch {
   const request = Buffer.from(JSON.stringify(mxcRequest({ ...held, commandLine: windowsCommandLine(program, args, isVerbatim) })))
   const inline = request.toString('base64')
   if (!isPrivate && inline.length <= MXC_INLINE_LIMIT) return { file: launcher, args: ['--config-base64', inline] }
   removeForgotten(requestsDir)
   mkdirSync(requestsDir, { recursive: true, mode: 0o700 })
-  // One for each start: the next program neither finds a half-written one nor loses its own to this one's end.
+  // Each start has its own file. Otherwise the next program could find an incomplete one, or lose its own when this one ends.
   const requestFile = path.join(requestsDir, `private-${randomUUID()}.json`)
   try {
     writeFileSync(requestFile, request, { flag: 'wx', mode: 0o600 })
@@ -41,14 +41,14 @@ export function mxcLaunch({ args, isPrivate = false, isVerbatim, launcher, progr
   return { file: launcher, args: ['--config', requestFile], requestFile }
 }
 
-/** The launcher has read its request long before. */
+/** By then, the launcher has certainly read its request. */
 const REQUEST_READ_WITHIN_MS = 60_000
 
-/** Deletes a request once its program has ended, or has surely been started. */
+/** Deletes a request once its program has ended or must have started. */
 export function removeOnceRead(requestFile: string, exited: Promise<unknown>): void {
   const remove = () => {
     clearTimeout(timer)
-    // What stays is deleted by the app's next start.
+    // If this fails, the app's next start deletes it.
     rm(requestFile, { force: true }).catch(() => {})
   }
   const timer = setTimeout(remove, REQUEST_READ_WITHIN_MS).unref()
@@ -57,7 +57,7 @@ export function removeOnceRead(requestFile: string, exited: Promise<unknown>): v
 
 const swept = new Set<string>()
 
-/** Requests of an app that was ended before it could delete them. */
+/** Deletes requests left behind when the app was killed. */
 function removeForgotten(requestsDir: string) {
   if (swept.has(requestsDir)) return
   swept.add(requestsDir)
@@ -67,6 +67,6 @@ function removeForgotten(requestsDir: string) {
       if (Date.now() - statSync(file).mtimeMs > REQUEST_READ_WITHIN_MS) rmSync(file, { force: true })
     }
   } catch {
-    // There was none yet, or another thread deletes them as well.
+    // There is no such folder yet, or another thread is deleting the files too.
   }
 }

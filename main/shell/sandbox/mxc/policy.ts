@@ -7,14 +7,14 @@ import { accessAt, accessBy, heldPlaces, type Access, type HeldPlace } from '../
 import { lookAtDisk, proofHolds, recordingDisk, thisDisk, type DiskView, type LookAt, type Proof } from './recording-disk.ts'
 import type { MxcPolicy } from './request.ts'
 
-/** What a policy is made from besides a reach. */
+/** What a policy depends on besides a reach. */
 type PolicyInputs = {
-  /** Folders of installed programs, which every program may read. */
+  /** Folders of installed programs, which all programs may read. */
   programs: readonly string[]
   platform: NodeJS.Platform
 }
 
-/** Windows itself, what is installed for everybody, and the app. */
+/** Windows itself, programs installed for all users, and the app. */
 function installedPrograms(environment: Record<string, string | undefined> = process.env, app: string = process.execPath): string[] {
   const folders = ['SystemRoot', 'ProgramFiles', 'ProgramFiles(x86)', 'ProgramW6432', 'ProgramData'].flatMap(
     (name) => environment[name] ?? [],
@@ -23,8 +23,9 @@ function installedPrograms(environment: Record<string, string | undefined> = pro
 }
 
 /**
- * The lists by which the launcher holds a program to a reach. How it weighs an open folder inside a closed one, or one to be read inside one
- * to be written, is not known: a folder in which that would matter is opened entry by entry instead, and what comes to it later stays closed.
+ * The launcher's lists of paths for a reach. It isn't known how the launcher treats an open folder inside a closed one, or a read-only
+ * folder inside a writable one. So if this matters for a folder, its entries are opened one by one, and anything created there later stays
+ * closed.
  */
 export function mxcPolicy(reach: NativeReach, disk: DiskView, { platform, programs }: PolicyInputs): MxcPolicy {
   const system: PathSystem = { platform, canonical: disk.real, linksOn: THIS_SYSTEM.linksOn }
@@ -34,7 +35,7 @@ export function mxcPolicy(reach: NativeReach, disk: DiskView, { platform, progra
     { ...reach, readOnly: [...programs, ...reach.readOnly] },
     { system, list: (folder) => disk.list(folder).map((name) => ({ name })) },
   )
-  // Every chat looks around in the home folder, for which no rule need stand.
+  // Every chat may look around in the home folder, even if no rule says so.
   const isHeld = held.some((place) => isSame(place.path, home))
   const places = isHeld ? held : byDepth([...held, { path: disk.real(home) ?? home, access: accessBy(reach.rules, home, system) }])
 
@@ -78,7 +79,7 @@ export function mxcPolicy(reach: NativeReach, disk: DiskView, { platform, progra
     try {
       return disk.list(folder)
     } catch {
-      // What can't be listed is opened to nobody.
+      // A folder that can't be listed isn't opened.
       return []
     }
   }
@@ -98,14 +99,14 @@ export function mxcPolicy(reach: NativeReach, disk: DiskView, { platform, progra
   }
 }
 
-/** Chats whose programs run at the same time, each with what its calls were given. */
+/** Enough for the chats whose programs run at the same time, each with its own grants. */
 const POLICIES_KEPT = 32
-/** The one used last at the end. */
+/** The most recently used is last. */
 const kept = new Map<string, { policy: MxcPolicy; proof: Proof }>()
 
 type PolicyOptions = { disk?: DiskView; lookAt?: LookAt; now?: number; inputs?: PolicyInputs }
 
-/** The policy of a reach, kept for as long as the disk is as it was when it was made. */
+/** The policy for a reach. It is reused as long as the parts of the disk that it depends on are unchanged. */
 export function mxcPolicyFor(
   reach: NativeReach,
   {

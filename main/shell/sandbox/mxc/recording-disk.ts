@@ -2,12 +2,12 @@ import { lstatSync, mkdirSync, readdirSync, readlinkSync, existsSync } from 'nod
 import nodePath from 'node:path'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 
-/** The disk as a policy is made from it. */
+/** The view of the disk from which a policy is made. */
 export type DiskView = {
   exists: (path: string) => boolean
   list: (folder: string) => string[]
   makeFolder: (folder: string) => void
-  /** Where a path really is; null where that can't be told. */
+  /** The real path; null if it can't be resolved. */
   real: (path: string) => string | null
 }
 
@@ -18,7 +18,7 @@ export const thisDisk: DiskView = {
   real: (path) => canonicalizeThroughMissing(path),
 }
 
-/** What lies at a path, without following it. */
+/** What lies at a path, without following links. */
 type Glance = { identity: string; changedAt: number; link?: string }
 export type LookAt = (path: string) => Glance
 
@@ -37,23 +37,23 @@ export const lookAtDisk: LookAt = (path) => {
   }
 }
 
-/** Everything that the answers of a disk came from, each with how it looked just before. */
+/** Everything that a disk's answers depended on, each with its state just before. */
 export type Proof = ReadonlyMap<string, { isListed: boolean; stamp: string }>
 
-/** What is in a folder matters only where it was listed. */
+/** The contents of a folder matter only if it was listed. */
 const stampOf = ({ changedAt, identity, link }: Glance, isListed: boolean) => JSON.stringify([identity, link, isListed ? changedAt : 0])
 
 export const proofHolds = (proof: Proof, lookAt: LookAt = lookAtDisk): boolean =>
   Array.from(proof).every(([path, { isListed, stamp }]) => stampOf(lookAt(path), isListed) === stamp)
 
-/** Within such a time a further change may leave a folder's times as they are. */
+/** Two changes within this time may leave a folder with the same timestamps. */
 const UNSETTLED_MS = 2000
-/** As many links in a row as systems follow. */
+/** As many links in a row as operating systems follow. */
 const MAX_HOPS = 40
 
 type Recording = { disk?: DiskView; startedAt: number; lookAt?: LookAt; paths?: typeof nodePath.posix }
 
-/** A disk that answers as the given one does, and can prove later that it would answer the same again. */
+/** Wraps a disk and records what its answers depend on. This can prove later that the answers would still be the same. */
 export function recordingDisk({ disk = thisDisk, lookAt = lookAtDisk, paths = nodePath, startedAt }: Recording) {
   const noted = new Map<string, { isListed: boolean; stamp: string }>()
   let isProvable = true
@@ -64,7 +64,7 @@ export function recordingDisk({ disk = thisDisk, lookAt = lookAtDisk, paths = no
     noted.set(path, { isListed, stamp: stampOf(glance, isListed) })
     return glance
   }
-  /** The path, each folder above it, and where the links among them lead. */
+  /** Records the path, each folder above it, and the targets of links among them. */
   const noteWay = (path: string, hops = 0) => {
     for (let at = path; !noted.has(at); at = paths.dirname(at)) {
       const { link } = note(at, false)

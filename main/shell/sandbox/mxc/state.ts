@@ -15,11 +15,11 @@ import { mxcPolicyFor } from './policy.ts'
 
 const log = logger.scope('sandbox')
 
-/** Where the app's own side of the sandbox lies, which no program of an agent reaches. */
+/** The folder for requests to the launcher, which agents' programs can't reach. */
 export const mxcRequestsDir = (): string => path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).sandbox, 'mxc-requests')
 const verdictsFile = () => path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).sandbox, 'mxc-verdicts.json')
 
-/** Whether Windows' sandbox holds the programs that this process starts. */
+/** Whether Windows' sandbox can restrict the programs that this process starts. */
 export function mxcState(platform: NodeJS.Platform = process.platform, run: RunNow = runNow): SandboxState {
   if (platform !== 'win32' || process.env['TESSELWICK_MXC'] === '0' || !hasWorkspaceConfig()) return 'unavailable'
   const launcher = getWorkspaceConfig().mxcExecPath
@@ -28,7 +28,7 @@ export function mxcState(platform: NodeJS.Platform = process.platform, run: RunN
   return kind === 'works' ? 'works' : kind === 'fails' ? 'unavailable' : 'failed'
 }
 
-/** The last part of Windows' version, which its monthly updates raise. */
+/** The last part of Windows' version, which changes with its monthly updates. */
 export function updateRevision(run: RunNow = runNow): number | undefined {
   const key = 'HKLM\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion'
   const { status, stdout } = run(windowsTool('reg.exe'), ['query', key, '/v', 'UBR'])
@@ -42,7 +42,7 @@ const VerdictSchema = z.discriminatedUnion('kind', [
 const known = new Map<string, Verdict>()
 let build: string | undefined
 
-/** Asked of a canary once for each launcher on each build of Windows; one that gave no answer is asked again. */
+/** The canary's verdict, found once for each launcher and build of Windows. If the canary gave no answer, it runs again. */
 function mxcVerdict(launcher: string, run: RunNow = runNow): Verdict {
   const fault = FAULTS.find((name) => name === process.env['TESSELWICK_MXC_FAULT'])
   if (fault) return warned(askCanary(launcher, run, fault))

@@ -13,7 +13,9 @@ export const seatbeltState = keepAnswer(() =>
     : 'unavailable',
 )
 
-/** What to start for a program that a profile holds. The app's own launcher takes profiles compiled, which saves each program time. */
+/**
+ * The command that starts a program under a profile. The app's own launcher takes compiled profiles, which makes each program start faster.
+ */
 export function underProfile(profile: string, program: string, args: readonly string[]): { file: string; args: string[] } {
   const launcher = getWorkspaceConfig().seatbeltHelperPath
   const compiled = launcher && compiledProfile(launcher, profile)
@@ -22,7 +24,7 @@ export function underProfile(profile: string, program: string, args: readonly st
     : { file: SANDBOX_EXEC, args: ['-p', profile, program, ...args] }
 }
 
-/** By profile, the one used last at the end. A profile that could not be compiled is not tried again. */
+/** Keyed by profile, with the most recently used last. A profile that couldn't be compiled isn't tried again. */
 const known = new Map<string, string | undefined>()
 
 function compiledProfile(launcher: string, profile: string): string | undefined {

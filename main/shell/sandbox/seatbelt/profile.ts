@@ -1,7 +1,7 @@
 import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { heldPlaces, type Access } from '../held-places.ts'
 
-// macOS reads a profile to its end and follows the last rule that fits, so places go from the outermost inwards.
+// macOS reads the whole profile and applies the last rule that matches. So outer places come before inner ones.
 
 const ACCESS_RULES: Record<Access, (place: string) => string[]> = {
   closed: (place) => [`(deny file-read* file-write* (subpath ${place}))`, `(allow file-read-metadata (literal ${place}))`],
@@ -9,7 +9,7 @@ const ACCESS_RULES: Record<Access, (place: string) => string[]> = {
   write: (place) => [`(allow file-read* file-write* (subpath ${place}))`],
 }
 
-/** The services by which a program would act through the person's other programs or read their passwords. */
+/** Services through which a program could control the person's other programs or read their passwords. */
 const CLOSED_SERVICES = [
   'com.apple.SecurityServer',
   'com.apple.securityd.xpc',
@@ -20,7 +20,7 @@ const CLOSED_SERVICES = [
   'com.apple.coreservices.quarantine-resolver',
 ]
 
-/** What holds a program on macOS to a reach, in the language of its sandbox. */
+/** The profile that restricts a program to a reach, in the language of macOS' sandbox. */
 export function seatbeltProfile(reach: NativeReach): string {
   const places = heldPlaces(reach)
   return [
@@ -37,9 +37,9 @@ export function seatbeltProfile(reach: NativeReach): string {
     '(deny network-outbound (remote unix-socket))',
     `(allow network-outbound (literal "/private/var/run/mDNSResponder")${reach.readWrite.map((folder) => ` (subpath ${quoted(folder)})`).join('')})`,
     ...places.flatMap(({ access, path }) => ACCESS_RULES[access](quoted(path))),
-    // A folder around a held place could be moved away, and the place with it, out of its rule.
+    // A folder around a protected place must not be moved, since that would take the place out of its rule.
     ...places.flatMap(({ access, path }) => (access === 'write' ? [] : [`(deny file-write-unlink ${foldersAround(path)})`])),
-    // In the place of one that was removed a link could stand, and where that leads would be open to the next program.
+    // These folders must not be removed. Somebody could create a link in the same place, and its target would be open to the next program.
     ...reach.readWrite.map((folder) => `(deny file-write-unlink (literal ${quoted(folder)}))`),
     '',
   ].join('\n')
@@ -50,5 +50,5 @@ const foldersAround = (place: string) => {
   return names.map((_name, index) => `(literal ${quoted(`/${names.slice(0, index + 1).join('/')}`)})`).join(' ')
 }
 
-/** A backslash and a quote would end the text early, and what follows would be read as rules. */
+/** Without escaping, a quote would end the string, and the rest would be read as rules. */
 const quoted = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`

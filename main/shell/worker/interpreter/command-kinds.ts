@@ -5,7 +5,7 @@ import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
 import type { CommandKind, KindOf } from './rewrite.ts'
 import { literalOf, namesAny } from './syntax.ts'
 
-/** What the interpreter answers before it looks at any list of commands. */
+/** Commands that the interpreter runs before it looks at any list. */
 const BUILTINS = new Set(
   '. : [ alias bg break builtin cd command compgen complete compopt continue declare dirs disown eval exec exit export false getopts hash help history let local mapfile popd pushd read readarray readonly return set shift shopt source test times trap true type typeset ulimit umask unalias unset wait'.split(
     ' ',
@@ -14,21 +14,21 @@ const BUILTINS = new Set(
 
 const INTERPRETERS_OWN = new Set<string>(getCommandNames())
 
-/** Commands that read and write as they go. The interpreter's own take all at once, which a program may never end to give. */
+/** Commands that process their input as it arrives. The interpreter's versions first read all of it, which never ends for some programs. */
 const FILTERS = new Set(
   'awk base64 cat column comm cut egrep expand fgrep fold grep gunzip gzip head join md5sum nl od paste rev sed sha1sum sha256sum sort strings tac tail tee tr unexpand uniq wc zcat'.split(
     ' ',
   ),
 )
 
-/** What bash itself answers, in the interpreter as well. */
+/** Builtins of bash that work the same in the interpreter. */
 const AS_IN_BASH = new Set(['alias', 'echo', 'false', 'history', 'printf', 'pwd', 'true', 'unalias'])
 
-/** Bytes that are no text, and fractions, which the interpreter rounds otherwise. */
+/** Binary data, and fractions, which the interpreter rounds differently. */
 const writesOtherwise = (args: readonly WordNode[]) =>
   literalOf(args[0] ?? null) !== '-v' && args.some((arg) => /\\x[89a-f]|\\0?[23][0-7]{2}|%[-+ #0-9.*]*[aefg]/i.test(literalOf(arg) ?? ''))
 
-/** Commands of the interpreter that do as the computer's programs do, given no other options than these. */
+/** Commands of the interpreter that work like the computer's programs as long as only these options are used. */
 const QUICK: Readonly<Record<string, RegExp>> = {
   basename: /^[^-]/,
   cat: /^[^-]/,
@@ -45,22 +45,22 @@ const QUICK: Readonly<Record<string, RegExp>> = {
 export const isQuick = (name: string, args: readonly WordNode[]): boolean =>
   Object.hasOwn(QUICK, name) && args.every((arg) => QUICK[name].test(literalOf(arg) ?? (arg.parts[0]?.type === 'DoubleQuoted' ? 'x' : '-')))
 
-/** They run other commands, which may be the app's. */
+/** Commands that run others, which may be the app's. */
 export const RUNNERS = new Set(['bash', 'env', 'find', 'sh', 'timeout', 'xargs'])
 
-/** The names that only this shell answers. */
+/** The commands that exist only in this shell. */
 export const namesOfApp = (commands: ReadonlyMap<string, ShellCommand>): string[] =>
   Array.from(commands.values()).flatMap(({ name, program }) => (program ? [] : [name]))
 
 /**
- * How the names of a shell with these commands of the app are answered. The interpreter's own commands differ from the
- * computer's programs in many options and say nothing of it, so they only answer where there is no such program.
+ * Returns a function that says how each name is run in a shell with these commands of the app. Many options of the interpreter's own
+ * commands differ from the computer's programs without any error. So they are used only if there is no such program.
  */
 export function commandKinds(commands: ReadonlyMap<string, ShellCommand>, isHeld: boolean): KindOf {
   const namesApps = namesAny(namesOfApp(commands))
   const runsNoApp = (name: string, args: readonly WordNode[]) => {
     const texts = args.map(literalOf)
-    // A shell may be given a file to read, which only the interpreter reads with the app's commands.
+    // A shell may be given a file to read. Only the interpreter reads it with the app's commands.
     return name === 'bash' || name === 'sh' ? /^-\w*[nx]/.test(texts[0] ?? '') : !texts.some((text) => text && namesApps(text))
   }
   return (name, args = []): CommandKind => {
@@ -73,7 +73,7 @@ export function commandKinds(commands: ReadonlyMap<string, ShellCommand>, isHeld
     if (!systemProgram(name)) return 'shell'
     const asItself = FILTERS.has(name) ? 'filter' : 'shell'
     if (!isHeld) return name === 'yes' ? 'program' : asItself
-    // What it reads there only the interpreter has.
+    // Only the interpreter can read a process substitution.
     if (args.some(({ parts }) => parts.some(({ type }) => type === 'ProcessSubstitution'))) return 'shell'
     if (RUNNERS.has(name)) return runsNoApp(name, args) ? 'program' : 'shell'
     return args.length > 0 && isQuick(name, args) ? asItself : 'program'
@@ -85,7 +85,7 @@ export const isShells = (name: string, commands: ReadonlyMap<string, ShellComman
 
 const known = new Map<string, string | undefined>()
 
-/** The system's own program of a name that the interpreter also answers. */
+/** The system's own program for a command that the interpreter also has. */
 export function systemProgram(name: string): string | undefined {
   if (process.platform === 'win32') return undefined
   if (!known.has(name))

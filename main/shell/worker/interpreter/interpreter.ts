@@ -43,7 +43,7 @@ import {
 import { spellForInterpreter } from './spelling.ts'
 import { visit } from './syntax.ts'
 
-/** A command may wait for its programs to end after it was told to stop. */
+/** After a stop, a command may wait for its programs to end. */
 const MAX_STOPPING_MS = 10_000
 /** Longer than any command may run in the background. */
 const MAX_RUNNING_MS = 48 * 60 * 60 * 1000
@@ -56,16 +56,16 @@ type InterpreterParts = {
   finder: ProgramFinder
   openFile: OpenFile
   fs: ShellFileSystem
-  /** A sandbox keeps programs to what the chat may reach, as the interpreter's own commands are kept. */
+  /** Whether a sandbox restricts programs to what the chat may reach, as the interpreter's own commands are. */
   isHeld: boolean
-  /** Hears of an error that is no command's to tell; the interpreter would make a line of text of it. */
+  /** Called with errors that aren't those of a command. The interpreter would turn them into a line of text. */
   onFault: (error: Error) => void
 }
 
-/** The interpreter of one run, which reaches the computer's programs as if they were commands of its own. */
+/** Creates the interpreter for one run. It can use the computer's programs like its own commands. */
 export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFault, openFile }: InterpreterParts): Bash {
   const kindOf = commandKinds(commands, isHeld)
-  /** Texts of files that are to be read with their programs found. */
+  /** The texts of files that have to be rewritten when they are read. */
   const prepared = new Map<string, string>()
   const learned = new Set<string>()
 
@@ -74,13 +74,13 @@ export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFa
     try {
       return serialize(rewriteWithin(parse(text), kindOf))
     } catch {
-      // The interpreter tells what is wrong with it.
+      // The interpreter reports the syntax error.
       return text
     }
   }
   const ours: ShellCommand[] = [
     ...commandsWithFaults,
-    // Scripts go on without these two, which the interpreter lacks: no signal comes here, and nothing has to be let go.
+    // The interpreter lacks these two commands, and scripts can do without them. No signals arrive here, and there is nothing to detach.
     defineCommand('disown', async () => done),
     defineCommand('trap', async ([action = '-', ...signals]) => {
       const isMissed = action !== '-' && action !== '' && signals.some((signal) => /^(?:0|(?:SIG)?EXIT|ERR)$/.test(signal))
@@ -100,7 +100,7 @@ export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFa
     }),
     defineCommand(PREPARE_COMMAND, async ([file = ''], { cwd: from }) => {
       const place = fs.resolvePath(from, file)
-      // A file that cannot be read is the next command's to complain of.
+      // If the file can't be read, the next command reports that.
       const text = await fs.readFile(place).catch(() => undefined)
       if (text !== undefined) prepared.set(place, rewritten(text))
       return done
@@ -174,7 +174,7 @@ export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFa
     }
   }
 
-  /** Whether a name is a command's by now: one of the shell's, or a program that is made one. */
+  /** Whether a name is a command by now: one of the shell's, or a program that is made one. */
   async function knowProgram(name: string): Promise<boolean> {
     if (isShells(name, commands) || ourNames.has(name) || learned.has(name)) return true
     const command = await finder.onPath(name)
@@ -184,7 +184,9 @@ export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFa
     return true
   }
 
-  /** The interpreter looks in folders for the files of commands; each program is found where it looks for its own. */
+  /**
+   * The interpreter looks for command files in folders. This makes each program appear where the interpreter looks for its own commands.
+   */
   function withProgramNames(): ShellFileSystem {
     return wrapCalls(fs, {
       around({ args: [given], name, run }) {
@@ -209,17 +211,20 @@ const NOT_KEPT = "this can't be set beside commands of the app. Run what needs i
 
 const COMMAND_FILE = { isFile: true, isDirectory: false, isSymbolicLink: false, mode: 0o755, size: 0, mtime: new Date(0) }
 
-// All shells share one thread, and the interpreter gives it up only where a command waits for something. A loop of
-// nothing but the shell's own words would keep it from every chat, and even from hearing that it should stop.
+// All shells share one thread, and the interpreter yields only when a command waits for something. A loop with only the shell's own
+// commands would block every chat, and would never notice that it should stop.
 
 const LOOPS = new Set<unknown>(['CStyleFor', 'For', 'Until', 'While'] satisfies CommandNode['type'][])
-/** Hands the last status on, which must not end a script that ends at its first failure. */
+/** Passes on the last status, without ending a script that stops at the first failure. */
 const [breath] = parse(`${BREATHE_COMMAND} $? && :`).statements
 
 const MAX_HELD_MS = 50
 let heldSince = Date.now()
 
-/** Has each loop of the script begin a turn with a breath once the thread was held long; a command in every turn would slow it a hundredfold. */
+/**
+ * Lets each loop of the script yield at the start of a pass if the thread has been busy for long. An extra command in every pass would make
+ * loops a hundred times slower.
+ */
 function letLoopsBreathe(script: ScriptNode): ScriptNode {
   visit(script, (node) => {
     if (!LOOPS.has(node['type'])) return
@@ -229,13 +234,13 @@ function letLoopsBreathe(script: ScriptNode): ScriptNode {
   return script
 }
 
-/** Lets all else that waits for this thread have its turn. */
+/** Lets everything else that waits for this thread run. */
 async function breathe(): Promise<void> {
   await nextTurn()
   heldSince = Date.now()
 }
 
-/** A command of ours as the interpreter runs it. */
+/** Converts one of the app's commands to the interpreter's form. */
 function toInterpreterCommand({ execute, name }: ShellCommand): Command {
   return { name, execute: async (args, context) => toInterpreterResult(await execute(args, toCommandContext(context))) }
 }
@@ -247,7 +252,7 @@ function toCommandContext(context: ResolvedCommandContext): ShellCommandContext 
     cwd,
     env: exportedVariables(exportedEnv, context.env),
     fs,
-    // Looked at only when asked for: who reads it takes it from the commands that follow.
+    // Read only on demand, because reading takes the input away from the commands that follow.
     get stdin() {
       return (input ??= Buffer.from(latin1FromBytes(context.stdin), 'latin1'))
     },
@@ -286,7 +291,7 @@ function fromInterpreterResult({ exitCode, stderr, stdout, stdoutEncoding, stdou
   }
 }
 
-/** What the interpreter's own commands answer wrongly without a word, for computers that have no such program. */
+/** Options for which the interpreter's own commands silently give wrong results. Matters on computers that lack the real programs. */
 const FAULTS: Readonly<Record<string, RegExp>> = {
   cut: /^(?:-f)?\d+(?:,\d+)+$/,
   jq: /@(?:csv|uri)|\b(?:group_by|min_by|max_by|unique|unique_by)\b/,
@@ -295,7 +300,7 @@ const FAULTS: Readonly<Record<string, RegExp>> = {
   stat: /%[^AFns%\s]/,
 }
 
-/** They refuse what would look right and be wrong. */
+/** These commands refuse such options instead of giving a wrong result. */
 const commandsWithFaults: readonly ShellCommand[] = Object.entries(FAULTS).map(([name, fault]) =>
   defineCommand(name, async (args, { origCommand }) => {
     const wrong = args.find((arg) => fault.test(arg))

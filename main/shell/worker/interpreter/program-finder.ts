@@ -13,11 +13,11 @@ import { isShells } from './command-kinds.ts'
 type Place = Pick<ShellCommandContext, 'cwd' | 'env'>
 
 export type ProgramFinder = {
-  /** The programs of a name in the order of the PATH, or the one that a path names. */
+  /** The programs with a name in the order of the PATH, or the one at a path. */
   programs: (name: string, place: Place) => Promise<string[]>
-  /** The command that a name stands for; one that says so where it stands for none. */
+  /** The command for a name. If there is none, a command that reports this. */
   find: (name: string, context: ShellCommandContext) => Promise<ShellCommand>
-  /** The command for a program that the interpreter looks for by name, if there is one. */
+  /** The command for a program that the interpreter looks up by name, if there is one. */
   onPath: (name: string) => Promise<ShellCommand | undefined>
 }
 
@@ -29,9 +29,9 @@ type FinderParts = ProgramCommandParts & {
   layout: Layout
 }
 
-/** Finds what a chat's shell runs for the names that its interpreter does not answer. */
+/** Finds what a chat's shell runs for names that its interpreter doesn't know. */
 export function createProgramFinder({ chatId, commands, fs, layout, ...parts }: FinderParts): ProgramFinder {
-  // The interpreter keeps the environment from whatever looks something up for it.
+  // Read now, because the interpreter hides the environment from functions that it calls.
   const pathExt = process.env['PATHEXT']
   const searchPath = ({ cwd, env }: Place) =>
     programSearchPath({ exportedPath: env.get('PATH'), virtualEnv: virtualEnvOf(hostPathIn(layout, cwd), layout.chat.hostRoot) })
@@ -50,7 +50,7 @@ export function createProgramFinder({ chatId, commands, fs, layout, ...parts }: 
     const [program] = await programs(name, context)
     if (program) return programCommand(name, program)
     if (!name.includes('/')) return isShells(name, commands) ? interpretersCommand(name) : missing(name)
-    // The interpreter tells all programs to lie where it looks for its own commands.
+    // The interpreter reports all programs as being in the folder of its own commands.
     const isTold = SHELL_PATH_DIRS.includes(path.posix.dirname(name)) && !(await fs.exists(name))
     return isTold ? find(path.posix.basename(name), context) : scriptCommand(name, fs)
   }
@@ -65,7 +65,7 @@ export function createProgramFinder({ chatId, commands, fs, layout, ...parts }: 
   }
 }
 
-/** A command whose runs are told with the call's. */
+/** Wraps a command so that its runs are recorded with the call. */
 export const recorded = (command: ShellCommand, source: Parameters<typeof runDispatched>[1]): ShellCommand => ({
   ...command,
   execute: (args, context) => runDispatched(command.name, source, () => command.execute(args, context)),
@@ -74,17 +74,17 @@ export const recorded = (command: ShellCommand, source: Parameters<typeof runDis
 const missing = (name: string) =>
   defineCommand(name, async () => ({ exitCode: 127, stdout: '', stderr: `bash: ${name}: command not found\n` }))
 
-/** For a command of the interpreter that was reached among programs and has no program of its name here. */
+/** For a command of the interpreter that was looked up as a program, although the computer has no such program. */
 const interpretersCommand = (name: string) =>
   defineCommand(name, (args, { cwd, env, exec, signal, stdin }) =>
     exec(name, { args, cwd, env: Object.fromEntries(env), stdin, ...(signal && { signal }) }),
   )
 
-/** A file that no system starts by itself is a script for the shell. */
+/** Runs a file that the system can't start by itself as a shell script. */
 function scriptCommand(name: string, fs: ShellFileSystem): ShellCommand {
   return defineCommand(name, async (args, { cwd, env, exec, signal, stdin }) => {
     const place = fs.resolvePath(cwd, name)
-    // What may not be looked at is not there for the agent.
+    // A file that may not be looked at counts as missing.
     const stats = await fs.stat(place).catch(() => undefined)
     const failed = (exitCode: number, reason: string) => ({ exitCode, stdout: '', stderr: `bash: ${name}: ${reason}\n` })
     if (!stats) return failed(127, 'No such file or directory')

@@ -25,26 +25,26 @@ import {
 import { spellXargs } from './spelling.ts'
 import { isPlain, literal, literalOf, visit, type WordPart } from './syntax.ts'
 
-// The interpreter knows commands by their names alone, runs one stage of a pipeline after another, and holds all
-// that passes between them. So before it runs a script, each command that is a program of the computer is put into
-// words for one command of ours, and neighbouring programs of a pipeline into words for the same one.
+// The interpreter finds commands only by name, runs the stages of a pipeline one after another, and keeps everything that passes between
+// them in memory. So before it runs a script, each call of a program is rewritten as a call of one special command. Neighboring programs in
+// a pipeline become arguments of the same call.
 
 export type CommandKind =
-  /** The shell answers it. */
+  /** Run by the shell itself. */
   | 'shell'
-  /** The shell answers it, and a program of the same name takes its place beside other programs. */
+  /** Run by the shell itself, unless it is next to a program in a pipeline. Then the program with the same name is used. */
   | 'filter'
   /** A program, or a command of the app that runs one. */
   | 'program'
 export type KindOf = (name: string, args?: readonly WordNode[]) => CommandKind
 
-// As one of two, its failure ends no script that ends at the first one.
+// Written as two commands joined by `&&`, so that a failure doesn't end a script that stops at the first one.
 const KEEP_STATUS = `${STATUS_COMMAND} $? "\${PIPESTATUS[@]}" && ${STATUS_COMMAND}`
 const GIVE_STATUS = `${STATUS_COMMAND} && ${STATUS_COMMAND}`
 
 /**
- * Runs what a variable or a function names, in the shell itself, so that it can also be one of its own commands. It
- * returns a failure, which the interpreter would take for the end of a script even where the script goes by it.
+ * Runs a command that is named by a variable or a function. This happens in the shell itself, since it may be one of the shell's own
+ * commands. It returns failures explicitly. The interpreter would take them for the end of a script, even if the script checks the result.
  */
 const CALL_SOURCE = `${CALL_FUNCTION}() {
   ${KEEP_STATUS}
@@ -60,26 +60,26 @@ const [giveStatus] = parse(GIVE_STATUS).statements
 const lastStatus: WordNode = { type: 'Word', parts: [{ type: 'ParameterExpansion', parameter: '?', operation: null }] }
 
 type Around = {
-  /** Something other than the agent gets what is written here. */
+  /** Whether something other than the agent reads the output. */
   isUsed: boolean
-  /** The script goes by how this ends, so that its failure ends no script that ends at the first one. */
+  /** Whether the script checks the result, so that a failure doesn't end a script that stops at the first one. */
   isChecked: boolean
   kindOf: KindOf
   functions: ReadonlySet<string>
-  /** Functions may come from a file or a text that is only read when the script runs. */
+  /** Whether functions may come from a file or text that is only read while the script runs. */
   mayLearnFunctions: boolean
-  /** What comes in are the lines that a loop goes through. */
+  /** Whether the input consists of the lines that a loop reads. */
   isInLoop?: boolean
 }
 
-/** The script as the interpreter has to read it. */
+/** The script in the form that the interpreter can run. */
 export function rewriteScript(script: ScriptNode, kindOf: KindOf): ScriptNode {
   callFunction ??= parse(CALL_SOURCE).statements
   const { statements, ...rest } = rewriteWithin(script, kindOf)
   return { ...rest, statements: [...callFunction, ...statements] }
 }
 
-/** The same for a text that such a script reads, which may begin by asking how the command before it ended. */
+/** Does the same for a text that such a script reads. The text may start by checking the status of the command before it. */
 export function rewriteWithin(script: ScriptNode, kindOf: KindOf): ScriptNode {
   const functions = new Set<string>()
   let mayLearnFunctions = false
@@ -125,7 +125,7 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
     if (name === undefined) return { command: own, isFed, isUsed }
     if (around.functions.has(name)) return { command: own, name, kind: 'shell' }
     const kind = around.kindOf(name, own.args)
-    // A device may have no end, and the interpreter's own commands read all of it first.
+    // A device may be endless, and the interpreter's own commands first read everything.
     const readsDevice = kind === 'filter' && own.args.some((arg) => literalOf(arg)?.startsWith('/dev/'))
     return { command: own, isFed, isUsed, name, kind: readsDevice ? 'program' : kind }
   })
@@ -142,10 +142,10 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
   return { ...pipeline, commands: made, ...(pipeStderr && { pipeStderr: madePipeStderr }) }
 }
 
-/** The app's program takes what comes in for the words that it is given, and would take the loop's next lines. */
+/** The app's program reads its input as arguments, and would take the loop's remaining lines. */
 const APP_PROGRAM = 'tesselwick'
 const LINE_LOOPS: ReadonlySet<string> = new Set(['While', 'Until'])
-/** An empty line: to the interpreter, nothing at all is no input of its own. */
+/** An empty line, because the interpreter treats empty input as none at all. */
 const NO_INPUT: SimpleCommandNode['redirections'][number] = { type: 'Redirection', fd: null, operator: '<<<', target: literal('') }
 const takesInput = (command: CommandNode) =>
   'redirections' in command && command.redirections.some(({ operator }) => operator.startsWith('<'))
@@ -154,7 +154,7 @@ type StageNode = { command: CommandNode; isFed?: boolean; isUsed?: boolean; name
 type Routed = { route: OutputRoute; files: WordNode[]; redirections: SimpleCommandNode['redirections'] }
 type ProgramStage = Routed & { command: SimpleCommandNode; name: string }
 
-/** The longest row of neighbours from here that can be joined, where at least one is a program and two are joined. */
+/** The longest sequence of stages from here that can be joined. It must have at least two stages, and at least one program. */
 function programsFrom(stages: StageNode[], from: number, pipeStderr: boolean[] | undefined): ProgramStage[] | undefined {
   const run: ProgramStage[] = []
   let hasProgram = false
@@ -172,7 +172,7 @@ function programsFrom(stages: StageNode[], from: number, pipeStderr: boolean[] |
     run.push({ command, name, ...routed })
     hasProgram ||= kind === 'program'
   }
-  // A row that ends in the middle keeps its last stage's output for the shell's own command after it.
+  // If the sequence ends in the middle of the pipeline, its last stage writes to the shell's own command that follows.
   return hasProgram && run.length > 1 ? run : undefined
 }
 
@@ -183,7 +183,7 @@ type Redirection = SimpleCommandNode['redirections'][number]
 const sendsOutput = ({ fd, operator }: Redirection) => operator.startsWith('&>') || ((fd === null || fd === 1) && operator.includes('>'))
 const FILE_SIGNS: Partial<Record<Redirection['operator'], string>> = { '<': '<', '>': '>', '>|': '>', '>>': '>>', '&>': '>', '&>>': '>>' }
 
-/** What of a command's redirections the program itself can be started with, and those left for the shell. */
+/** Splits a command's redirections into those with which the program itself can be started, and those left to the shell. */
 function routeOf({ redirections }: SimpleCommandNode, isUsed: boolean, pipesStderr: boolean, takesFiles = true): Routed {
   const route: OutputRoute = { stdout: isUsed ? 'used' : 'shown', stderr: pipesStderr ? 'with-stdout' : 'shown' }
   const routed: Routed = { route, files: [], redirections: [] }
@@ -194,7 +194,7 @@ function routeOf({ redirections }: SimpleCommandNode, isUsed: boolean, pipesStde
     const sign = FILE_SIGNS[operator]
     const isFile = takesFiles && sign !== undefined && target.type === 'Word' && !redirection.fdVariable && !place?.startsWith('/dev/')
     if (fd === 2 && operator === '>' && place === '/dev/null') route.stderr = 'dropped'
-    // Standard error goes where the output goes at this point of the line.
+    // `2>&1` refers to the output as it is at this point of the line.
     else if (
       fd === 2 &&
       operator === '>&' &&
@@ -221,7 +221,7 @@ function routeOf({ redirections }: SimpleCommandNode, isUsed: boolean, pipesStde
 const sendsLater = (redirections: Redirection[], after: Redirection) =>
   redirections.slice(redirections.indexOf(after) + 1).some(sendsOutput)
 
-/** The name of a file is one word, whatever a variable in it holds. */
+/** A file name is a single word, even if a variable in it contains spaces. */
 const whole = (part: WordPart): WordPart =>
   ['ArithmeticExpansion', 'CommandSubstitution', 'ParameterExpansion'].includes(part.type)
     ? ({ type: 'DoubleQuoted', parts: [part] } as WordPart)
@@ -245,7 +245,7 @@ function runCommand(run: ProgramStage[], around: Around): CommandNode {
     redirections: first === last ? first.redirections : [...first.redirections, ...last.redirections],
   }
   if (!mayLearnFunctions) return joined
-  // One of the names may by then be a function's: the shell then runs the pipeline stage by stage.
+  // A function may have one of these names by the time it runs. In that case the shell runs the pipeline stage by stage.
   const names = run.map(({ name }) => name).filter((name) => /^[\w.+-]+$/.test(name) && !functions.has(name))
   if (names.length === 0) return joined
   const condition = parse(names.map((name) => `declare -F ${name} > /dev/null`).join(' || ')).statements
@@ -261,7 +261,7 @@ function runCommand(run: ProgramStage[], around: Around): CommandNode {
   )
 }
 
-/** The bare `if` of the interpreter passes no input on; in a group it does. */
+/** The interpreter's `if` passes no input on unless it is in a group. */
 const choice = (condition: StatementNode[], body: StatementNode[], elseBody: StatementNode[]): CommandNode => ({
   type: 'Group',
   body: [
@@ -280,7 +280,7 @@ const statement = (...pipelines: CommandNode[][]): StatementNode => ({
   pipelines: pipelines.map((commands) => ({ type: 'Pipeline', negated: false, commands })),
 })
 
-/** Ends a group of ours. The interpreter doesn't see from inside a group that the script goes by how it ends. */
+/** Ends a generated group. From inside a group, the interpreter doesn't notice that the script checks the result. */
 const deciding = (commands: CommandNode[], { isChecked }: Around): StatementNode =>
   isChecked ? { ...statement(commands, [simple(':')]), operators: ['&&'] } : statement(commands)
 
@@ -312,7 +312,7 @@ const assignmentWord = ({ name, value }: SimpleCommandNode['assignments'][number
   parts: [{ type: 'Literal', value: `${name}=` }, ...(value?.parts ?? [])],
 })
 
-/** What was set for a command of the interpreter that runs others counts as exported there only if it is named. */
+/** Names the variables set for a command that runs others. Otherwise the interpreter wouldn't count them as exported there. */
 function namingVariables(command: SimpleCommandNode): SimpleCommandNode {
   const names: WordPart = { type: 'Literal', value: `${command.assignments.map(({ name }) => name).join(' ')} ` }
   const known: WordPart = { type: 'ParameterExpansion', parameter: EXPORTED_VARIABLE, operation: null }
@@ -326,7 +326,7 @@ function namingVariables(command: SimpleCommandNode): SimpleCommandNode {
 function single({ command, isFed, isUsed = false, kind, name }: StageNode, around: Around): CommandNode {
   const { functions, mayLearnFunctions } = around
   if (command.type !== 'SimpleCommand' || !command.name) return command
-  // Before the function is there, the interpreter finds a program of that name by itself.
+  // Until the function is defined, the interpreter finds a program with that name by itself.
   if (name !== undefined && functions.has(name)) return command
   if (name === 'wait') return { ...command, name: literal(FG_COMMAND), args: [literal(CALLED_AS_WAIT), ...command.args] }
   if (name === 'eval') return { ...command, args: [quotedOutput(REWRITE_COMMAND, [lastStatus, ...command.args])] }
@@ -342,7 +342,7 @@ function single({ command, isFed, isUsed = false, kind, name }: StageNode, aroun
   const { files, redirections, route } = routeOf(command, isUsed, false, !isCalled)
   if (isFed) route.stdin = 'fed'
   const args = [literal(stageMark(route, files.length)), ...files, command.name, ...command.args]
-  // What is called may turn out to be the shell's own, which leaves its output to the shell.
+  // The command may turn out to be the shell's own, so the shell has to handle its output.
   if (isCalled) return { ...command, name: literal(CALL_FUNCTION), args }
   return { ...command, redirections, name: literal(RUN_COMMAND), args }
 }
@@ -352,7 +352,7 @@ function quotedOutput(command: string, args: WordNode[]): WordNode {
   return { type: 'Word', parts: [{ type: 'DoubleQuoted', parts: [{ type: 'CommandSubstitution', body, legacy: false }] }] }
 }
 
-/** Runs a command of ours first. The words are read twice, which changes nothing where they have no commands in them. */
+/** Runs a generated command first. Its arguments are evaluated twice, which makes no difference unless they contain commands. */
 const after = (first: string, args: WordNode[], command: SimpleCommandNode, around: Around): CommandNode =>
   args.every(isSteady)
     ? { type: 'Group', body: [keepStatus, statement([simple(first, args)]), giveStatus, deciding([command], around)], redirections: [] }

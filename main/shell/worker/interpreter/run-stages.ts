@@ -8,7 +8,7 @@ import { stagesOf, type Stage } from './run-words.ts'
 type Answered = ShellCommandResult & { statuses: number[] }
 type FindCommand = (name: string, context: ShellCommandContext) => Promise<ShellCommand>
 
-/** Runs the stages that a rewritten script put into words, each reading what the one before it writes. */
+/** Runs the stages encoded by a rewritten script. Each reads the output of the one before. */
 export async function runStages(
   args: readonly string[],
   context: ShellCommandContext,
@@ -26,7 +26,7 @@ export async function runStages(
       ends.push(async () => (result.pipeHandoff ? result.pipeHandoff.settle() : result))
       before = result
     } finally {
-      // A command that read nothing must not leave the one before it waiting for a reader.
+      // If a command didn't read its input, the previous one must not wait for a reader.
       if (token !== undefined) dropHandoff(token)
     }
   }
@@ -36,7 +36,7 @@ export async function runStages(
   return { ...last, stderr: results.map(({ stderr }) => stderr).join(''), statuses }
 }
 
-/** Members that are read only when a command asks for them stay so. */
+/** Keeps properties lazy that are only read when a command needs them. */
 function contextOf(context: ShellCommandContext, { variables }: Stage, before: ShellCommandResult | undefined, offerPipeHandoff: boolean) {
   const { '<': _input, '>': _output, '>>': _appended, ...exported } = variables
   const given = Object.defineProperties({} as ShellCommandContext, Object.getOwnPropertyDescriptors(context))
@@ -72,7 +72,7 @@ async function runStage(
       }
     }
     const { input } = files
-    // For a command that is no program, and takes its input whole.
+    // For a command that isn't a program and reads its whole input at once.
     if (input !== undefined) Object.defineProperty(context, 'stdin', { get: () => readWhole(input), configurable: true })
     const result = await withRoute({ ...route, files }, () => execute(words.slice(1), context))
     if (files.output === undefined) return result

@@ -1,38 +1,40 @@
 import type { OutputRoute } from '../../launch/program-route.ts'
 
-// How the rewritten script tells the command that runs programs what stands in a pipeline: one list of words, in
-// which each stage begins with a mark that no script writes.
+// How the rewritten script passes a pipeline to the command that runs programs: as one list of words, in which each stage starts with a
+// mark that no script contains.
 
-/** Runs neighbouring stages that are programs, joined by pipes of the system. */
+/** Runs neighboring stages that are programs, connected by pipes of the system. */
 export const RUN_COMMAND = 'tesselwick:run'
-/** A function of the shell that runs what only turns out when the command is reached. */
+/** A shell function that runs a command whose name is only known at that moment. */
 export const CALL_FUNCTION = 'tesselwick:call'
-/** Whether a name is a program's rather than the shell's own. */
+/** Checks whether a name stands for a program and not for one of the shell's own commands. */
 export const IS_PROGRAM_COMMAND = 'tesselwick:is-program'
-/** Answers a text of commands as this shell has to read it, and ends with the status it is given. */
+/** Prints a text of commands in rewritten form, and exits with the given status. */
 export const REWRITE_COMMAND = 'tesselwick:rewrite'
-/** Has the next reading of a file answer its commands so. */
+/** Makes the next read of a file return its commands in rewritten form. */
 export const PREPARE_COMMAND = 'tesselwick:prepare'
 
-/** Has the interpreter's own lookups know programs that no command has reached yet. */
+/** Tells the interpreter's own lookups about programs that haven't been called yet. */
 export const LOOK_UP_COMMAND = 'tesselwick:look-up'
-/** Whether the files that a command's output goes to can be written. The interpreter ends the whole script where one can't. */
+/** Checks whether the files for a command's output can be written. If one can't, the interpreter would end the whole script. */
 export const MAY_WRITE_COMMAND = 'tesselwick:may-write'
-/** Ends with the status it is given, after the thread had its turn at whatever else waits for it. */
+/** Lets everything else that waits for the thread run, and exits with the given status. */
 export const BREATHE_COMMAND = 'tesselwick:breathe'
 
 /**
- * Keeps the statuses it is given, and ends with those it kept. What we put before a command of the script would otherwise be what `$?`
- * and `PIPESTATUS` speak of there.
+ * Saves the given statuses, or exits with the saved ones. Otherwise `$?` and `PIPESTATUS` in the script would refer to the commands that
+ * were added before them.
  */
 export const STATUS_COMMAND = 'tesselwick:status'
 
-/** Names of variables that a script set for one command alone, which ran others. */
+/** Lists the variables that a script set only for one command, which ran others. */
 export const EXPORTED_VARIABLE = 'tesselwick_exported'
 
 const MARK = '\u0001'
 
-/** `variables` also names the files that the stage reads and writes, by the signs of a script, which no variable has. */
+/**
+ * `variables` also contains the files that the stage reads and writes. Their keys are redirection signs, which can't be names of variables.
+ */
 export type Stage = { route: OutputRoute; variables: Record<string, string>; words: string[] }
 
 export const stageMark = ({ stderr, stdin = 'none', stdout }: OutputRoute, variableCount = 0) =>
@@ -58,10 +60,10 @@ const TRACED_MARK = new RegExp(`( ?)(?:\\$?')?${MARK}[a-z,-]*\\d+'? `, 'g')
 
 const TRACED_BREATH = new RegExp(`^\\++ ${BREATHE_COMMAND} (?:0\\n\\++ :|\\d+)\\n`, 'gm')
 
-/** What we run around a command: all but the commands themselves. */
+/** Traces of the commands that were added around those of the script. */
 const TRACED_AROUND = /^\++ tesselwick:(?!run |call ).*\n/gm
 
-/** A trace of the shell's steps as the script has them. */
+/** Cleans up a trace of the shell's steps so that it matches the script. */
 export const withoutMarks = (text: string) =>
   text.includes('tesselwick:')
     ? text

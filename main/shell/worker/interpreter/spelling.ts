@@ -1,9 +1,9 @@
 import { parse, type CommandNode, type ScriptNode, type SimpleCommandNode, type StatementNode, type WordNode } from 'just-bash'
 import { literal, literalOf, visit, type WordPart } from './syntax.ts'
 
-// What the interpreter reads otherwise than bash, and tells nobody, is spelled so that the same comes of it.
+// Rewrites what the interpreter silently reads differently from bash, so that the result is the same.
 
-/** Has `{1..20000}` come whole, and a pattern that ends with a slash match folders alone. */
+/** Completes `{1..20000}`, and makes patterns that end with a slash match only folders. */
 export function spellForInterpreter(script: ScriptNode): ScriptNode {
   visit(script, (node) => {
     if (node['type'] === 'BraceExpansion') node['items'] = (node['items'] as BraceItem[]).flatMap(splitRange)
@@ -11,14 +11,14 @@ export function spellForInterpreter(script: ScriptNode): ScriptNode {
     const words = node['type'] === 'For' ? (node['words'] as WordNode[] | null) : null
     if (!words?.length || !words.every(isFolderPattern)) return
     const variable = String(node['variable'])
-    // The interpreter matches as if the slash at the end were not there.
+    // The interpreter ignores a slash at the end of a pattern.
     const onlyFolders = parse(`if [[ -d $${variable} || ! -e $${variable} ]]; then ${variable}=$${variable}/; else continue; fi`).statements
     node['body'] = [...onlyFolders, ...(node['body'] as StatementNode[])]
   })
   return script
 }
 
-/** A command that is given such patterns, after loops that gather what they match. */
+/** Puts loops that collect the matches before a command with such patterns. */
 function findingFolders(command: SimpleCommandNode): CommandNode {
   const loops: StatementNode[] = []
   const args = command.args.map((arg, index) => {
@@ -44,9 +44,9 @@ function isFolderPattern({ parts }: WordNode): boolean {
 
 type BraceItem = Extract<WordPart, { type: 'BraceExpansion' }>['items'][number]
 
-/** The interpreter ends a range there. */
+/** The interpreter cuts off ranges at this length. */
 const MAX_RANGE = 10_000
-/** It refuses, and says so, what has more in all than these hold. */
+/** More parts aren't needed: the interpreter refuses this many with an error. */
 const MAX_RANGES = 11
 
 function splitRange(item: BraceItem): BraceItem[] {
@@ -62,7 +62,9 @@ function splitRange(item: BraceItem): BraceItem[] {
   }))
 }
 
-/** The interpreter's `xargs` knows `-I {}` and `-n 1`, not `-I{}` and `-0n1`, and has `-I` take single words for whole lines. */
+/**
+ * The interpreter's `xargs` knows `-I {}` and `-n 1`, but not `-I{}` and `-0n1`. With `-I`, it takes single words instead of whole lines.
+ */
 export function spellXargs(args: WordNode[]): WordNode[] {
   const options: WordNode[] = []
   let index = 0

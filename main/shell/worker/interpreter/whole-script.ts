@@ -14,10 +14,10 @@ import { canonicalIn, hostPathIn } from '../../paths/layout.ts'
 import { isQuick, namesOfApp, systemProgram } from './command-kinds.ts'
 import { literalOf, namesAny, visit, type WordPart } from './syntax.ts'
 
-// Only bash is bash in every corner of its language. So a script that asks nothing of the app runs whole in the
-// computer's own, held by one sandbox; the interpreter runs the others, and those too short to be worth a process.
+// Only bash supports all of bash's language. So scripts that don't need the app run as a whole in the computer's own bash, inside one
+// sandbox. The interpreter runs all others, and those that are too short to be worth a process.
 
-/** The system takes no longer word. */
+/** The system doesn't accept a longer argument. */
 const MAX_SCRIPT_BYTES = 120_000
 const MAX_READ_BYTES = 1_000_000
 
@@ -26,13 +26,13 @@ type WholeScriptParts = {
   env: Record<string, string>
   fs: ShellFileSystem
   layout: Layout
-  /** The app's own. */
+  /** The app's own commands. */
   commands: ReadonlyMap<string, ShellCommand>
 }
 
-/** The computer's bash, if it is the one to run a script; otherwise the interpreter has to. */
+/** The computer's bash if it can run a script; undefined if the interpreter has to. */
 export async function ownBashFor(text: string, { commands, cwd, env, fs, layout }: WholeScriptParts): Promise<string | undefined> {
-  // That of macOS is too old for what agents write.
+  // The bash of macOS is too old for what agents write.
   const bash = process.platform === 'linux' ? systemProgram('bash') : undefined
   if (!bash || Buffer.byteLength(text) > MAX_SCRIPT_BYTES) return undefined
   const namesApp = namesAny([...namesOfApp(commands), ...TOLD_BY_NAME])
@@ -45,7 +45,8 @@ export async function ownBashFor(text: string, { commands, cwd, env, fs, layout 
     return bash
   }
   if (leavesRunning(script) || callsSystemProgram(script, commands)) return undefined
-  // The interpreter tells what the rules say even where a script throws its errors away, or only asks what is there.
+  // If the script names a closed path, use the interpreter. It reports what the rules say even if the script discards errors or only checks
+  // what exists.
   const words = [...namedWords(script, env), { text: cwd, isWhole: true }].filter(({ text }) => !text.startsWith('/dev/'))
   const placeOf = (text: string) => fs.resolvePath(cwd, text)
   const named = [...words.map(({ text }) => text), ...(await linksIn(hostPathIn(layout, cwd)))]
@@ -56,40 +57,43 @@ export async function ownBashFor(text: string, { commands, cwd, env, fs, layout 
     const place = placeOf(file)
     const stats = await fs.stat(place).catch(() => undefined)
     const read = stats?.isFile && stats.size <= MAX_READ_BYTES ? await fs.readFile(place).catch(() => '') : ''
-    // The words in a program's bytes are no script.
+    // A binary file isn't a script, whatever words it contains.
     if (!read.includes('\0') && asksApp(read)) return undefined
   }
   return bash
 }
 
-/** The names of the commands in a script, as the interpreter tells them of its own. */
+/** The names of the commands in a script, as the interpreter finds them. */
 export function commandNames(text: string): string[] {
   try {
     return new BashTransformPipeline().use(new CommandCollectorPlugin()).transform(text).metadata.commands
   } catch {
-    // It can't be read, which bash has told.
+    // The script can't be parsed. bash has already reported that.
     return []
   }
 }
 
-/** They speak of what the app runs in the background, or are told why they can't do here what they do elsewhere. */
+/** These commands act on the app's background processes, or explain why they don't work here. */
 const TOLD_BY_NAME = ['disown', 'fg', 'jobs', 'kill', 'killall', 'pkill', 'tesselwick', 'wait', 'xdg-open']
 
-/** A file may ask the app, by a way that is opened for the one program that runs it. */
+/** A Python file may send requests to the app, which only works if the file is run as a separate program. */
 const RUNS_PYTHON_FILE =
   /\bpython[\d.]*(?:[ \t]+-(?!c\b|[ \t])\S+){0,9}[ \t]+[^-\s<>|;&)]|(?:^|[\n;|&(]|\b(?:do|then|else|exec|xargs)\b)[ \t]{0,99}[^\s;|&(]{0,300}\/[^\s/;|&(]{1,255}\.py\b/
 
-/** Such commands walk on from the folder that they are given. */
+/** Commands that start walking at the folder given to them. */
 const STARTS_AT_ROOT = /\b(?:cd|du|find|grep|ls|tree)\b[^|;&\n]{0,99}[ \t]\/(?=\s|$)/
 
-/** A pattern may match them, and each may lead anywhere. */
+/** The links in a folder. A pattern in the script may match them, and each can lead anywhere. */
 async function linksIn(folder: string): Promise<string[]> {
-  // What can't be listed is told by the script's own commands.
+  // If the folder can't be listed, the script's own commands report it.
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   return entries.flatMap((entry) => (entry.isSymbolicLink() ? [entry.name] : []))
 }
 
-/** Whether a script names a folder that holds closed ones, or the beginning of their names: it may work out the rest. */
+/**
+ * Whether a script names a folder that contains closed ones, or the beginning of their names. The script might build the rest of the name
+ * itself.
+ */
 function mayLeadToClosed(
   script: string,
   words: readonly NamedWord[],
@@ -99,7 +103,7 @@ function mayLeadToClosed(
   return words.some(({ isWhole, text }) => {
     const named = hostPathIn(layout, placeOf(text))
     const place = canonicalIn(layout, named) ?? named
-    // In most scripts a slash is only a sign.
+    // In most scripts, a single slash doesn't stand for the root folder.
     if (place === '/' && !STARTS_AT_ROOT.test(script)) return false
     const start = isWhole || text.endsWith('/') ? `${place}/`.replace('//', '/') : place
     return closed.some((folder) => folder.startsWith(start) && isThere(folder))
@@ -112,7 +116,10 @@ function leavesRunning(script: ScriptNode): boolean {
   return isFound
 }
 
-/** Their names are everyday words, and inside a sandbox they still work in part: only a call of its own brings them here. */
+/**
+ * Whether a script calls one of these programs. Their names are everyday words, and inside a sandbox they still partly work. So only an
+ * actual call counts.
+ */
 function callsSystemProgram(script: ScriptNode, commands: ReadonlyMap<string, ShellCommand>): boolean {
   let isFound = false
   visit(script, (node) => {
@@ -125,7 +132,7 @@ function callsSystemProgram(script: ScriptNode, commands: ReadonlyMap<string, Sh
 
 const READERS = new Set(['.', 'bash', 'sh', 'source'])
 
-/** The files that a script has a shell read; nothing for one that only turns out as it runs. */
+/** The files that a shell in the script reads. Undefined for a file that is only known while the script runs. */
 function scriptsReadBy(script: ScriptNode): (string | undefined)[] {
   const files: (string | undefined)[] = []
   visit(script, (node) => {
@@ -143,7 +150,7 @@ function scriptsReadBy(script: ScriptNode): (string | undefined)[] {
 
 const SHORT_WORDS = new Set<unknown>(['DoubleQuoted', 'Escaped', 'Literal', 'ParameterExpansion', 'SingleQuoted', 'TildeExpansion'])
 
-/** Nothing but a few commands in a row that the interpreter answers at once and as bash does. */
+/** Whether a script has only a few commands in a row that the interpreter runs immediately, and with the same result as bash. */
 export function isShort(text: string): boolean {
   try {
     return parse(text).statements.every(({ pipelines }) => pipelines.every(isQuickOne))
@@ -159,19 +166,19 @@ function isQuickOne({ commands: [command, ...more], negated }: PipelineNode): bo
   return isPlain && assignments.length + redirections.length === 0 && isQuick(literalOf(name) ?? '', args)
 }
 
-/** The text of a word up to what only turns out as the script runs. */
+/** The text of a word up to the first part that is only known while the script runs. */
 type NamedWord = { text: string; isWhole: boolean }
 
-/** No system has longer names. */
+/** No system allows longer names. */
 const MAY_BE_PATH = /^(?!.{4096})(?!.*[^/]{256})[^\n]+$/
 
-/** All that may name a file or a folder, the values of variables and what commands inside others are given included. */
+/** Everything that may name a file or folder, including the values of variables and the arguments of nested commands. */
 function namedWords(script: ScriptNode, env: Readonly<Record<string, string>>): NamedWord[] {
   const words = new Map<string, NamedWord>()
   visit(script, (node) => {
     if (node['type'] !== 'Word' || !node['parts']) return
     const word = startOf((node as unknown as WordNode).parts, env)
-    // `if=/some/file` and `--output=/some/file`
+    // For `if=/some/file` and `--output=/some/file`.
     for (const text of [word.text, word.text.replace(/^[\w-]+=/, '')])
       if (MAY_BE_PATH.test(text)) words.set(`${text}\0${word.isWhole}`, { ...word, text })
   })

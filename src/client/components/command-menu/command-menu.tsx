@@ -106,8 +106,10 @@ function useKeyboardWhileOpen(field: RefObject<HTMLInputElement | null>, isLeavi
     const giveUp = focusOnceLayersClose({ focus, holds: () => document.activeElement === field.current })
     return () => {
       giveUp()
-      // The browser gives a page the keyboard a moment later, when that may be out of sight and what was opened has it.
-      if (isLeaving.current && before?.matches('[data-guest]')) return
+      // What was opened has it next. A small window would keep it, and a page gets it late, when that may be out of sight.
+      // Whether that is so is only known by now.
+      // oxlint-disable-next-line react/exhaustive-deps
+      if (isLeaving.current && !before?.closest('[data-app-tab-active]')) return
       if (before instanceof HTMLElement && isShown(before)) focusQuietly(before)
       else focusScreenHome({ leaving: false })
     }

@@ -70,6 +70,16 @@ test('what arrives late leaves the keyboard in a search, and what the search ope
   expect([await textOf(page, 'Search'), await textOf(page, 'Reply to notes')]).toEqual(['totour', 'Hello!'])
 })
 
+test('what a popover opened has the keyboard once that has faded', async () => {
+  const page = await openScene(import.meta.url, 'Tabs')
+  await button(page, 'News').click()
+  await button(page, 'Read').press('Enter')
+  await expect.poll(() => holder(page)).toBe('Reply to notes')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.keyboard.type('On it')
+  expect(await textOf(page, 'Reply to notes')).toBe('On it')
+})
+
 test('a tab has its caret back where it was left, and a button that is switched off leaves the keyboard to the nearest home', async () => {
   const page = await openScene(import.meta.url, 'Tabs')
   await page.getByRole('textbox', { name: 'Words of letter' }).press('Home')

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import '../../ui/kit.css'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { focusReplyBox, focusScreenHome } from './screen-home.ts'
 import { installKeyboardHome } from './install-keyboard-home.ts'
 
@@ -74,12 +75,13 @@ export function Screens() {
   )
 }
 
-/** Two tabs with words to write in, each under its own button, a search beside them, and a pane with a home of its own. */
+/** Two tabs with words to write in, each under its own button, a search and news beside them, and a pane with a home of its own. */
 export function Tabs() {
   const [up, setUp] = useState('letter')
   const [isStopped, setStopped] = useState(false)
   useEffect(installKeyboardHome, [])
   const [drawn, setDrawn] = useState(['letter'])
+  const [hasNewsOut, setNewsOut] = useState(false)
   const go = (to: string) => {
     flushSync(() => setUp(to))
     focusScreenHome({ leaving: true })
@@ -89,6 +91,20 @@ export function Tabs() {
   return (
     <>
       <input aria-label="Search" onKeyDown={({ key }) => key === 'Enter' && go('notes')} />
+      <Popover onOpenChange={setNewsOut} open={hasNewsOut}>
+        <PopoverTrigger>News</PopoverTrigger>
+        <PopoverContent>
+          <button
+            onClick={() => {
+              setNewsOut(false)
+              go('notes')
+            }}
+            type="button"
+          >
+            Read
+          </button>
+        </PopoverContent>
+      </Popover>
       {['letter', 'notes'].map((name) => (
         <button key={name} onClick={() => go(name)} type="button">
           {name}

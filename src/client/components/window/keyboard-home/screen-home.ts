@@ -1,4 +1,5 @@
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
+import { focusOnceLayersClose } from './focus-once-layers-close.ts'
 import { focusQuietly } from './focus-quietly.ts'
 import { holdTyping } from './hold-typing.ts'
 import { isPersonWriting, isShown, keyboardHolder } from './person-writes.ts'
@@ -11,6 +12,8 @@ const SCREEN = '[data-app-tab-active]'
 const TAB = '[data-tab-screen]'
 /** Surfaces that give themselves the keyboard, and give it back. */
 const LAYER = '[role=dialog], [role=alertdialog], [role=menu]'
+/** Keeps the keyboard until it has faded, and then gives it to its opener. */
+const CLOSING_LAYER = `:is(${LAYER})[data-closed]`
 const FOCUSABLE = 'button, input, textarea, select, a[href], [tabindex], [contenteditable]:not([contenteditable=false])'
 /** How many frames a screen has to draw its home. */
 const DRAW_WAIT_FRAMES = 60
@@ -97,6 +100,8 @@ export function focusScreenHome({ around = [], leaving }: Leaving): void {
   const tryIn = (framesLeft: number) =>
     requestAnimationFrame(() => {
       const holder = keyboardHolder()
+      if (leaving && holder?.closest(CLOSING_LAYER))
+        return void focusOnceLayersClose({ focus: () => focusScreenHome({ leaving }), holds: () => false })
       const isOfOldScreen = leaving && holder !== undefined && holder === before && isInScreen(holder)
       if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return
       if (holder && isShown(holder) && (!leaving || holder !== before || isPersonWriting())) return

@@ -76,6 +76,11 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
     [follower, rows],
   )
 
+  useEffect(() => {
+    // What was picked in a folder that is out of sight is no part of what is looked at.
+    if (!isFolderShown) rows.set([], () => undefined)
+  }, [isFolderShown, rows])
+
   const [info, setInfo] = useState<AskedInfo>()
   const showInfo = (items: readonly InfoItem[]) => setInfo({ items, picked: rows.now() })
   useChord('fileInfo', () => (info ? setInfo(undefined) : showInfo([])), isUp)

@@ -17,7 +17,7 @@ import type { CommandMenuItem } from './menu-row.ts'
 import { useMenuSelection } from './menu-selection.ts'
 import { useCommandMenuRows } from './use-command-menu-rows.tsx'
 
-/** The window's one search over everything that it can open. Its field takes the place of the tabs in the window's bar. */
+/** The window's single search for everything that it can open. Its field covers the tabs in the window's bar. */
 export function CommandMenu() {
   const [isOpen, setOpen] = useAtom(commandMenuOpenAtom)
   return isOpen && <OpenMenu close={() => setOpen(false)} />
@@ -30,24 +30,24 @@ function OpenMenu({ close }: { close: () => void }) {
   const isLeaving = useRef(false)
   useKeyboardWhileOpen(field, isLeaving)
   const store = useStore()
-  /** Puts up what was chosen, with the keyboard in it. */
+  /** Closes the menu, opens what was chosen and focuses it. */
   const leaveTo = (open: () => void) => {
     isLeaving.current = true
     flushSync(close)
     const before = store.get(windowHoldsAtom)
     open()
     requestAnimationFrame(() => {
-      // A dialog that still lies over it is left; one in a tab that went down stays as it was.
+      // Close dialogs that still cover what was opened. A dialog in a tab that is now hidden stays open.
       for (const hold of before.toReversed()) if (store.get(windowHoldsAtom).includes(hold)) hold.close?.()
       focusScreenHome({ leaving: true })
     })
   }
   const { rows } = useCommandMenuRows(words, leaveTo)
-  // A path is looked for first; the menu stays until there is something to open.
+  // A typed path is checked first, and the menu stays open until there is something to open.
   const choose = ({ id, run }: CommandMenuItem) => {
     if (id.startsWith('path:')) return run()
     if (!id.startsWith('settings:') && !id.startsWith('dialog:')) return leaveTo(run)
-    // A dialog takes the keyboard itself, as Settings does.
+    // Dialogs such as Settings take the focus themselves.
     flushSync(close)
     return run()
   }
@@ -59,7 +59,7 @@ function OpenMenu({ close }: { close: () => void }) {
     <div
       className="fixed inset-0 z-60 flex justify-center px-4 pb-4"
       onKeyDown={(event) => {
-        // An Escape here closes nothing behind the menu, and the keyboard has nowhere else to go in it.
+        // Keep Escape from closing anything behind the menu, and Tab from leaving the field.
         event.stopPropagation()
         if (event.key === 'Tab' || event.key === 'Escape') event.preventDefault()
         if (event.key === 'Escape' && !event.nativeEvent.isComposing) close()
@@ -96,13 +96,13 @@ function OpenMenu({ close }: { close: () => void }) {
   )
 }
 
-/** Takes the keyboard into the field, and at the end gives it back to what had it. */
+/** Focuses the field, and gives the focus back when the menu closes. */
 function useKeyboardWhileOpen(field: RefObject<HTMLInputElement | null>, isLeaving: RefObject<boolean>): void {
   useLayoutEffect(() => {
     const before = keyboardHolder()
     const focus = () => field.current?.focus()
     focus()
-    // A menu of which this was a row returns the keyboard to its opener as it goes.
+    // If this was opened from a menu, that menu returns the focus to its button as it closes. Take it back then.
     const giveUp = focusOnceLayersClose({ focus, holds: () => document.activeElement === field.current })
     return () => {
       giveUp()

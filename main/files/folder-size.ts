@@ -8,7 +8,6 @@ import { GUARDED_IN_HOME } from './folders/read-folder.ts'
 type SizeOptions = {
   disk?: Disk
   signal?: AbortSignal
-  /** Folders to leave out. */
   skipped?: readonly string[]
 }
 

@@ -23,7 +23,6 @@ export type LocalPageServices = {
 
 /** A page with the folder that it was loaded from. Its files are opened in that very folder, whatever has been put in its place since. */
 export type LocalPage = Disposable & {
-  /** Where the page really lies. */
   real: string
   /** Whether the page was reached through a link in another folder. */
   isElsewhere: boolean

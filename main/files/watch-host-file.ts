@@ -6,7 +6,6 @@ type HostFileFacts = { modifiedAt: number } | null
 
 type Watch = {
   path: string
-  /** How often to look at the file. */
   intervalMs?: number
   disk?: Disk
 }

@@ -9,8 +9,6 @@ import { readLogTail } from './processes/background/log-tail.ts'
 import { processesRevision } from './processes/background/registry.ts'
 import { listChatBackgroundProcesses, stopRunningProcesses, type ChatBackgroundProcess } from './processes/background/session-processes.ts'
 
-// The procedures of this room.
-
 const ofChat = z.object({ id: ChatIdSchema })
 const ofSession = ofChat.extend({ sessionId: StoreId.SessionSchema.optional() })
 

@@ -35,7 +35,6 @@ type UndoableReply = {
   back: { file: string; to: string | null; copy?: string; isFolder?: boolean }[]
   /** What stays as it is, and why, in words for the person. */
   stay: { name: string; reason: string }[]
-  /** The person has undone its changes. */
   isUndone: boolean
 }
 

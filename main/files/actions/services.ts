@@ -16,7 +16,6 @@ export type FileActionServices = {
   moveToTrash: (at: string) => Promise<void>
   /** Which files are the app's own data. */
   viewRule: () => ViewRule
-  /** The open workspace's folder. */
   workspaceFolder: () => string | undefined
   /** A path as its disk knows it: with links followed, and in lower case where the disk ignores case. */
   pathKey: (at: string) => string

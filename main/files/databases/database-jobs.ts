@@ -2,7 +2,6 @@ import type { SQLOutputValue } from 'node:sqlite'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { openQuietly } from './open-quietly.ts'
 
-/** The most rows to read from one table or view. */
 const MAX_ROWS = 100_000
 /** With long texts, reading stops earlier. */
 const MAX_CHARS = 100_000_000

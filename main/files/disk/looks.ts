@@ -178,7 +178,6 @@ export type FolderSize = {
   complete: boolean
 }
 
-/** How often a walk reports progress. */
 const TELL_EVERY_MS = 100
 
 /**

@@ -50,7 +50,6 @@ export const fileSystemOps = (leftovers: Leftovers, trash: TrashReplaced): Place
 })
 
 type DoingStep = Extract<PlaceStep, { step: 'copy' | 'move' }>
-/** A thing that wasn't placed, and why. */
 type Refused = { step: Exclude<PlaceStep, { step: 'skip' }>; why: string }
 
 /** Carries the steps out in order. If one fails, the others still run, unless the whole disk fails. */

@@ -2,7 +2,6 @@ import { z } from 'zod'
 import type { MediaProbe } from './probe.ts'
 
 const STORYBOARD_LIMITS = {
-  /** A shorter film gets no storyboard. */
   minDurationSeconds: 5,
   frames: 30,
   minIntervalSeconds: 1,

@@ -6,7 +6,6 @@ import type { createStoryboards } from './storyboards.ts'
 type MediaWork = { probeMedia: ReturnType<typeof createMediaProbe> } & Pick<ReturnType<typeof createStoryboards>, 'videoStoryboard'>
 
 const ofPath = procedure.input(z.object({ path: z.string() }))
-/** For example, the file is gone. */
 const unknown = () => null
 
 /** What windows ask about films and sounds, under `files`. Null where nothing is known. */

@@ -5,7 +5,6 @@ import type { Disk } from '../disk/disk.ts'
 export type MediaServices = {
   disk: Disk
   run: RunProgram
-  /** The path of a program, if it is installed. */
   findProgram: (name: MediaProgram) => Promise<string | undefined>
   logger: Pick<Logger, 'info' | 'warn'>
 }

@@ -17,7 +17,6 @@ const StoryboardSchema = StoryboardPlanSchema.extend({ modifiedAt: z.number() })
 type Storyboard = z.infer<typeof StoryboardSchema>
 
 type StoryboardServices = MediaServices & {
-  /** The folder for the sheets. */
   dir: () => string
   pictures: Pictures
   probeMedia: ReturnType<typeof createMediaProbe>

@@ -1,7 +1,6 @@
 import type { SystemCandidate } from './system-candidate.ts'
 import type { AssociatedProgram } from './system-programs.ts'
 
-/** This app's bundle identifier on macOS. */
 export const APP_BUNDLE_ID = 'com.tesselwick.app'
 const MAX_CANDIDATES = 16
 

@@ -5,7 +5,6 @@ import type { AssociatedProgram, SystemPrograms, SystemProgramsServices } from '
 
 type Services = Pick<SystemProgramsServices, 'run' | 'storeIcon'>
 
-/** In pixels. */
 const ICON_SIZE = '128'
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024
 const MAX_ICONS_BYTES = 32 * 1024 * 1024

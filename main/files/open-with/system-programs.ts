@@ -10,7 +10,6 @@ export type Opened = { path: string; isFolder: boolean } | { scheme: string }
 /** The program that the system opens something with. */
 export type AssociatedProgram = {
   appName: string
-  /** Its identifier on macOS. */
   bundleId: string | null
   /** The program's file, where the system tells it. */
   appPath?: string
@@ -24,7 +23,6 @@ export type SystemPrograms = {
   candidates?: (path: string) => Promise<SystemCandidate[]>
   /** The icons of programs and files, keyed by path. */
   icons?: (paths: readonly string[]) => Promise<Record<string, string | null>>
-  /** The icon of the program with this bundle identifier. */
   bundleIcon?: (bundleId: string) => Promise<string | null>
 }
 

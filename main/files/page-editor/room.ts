@@ -57,13 +57,11 @@ export function pageEditorRoom({ leftovers, viewRule }: { leftovers: LeftoversSt
           const guest = guestIn(context.webContentsId, input.targetId)
           if (guest) await editor.stopEditingPage(guest, input.generation)
         }),
-        /** Sends a message to the editor in a page. */
         tell: procedure.input(ofEdit.extend({ message: EditorMessageSchema })).handler(({ context, input }) => {
           const guest = guestIn(context.webContentsId, input.targetId)
           if (guest) editor.tellEditor(guest, input.generation, input.message)
         }),
         events: {
-          /** The messages of the editor in a page. */
           messages: procedure.input(ofPage).handler(async function* ({ context, input, signal = new AbortController().signal }) {
             const now = () => guestIn(context.webContentsId, input.targetId)
             // A page that closes may still send its last messages.

@@ -16,7 +16,6 @@ export type Thumbnail = KeptPicture & {
 }
 
 export type ThumbnailServices = PictureServices & {
-  /** The folder for the pictures. */
   dir: () => string
   pictures: Pictures
   systemPicture: SystemPictures

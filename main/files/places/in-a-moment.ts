@@ -1,5 +1,4 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-/** The longest wait for one disk. */
 const DRIVE_ANSWER_MS = 1500
 export const UNANSWERED = Symbol('unanswered')
 

@@ -5,12 +5,10 @@ export type Icon = { bytes: Uint8Array; type: string }
 export const SVG_TYPE = 'image/svg+xml'
 /** For one icon, and for one answer of the icon service. */
 export const FETCH_TIMEOUT_MS = 10_000
-/** The largest bitmap to accept. */
 export const MAX_BITMAP_BYTES = 1024 * 1024
 const MAX_SVG_BYTES = 512 * 1024
 
 type Wanted = {
-  /** Which media types to accept. */
   accepts: (type: string) => boolean
   maxBytes: number
   /** The host and port of the site that the person has opened. */

@@ -7,7 +7,6 @@ import { isSvgUrl } from './site-hosts.ts'
 // A service that knows the icons of most sites and returns them as bitmaps of one size.
 
 const DAY_MS = 24 * 60 * 60 * 1000
-/** How long a found icon is fresh. */
 export const FOUND_TTL_MS = 7 * DAY_MS
 /** How long to remember that a site has no icon. */
 const NONE_TTL_MS = DAY_MS

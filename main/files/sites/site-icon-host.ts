@@ -6,7 +6,6 @@ import { siteIconFor, type SiteIconServices } from './site-icon.ts'
 import { createSvgLegibility, type LegibilityServices } from './svg-legibility.ts'
 
 export type SiteIconSetting = Pick<LegibilityServices, 'drawing'> & {
-  /** The app's own data on this computer. */
   userDataDir: () => string
 }
 

@@ -19,5 +19,4 @@ export function nameOf(spec: string): string {
   return at < 0 ? spec : spec.slice(0, at)
 }
 
-/** A package's name without its scope. */
 export const unscoped = (name: string): string => name.slice(name.lastIndexOf('/') + 1)

@@ -1,5 +1,4 @@
 export type OfficeInstall = {
-  /** The path of the program. */
   soffice: string
   /** The folder from which each run copies its profile. */
   profileTemplate: string

@@ -29,10 +29,7 @@ const NO_OUTPUT = 'uv failed without diagnostic output.'
 export const NO_UV =
   'This computer has no uv, which Tesselwick installs Python and its packages with. Tell the person if the work needs it.\n'
 
-/**
- * Runs work that several calls wait for apart from the one that happened to start it: that call may be stopped, and what the
- * work writes is not that call's output.
- */
+/** Runs shared work outside of the call that happened to start it. That call may be stopped, and the work's output doesn't belong to it. */
 export const apartFromCalls = captureCall()
 
 type ProgramRun = {

@@ -3,7 +3,6 @@ import type { ShellFileSystem } from '../contracts.ts'
 import { fileError } from './file-error.ts'
 
 type ReadOnlyBase = {
-  /** The disk to read from. */
   disk: ShellFileSystem
   /** Called for a path that couldn't be read. Returns whether it was refused rather than missing. */
   onMissing?: (path: string) => 'refused' | undefined | void

@@ -46,7 +46,6 @@ export async function execNode({ answerScript, args, chatId, context, cwd, env, 
   }
 }
 
-/** The shell's `node`. */
 export function createNodeCommand(chatId: ChatId | typeof WINDOW_ID, answerScript?: AnswerScript): ShellCommand {
   return defineCommand(
     'node',

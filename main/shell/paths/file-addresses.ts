@@ -2,7 +2,6 @@ import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { Layout } from '../contracts.ts'
 import { classifyHostPath } from './layout.ts'
 
-/** The `file://` address of a path on this computer. */
 export const fileUrlOfHostPath = fileUrlOf
 
 /** The agent's path for the file behind a `file:` address; null if it lies in none of the layout's folders. */

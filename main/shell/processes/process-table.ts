@@ -5,7 +5,6 @@ export type ProcessRow = {
   pid: number
   ppid: number
   pgid: number
-  /** The program's name, if the table has it. */
   name?: string
   /** It has ended, but its parent hasn't collected its status yet. */
   isZombie?: boolean

@@ -147,7 +147,6 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
   }
 }
 
-/** Each question can be answered only once. */
 function take<Key, Value>(waiting: Map<Key, Value>, key: Key): Value | undefined {
   const value = waiting.get(key)
   waiting.delete(key)

@@ -122,7 +122,6 @@ function readYaml(source: string): unknown {
   try {
     return parse(source, { logLevel: 'silent' })
   } catch {
-    // Show it as it is written.
     return source
   }
 }

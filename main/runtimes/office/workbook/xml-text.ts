@@ -2,7 +2,6 @@
 
 const ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 
-/** Decodes XML text. */
 export const decodeXml = (text: string): string =>
   text.includes('&')
     ? text.replace(/&(?:#x([\da-f]+)|#(\d+)|(amp|lt|gt|quot|apos));/gi, (written, hex?: string, decimal?: string, name?: string) => {
@@ -24,7 +23,6 @@ export const startTags = (name: string, flags = ''): RegExp => new RegExp(String
 
 type Element = {
   prefix: string
-  /** The attributes as written. */
   attributes: string
   /** Absent for a self-closing element. */
   inner?: string
@@ -54,12 +52,10 @@ export function elementFinder(name: string): (text: string, from?: number) => El
   }
 }
 
-/** All elements that a finder finds, in order. */
 export function* elementsIn(text: string, find: ReturnType<typeof elementFinder>): Generator<Element> {
   for (let each = find(text); each; each = find(text, each.end)) yield each
 }
 
-/** The value of an attribute in a start tag. */
 export function attribute(attributes: string, name: string): string | undefined {
   const found = new RegExp(String.raw`(?:^|\s)${name}\s*=\s*(?:"([^"]*)"|'([^']*)')`).exec(attributes)
   const value = found?.[1] ?? found?.[2]

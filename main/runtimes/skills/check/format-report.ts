@@ -1,6 +1,5 @@
 type SkillFinding = { level: 'error' | 'warning'; code: string; message: string }
 
-/** The result of checking one skill. */
 export type SkillReport = {
   /** The name of the skill's folder. */
   name: string

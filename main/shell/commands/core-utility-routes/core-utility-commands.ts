@@ -115,7 +115,6 @@ function withFixup(result: ShellCommandResult, { fixup, operand }: UnsandboxedRu
 }
 
 type XargsLine = {
-  /** Whether it runs commands in parallel. */
   parallel: boolean
   command?: string
   commandAt?: number

@@ -2,7 +2,6 @@ import path from 'node:path'
 import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 import { findSubcommand } from './subcommand.ts'
 
-/** Options whose value is a path. */
 const PATH_OPTIONS = new Set(['--git-dir', '--output', '--reference', '--separate-git-dir', '--work-tree'])
 /** Options whose value is text that may look like a path. */
 const TEXT_OPTIONS = new Set(['-F', '-G', '-L', '-S', '-e', '-m', '--author', '--date', '--format', '--grep', '--message', '--pretty'])

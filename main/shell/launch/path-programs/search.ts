@@ -38,7 +38,6 @@ export async function programsOnPath(
 const extensionsOf = (pathExt = DEFAULT_PATH_EXT) =>
   pathExt.split(';').flatMap((extension) => (extension.trim() ? [extension.trim().toLowerCase()] : []))
 
-/** Whether this system would run a file. */
 async function isProgramFile(hostPath: string): Promise<boolean> {
   try {
     if (!(await stat(hostPath)).isFile()) return false

@@ -33,7 +33,6 @@ export type BackgroundRun<Answer extends RunAnswer = RunAnswer> = {
   explanation?: string
   startedAt: number
   buffer: BackgroundOutputBuffer
-  /** Asks the run to stop. */
   abort: () => void
   /** Never rejects. */
   completion: Promise<RunOutcome<Answer>>

@@ -58,7 +58,6 @@ type CanaryStart = {
   args: string[]
   cwd: string
   reach: NativeReach
-  /** Puts the fault into the policy. */
   alter: (policy: MxcPolicy) => MxcPolicy
 }
 

@@ -174,7 +174,7 @@ export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFa
     }
   }
 
-  /** Whether a name is a command by now: one of the shell's, or a program that is made one. */
+  /** Whether a name is a command now. If it is a program's, registers the program as a command first. */
   async function knowProgram(name: string): Promise<boolean> {
     if (isShells(name, commands) || ourNames.has(name) || learned.has(name)) return true
     const command = await finder.onPath(name)

@@ -11,7 +11,7 @@ type CopyButtonProps = Omit<ComponentProps<typeof Button>, 'onCopy' | 'onClick' 
   iconSize?: number
 }
 
-/** Confirms only once the copying has succeeded. */
+/** Says that it copied only once the copying has succeeded. */
 export function CopyButton({ iconSize = 16, label = 'Copy', onCopy, tooltip, ...props }: CopyButtonProps) {
   const { active, trigger } = useTimedFlag()
   // Errors aren't caught here, because the window logs them.

@@ -31,7 +31,7 @@ type Words = {
 }
 type DeleteWithProgressDialogProps = Words & { open: boolean; onOpenChange: (open: boolean) => void; onExitComplete?: () => void }
 
-/** Asks for confirmation before something is deleted, and closes by itself once that has succeeded. */
+/** Asks before something is deleted, and stays until that is done. It closes by itself after the deletion has succeeded. */
 export function DeleteWithProgressDialog({ onExitComplete, onOpenChange, open, ...words }: DeleteWithProgressDialogProps) {
   const [isPending, setPending] = useState(false)
   const { content: isShown, onExitComplete: onExited, openKey } = useDeferredModalState(open ? true : undefined)

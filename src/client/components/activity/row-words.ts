@@ -3,7 +3,7 @@ import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log
 import { nameOf } from '../../../shared/host-path.ts'
 import { shownAddress } from '../window/browser/page-address.ts'
 
-// Feedback shows actions with these words too, once their paths and addresses have been replaced by "a folder" or a bare site.
+// Feedback shows its actions with these words too, after their paths and addresses have become "a folder" or a bare site.
 
 /** Words that depend on the operating system. */
 export type SystemWords = { trash: string }

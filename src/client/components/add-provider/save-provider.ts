@@ -9,7 +9,7 @@ import { fixURL } from './fix-url.ts'
 
 const rankOf = ({ tags, type }: ProviderMetadata) => (type === 'openai-compatible' ? 2 : tags.includes('recommended') ? 0 : 1)
 
-/** The kinds of provider that a person can add by hand, recommended ones first. */
+/** The kinds of provider that a person can add by hand, the recommended ones first. */
 export const ADDABLE_PROVIDERS: readonly ProviderMetadata[] = PROVIDER_METADATA.filter(({ canAddManually }) => canAddManually).toSorted(
   (one, other) => rankOf(one) - rankOf(other),
 )
@@ -26,7 +26,7 @@ export function startOf(type: AIProviderType, providers: readonly { type: AIProv
 /** Blanks, line breaks and zero-width characters that get copied along with a key from a mail or a narrow column. */
 const NOT_OF_KEYS = /[\s\u200B-\u200F\u2060]+/g
 
-/** The connection that the form describes, and the base address as its field should show it. */
+/** The connection that the form describes, with the base address as its field should show it. */
 export function connectionOf(
   type: AIProviderType,
   { apiKey, baseURL, displayName }: Pick<AddProviderState, 'apiKey' | 'baseURL' | 'displayName'>,

@@ -40,7 +40,7 @@ export const WaysToFirstModel = ({ isAsking, onAskAgain, onWaitingChange, whyLoc
       </div>
     }
     isShort
-    // The new chat appears by itself once there is a model.
+    // The new chat comes by itself once there is a model.
     onComplete={() => {}}
     onTesselwickSignedIn={(result) => showConnectToast(result, 'tesselwick')}
     onWaitingChange={onWaitingChange}

@@ -8,7 +8,7 @@ import { pngOf } from './png-of.ts'
 const BAND_HEIGHT = 28
 const FONT_SIZE = 12
 const PADDING = 8
-/** A narrower picture only has room for the build. */
+/** A narrower picture has only room for the build. */
 const FULL_LINE_MIN_WIDTH = 640
 
 /** The line below a capture that says what it shows. */

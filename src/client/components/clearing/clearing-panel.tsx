@@ -112,7 +112,7 @@ function TimeRangeRow({ disabled, onChange, range }: TimeRangeRowProps) {
 
 type BoxRowProps = {
   checked: boolean
-  /** How much data there is, once known. */
+  /** How much there is, once it is known. */
   detail?: string | undefined
   disabled?: boolean
   label: string

@@ -62,7 +62,7 @@ export function CodeFileEditor({ beginning, ...props }: CodeFileEditorProps) {
   return <LiveCodeDocument {...props} initial={data} onTooLarge={() => void refetch()} />
 }
 
-/** `text` is the text as first read. From then on, the editor follows the file itself. */
+/** The text as it was first read: from then on, the editor follows the file itself. */
 function LiveCodeDocument({
   filename,
   hostPath,

@@ -63,7 +63,7 @@ export type CodeSession = AskMarkHost &
   Pick<LiveText, 'destroy' | 'flush' | 'placeLeft' | 'pull' | 'saveAgain'> & {
     view: EditorView
     openFind: () => void
-    /** Puts unsaved edits back into the document, as if the person had typed them now. */
+    /** Writes edits that were left unsaved into the document, as if the person had typed them now. */
     putBack: (left: UnsavedEdits) => void
     setWrapLines: (wrapLines: boolean) => void
   }

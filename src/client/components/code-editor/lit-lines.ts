@@ -1,7 +1,7 @@
 import { StateEffect, StateField, type ChangeSet, type Text } from '@codemirror/state'
 import { Decoration, EditorView, type DecorationSet } from '@codemirror/view'
 
-/** Enough to fill a screen. */
+/** Enough for a screen. */
 const FLASH_MAX_LINES = 500
 /** At least as long as the highlight takes to fade. */
 export const FLASH_MS = 2000

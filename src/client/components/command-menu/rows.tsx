@@ -142,7 +142,7 @@ const nameOf = ({ name }: { name: string }) => [name]
 const labelOf = ({ label }: { label: string }) => [label]
 const pageFields = ({ title, url }: MenuPage) => (title ? [title, bareAddress(url)] : [bareAddress(url)])
 
-/** An address as the rows show it. */
+/** An address as rows show it. */
 const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
 
 function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openScreen }: Pick<MenuActions, 'openScreen'>): CommandMenuItem {

@@ -18,7 +18,7 @@ export type CommandMenuServices = {
   debugPages?: readonly MenuDebugPage[]
   /** The pages that the person visited, latest first. They are kept up to date only during a search. */
   usePages?: (isLooking: boolean) => readonly MenuPage[]
-  /** The files that the person opened, latest first. */
+  /** The files that the person opened, the last one first. */
   useFiles?: (isLooking: boolean) => readonly MenuFile[]
   /** The commands of the app's menu that are available now. */
   useCommands?: () => readonly MenuCommand[]

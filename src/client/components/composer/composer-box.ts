@@ -69,7 +69,7 @@ export function createComposerBox(first: ComposerSnapshot = EMPTY) {
     parcel.change((now) => [...items.filter((item) => !now.some((each) => isSameItem(each, item))), ...now])
     if (whenRead) parcel.read(whenRead)
     if (words === '' || ties.editor?.prepend(words)) return
-    // The composer was closed meanwhile, so its draft keeps the text.
+    // The composer was closed meanwhile: its draft keeps them.
     prompt = prompt === '' ? words : `${words}\n${prompt}`
     changed()
   }

@@ -8,7 +8,7 @@ export type ComposerDictationProps = {
   onSend: () => void
   /** Called with the current dictation, and with undefined once it is over. */
   onTake: (take: ComposerTake | undefined) => void
-  /** Called with the words once they are final. */
+  /** Takes the words once they are final. */
   onText: (words: string) => void
 }
 /** A dictation into the composer, under way or about to start. */

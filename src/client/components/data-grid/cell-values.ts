@@ -5,7 +5,7 @@ const { compare: compareTexts } = new Intl.Collator()
 export type SortKey = { number: number; text: string }
 export const sortKeyOf = (text: string): SortKey => ({ number: Number(text), text })
 
-/** Numbers come before any other text. */
+/** Numbers come before other texts. */
 export function compareKeys(one: SortKey, other: SortKey): number {
   if (one.text === other.text) return 0
   const [isNumber, isOtherNumber] = [!Number.isNaN(one.number), !Number.isNaN(other.number)]
@@ -24,7 +24,7 @@ export const compareCells = (
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
-/** Whether any cell of a row contains the words. */
+/** Whether a row holds the words in any of its cells. */
 export function holdsWords(words: string): (row: GridRow) => boolean {
   const pattern = new RegExp(RegExp.escape(words), 'i')
   return (row) => row.some((value) => value !== null && pattern.test(value))

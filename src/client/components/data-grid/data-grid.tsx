@@ -48,7 +48,7 @@ export type DataGridProps = {
   note?: string
   /** Without it, the grid is read-only. */
   edit?: GridEditing
-  /** Short texts shown on cells, by `row:column`. */
+  /** Short texts on cells, by `row:column`. */
   marks?: ReadonlyMap<string, string>
   onAsk?: (block: GridBlock, anchor: GridAnchor) => void
   /** Shown before the filter, instead of the title. */

@@ -1,7 +1,7 @@
 import type { GridAnchor } from './data-grid.tsx'
 import type { GridRow } from './types.ts'
 
-/** A visible row, with its number in the table. */
+/** A row on screen, with its number in the table. */
 export type ShownRow = { id: string; index: number; original: GridRow }
 
 /** The filter and the order of a table's rows. */

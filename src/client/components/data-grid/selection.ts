@@ -1,6 +1,6 @@
 /** A cell on screen, by the position of its row and of its column among the visible ones. */
 export type Position = { row: number; column: number }
-/** Selects every cell between the two. */
+/** Every cell between the two is selected. */
 export type Selection = { anchor: Position; focus: Position }
 export type Bounds = { firstRow: number; lastRow: number; firstColumn: number; lastColumn: number }
 type Shown = { rowCount: number; columnCount: number }

@@ -31,11 +31,11 @@ export type GridEditing = {
   onDraft?: (draft: GridChange | undefined) => void
   /** Cells to highlight for a moment. */
   flashed: ReadonlySet<string>
-  /** Counts changes by other writers. */
+  /** Counts the changes that came from other writers. */
   outsideChanges?: number
 }
 
-/** Selected cells by row number and source column, in the order on screen. */
+/** Selected cells by row number and source column, in the order in which they are shown. */
 export type GridBlock = { rows: number[]; columns: number[] }
 
 export const cellKey = (row: number | 'h', column: number): string => `${row}:${column}`

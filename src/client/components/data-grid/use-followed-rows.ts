@@ -12,7 +12,7 @@ export type PlaceOf = (row: number) => Place | undefined
 type Followed = {
   isFiltered: boolean
   kept: KeptRows
-  /** Counts changes by other writers. */
+  /** Counts the changes that came from other writers. */
   outsideChanges: number | undefined
   rows: readonly GridRow[]
   selection: Selection | undefined
@@ -21,7 +21,7 @@ type Followed = {
   onMoved: (selection: Selection | undefined, placeOf: PlaceOf, isOwn: boolean) => void
 }
 
-/** The numbers of rows that stay visible whatever the filter, until the selection leaves them. */
+/** Rows by their number that are shown whatever the filter, until the selection leaves them. */
 type KeptRows = ReadonlySet<number>
 const NONE: KeptRows = new Set()
 export const useKeptRows = () => useState(NONE)

@@ -17,7 +17,7 @@ type WithDeveloperStripProps = {
   onOpenDebugPages?: () => void
 }
 
-/** A window's content. In developer mode, it leaves room for the strip at the bottom. */
+/** A window's content, which in developer mode leaves room for the strip at its foot. */
 export function WithDeveloperStrip({ children, onOpenDebugPages }: WithDeveloperStripProps) {
   if (useAtomValue(crashWindowAtom)) throw new Error('Simulated render crash (App states page)')
   const isDeveloperMode = useDeveloperMode()

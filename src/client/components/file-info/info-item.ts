@@ -12,11 +12,11 @@ export type InfoItem = {
   createdAt?: string
   modifiedAt?: string
   contentType?: string
-  /** A file's size in bytes. */
+  /** A file's, in bytes. */
   size?: number
   /** The icon of a folder that has its own. */
   glyphSrc?: string
-  /** A folder that the system shows as a single file, such as an app. */
+  /** A folder that the system shows as one file. */
   isPackage?: boolean
   previewImageUrl?: string
 }

@@ -34,7 +34,7 @@ export type HeaderLayout = 'minimal' | 'compact' | 'full'
 
 /** What the host passes to a listing. Everything that changes a file is up to the host. */
 export type FileSystemProps = {
-  /** The entries of every folder that has been read, in any order. */
+  /** The entries of every folder that was read, in any order. */
   items: readonly ListingItem[]
   /** The name of the listing's root. */
   rootTitle: string
@@ -61,7 +61,7 @@ export type FileSystemProps = {
 
   /** The file that the host shows beside the listing. While there is one, a single click opens a folder. */
   openBesidePath?: string | null
-  /** The row whose context menu is open. */
+  /** The row whose menu is open. */
   menuTargetPath?: string | null
   /** The folder that would receive the current drag. */
   dropTargetPath?: string | null
@@ -72,7 +72,7 @@ export type FileSystemProps = {
   /** Reads a page of a folder. Its items may also arrive through `items`. */
   loadChildren?: (input: { path: string; cursor?: string }) => Promise<{ items: readonly ListingItem[]; next?: string }>
   prefetchChildren?: (path: string) => void
-  /** Renders a note in place of a folder that can't be read. */
+  /** The note in place of a folder that can't be read. */
   renderUnreadable?: (path: string, place: 'inline' | 'whole') => ReactNode
   /** Renders the large preview in the last column. */
   renderStage?: (entry: ListingEntry) => ReactNode

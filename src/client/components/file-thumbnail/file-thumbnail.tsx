@@ -8,7 +8,7 @@ import { useTheme } from '../theme-provider.tsx'
 /** The page-shaped box of every thumbnail, as wide as its container. */
 const THUMBNAIL_BOX_CLASS =
   'pointer-events-none relative block aspect-39/50 w-full overflow-clip rounded-md bg-background shadow-sm select-none'
-/** How much smaller a document is shown than in a pane. */
+/** How much smaller a document is drawn than in a pane. */
 const THUMBNAIL_SCALE = 0.4
 
 type FileThumbnailProps = {

@@ -14,7 +14,7 @@ type VersionsListProps = {
   path: string
 }
 
-/** A file's versions, newest first. */
+/** A file's versions, the newest first. */
 export function VersionsList({ history: { file, versions, viewing }, onPick, path }: VersionsListProps) {
   const today = useNow().getTime()
   return (

@@ -18,7 +18,7 @@ type VisualFile = {
 /** A picture that loads this soon after its thumbnail appears isn't faded in. */
 const INSTANT_REVEAL_MS = 80
 
-/** The previews that this window has shown. */
+/** Previews that this window has shown. */
 const revealedPreviewImageUrls = new Set<string>()
 /** Previews that failed to load last time. While they are tried again, the generic page is shown instead of empty space. */
 const lackingPreviewImageUrls = new Set<string>()

@@ -6,7 +6,7 @@ const ASK_AFTER_MS = 120
 /** The URLs that this window has requested. They are cached, so they are shown at once. */
 const asked = new Set<string>()
 
-/** The URL of a picture, once the element with `ref` has been on screen for a moment. */
+/** The address of a picture, once the element under `ref` has been on screen for a moment. */
 export function useSeenSrc(url: string | undefined): {
   ref: (element: Element | null) => (() => void) | undefined
   src: string | undefined

@@ -69,7 +69,7 @@ export type FilesPage = {
 
 /** Everything that the person can do to files here. Each action returns at once and reports its own result to the person. */
 export type FilesActions = {
-  /** Opens a folder or a file in this tab. */
+  /** Walks into a folder, or opens a file in this tab. */
   open: (entry: ListingEntry) => void
   /** Opens a tab for each entry, and shows the first. */
   openSeveral: (entries: readonly ListingEntry[]) => void

@@ -12,7 +12,7 @@ import { useComputerVolumes } from './use-computer-volumes.ts'
 
 type FolderTrailProps = {
   className?: string
-  /** The last part also gets the folder's context menu. */
+  /** The last part also gets the folder's menu. */
   lastHasMenu?: boolean
   /** Shows every part but the last in a muted colour. */
   muteParents?: boolean

@@ -43,7 +43,7 @@ export const gradient = (id: string, [top, bottom]: Shade): string =>
 export const KEY_MARK_TONE = '#123f4b'
 export const KEY_ROW_TONE = '#3f93a4'
 export const KEY_MARKS: Readonly<Record<KeyFolderName, string>> = {
-  // A bookmark, a stack of sheets, and a spark.
+  // A bookmark, sheets in a stack, a spark.
   Memory: 'M72 20h112a20 20 0 0 1 20 20v190a8 8 0 0 1-12.8 6.4L128 190l-63.2 46.4A8 8 0 0 1 52 230V40a20 20 0 0 1 20-20Z',
   Projects:
     'M121 19.5a16 16 0 0 1 14 0l96 46a8 8 0 0 1 0 14.4l-96 46a16 16 0 0 1-14 0l-96-46a8 8 0 0 1 0-14.4ZM25 122l22-10.5 67 32.2a32 32 0 0 0 28 0l67-32.2 22 10.5a8 8 0 0 1 0 14.4l-96 46a16 16 0 0 1-14 0l-96-46a8 8 0 0 1 0-14.4ZM25 178l22-10.5 67 32.2a32 32 0 0 0 28 0l67-32.2 22 10.5a8 8 0 0 1 0 14.4l-96 46a16 16 0 0 1-14 0l-96-46a8 8 0 0 1 0-14.4Z',

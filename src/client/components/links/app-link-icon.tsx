@@ -15,7 +15,7 @@ export function AppLinkIcon({ link }: { link: Pick<AppLink, 'kind' | 'name'> }) 
   return <Mark {...glyph} />
 }
 
-/** An app's icon in the size of a chip. */
+/** An app's own icon at the size of a chip. */
 export function AppChipIcon({ slug }: { slug: string }) {
   return useContext(LinkServicesContext).appIcon?.(slug) ?? <AppWindow {...glyph} />
 }

@@ -12,7 +12,7 @@ export const INLINE_CHIP_ICON_CLASS_NAME = 'size-[0.9em]'
 export const INLINE_CHIP_ICON_SLOT_CLASS_NAME =
   'mr-[0.3em] inline-flex empty:hidden translate-y-[0.08em] align-baseline text-muted-foreground'
 
-/** An icon and a label. The icon always stays on the same line as the label's first word. */
+/** An icon with its label. The icon stays on the line of the label's first word. */
 export function ChipBody({ children, icon }: { children?: ReactNode; icon: ReactNode }) {
   const slot = <span className={INLINE_CHIP_ICON_SLOT_CLASS_NAME}>{icon}</span>
   const split = splitFirstWord(children)

@@ -8,7 +8,7 @@ export type LinkServices = {
   pageTitles?: { titleOf(url: string): string | undefined; watch(url: string, changed: () => void): () => void }
   /** The icon of an app at 12 px. Undefined for an app that the window doesn't know. */
   appIcon?: (slug: string) => ReactNode
-  /** The program that this computer writes mail with. */
+  /** The program in which this computer writes mail. */
   useMailApp?: () => { name: string; iconUrl: string | null } | undefined
   /** Set for text that nobody may learn is being read, because the icon of an unknown site is requested over the internet. */
   hideSiteIcons?: boolean

@@ -19,7 +19,7 @@ export type MainModelChoice = {
   failure?: { detail?: string; text: string }
   retry: () => Promise<void>
   isSaving: boolean
-  /** The line below the page's title. */
+  /** The line under the page's title. */
   subtitle: string
   chosen: AIGatewayModelURI | undefined
   choose: (modelURI: AIGatewayModelURI) => void
@@ -28,7 +28,7 @@ export type MainModelChoice = {
   current?: AIGatewayModel
   /** The name of the connection whose models are listed after the current one. */
   newFrom?: string
-  /** Saves the chosen model as the default, and then calls `after`. */
+  /** Makes the chosen model the default, and then calls `after`. */
   save: (after: () => void) => Promise<void>
   /** The label of the button that saves. `word` is the page's usual label for it. */
   doneLabel: (word: string) => string
@@ -47,7 +47,7 @@ function failureOf({ errors }: Pick<Catalog, 'errors'>, isNew: ReturnType<typeof
   return failed && { text: `Couldn’t load models from ${failed.config.displayName.trim()}`, detail: failed.why ?? failed.message }
 }
 
-/** Lets a person who has just connected something choose the model for new chats. Without a connection, all models are offered. */
+/** Which model new chats start on, asked of a person who has just connected something. Without a connection all models are offered. */
 export function useMainModelChoice(connection: NewConnection | undefined): MainModelChoice {
   const { catalog, hasFailed, retry } = useCatalog()
   const { modelURI: usual, save: saveDefault } = useDefaultModelURI()

@@ -32,7 +32,7 @@ export interface EditorHost {
  * their transactions. Changes of appearance belong in decorations. Nothing may change the document when it opens.
  */
 export interface EditorPart {
-  /** Adds features, plugins, node views, commands and keys, before the editor is created. */
+  /** Adds features, plugins, node views, commands and keys, before the editor is built. */
   add?(crepe: CrepeBuilder, host: EditorHost): void
   /** Runs once the editor has been created. The returned function runs before the editor is destroyed. */
   begin?(editor: { ctx: Ctx; view: EditorView }, host: EditorHost): (() => void) | void

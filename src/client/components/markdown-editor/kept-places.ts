@@ -6,7 +6,7 @@ import { $prose } from '@milkdown/kit/utils'
 interface Place {
   from: number
   to: number
-  /** Set once all of it was deleted, or replaced as a whole. */
+  /** All of it was deleted, or replaced as a whole. */
   isGone: boolean
 }
 

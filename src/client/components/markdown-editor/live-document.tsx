@@ -29,7 +29,7 @@ import { UpdatedPill } from '../document-viewers/asks/updated-pill.tsx'
 
 type LiveDocumentProps = {
   hostPath: string
-  /** The file as first read. From then on, the document follows the file itself. */
+  /** The file as it was first read: from then on, the document follows it itself. */
   initial: ReadText
   /** Called when the editor couldn't be created. */
   onFailed: () => void

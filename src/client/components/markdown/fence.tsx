@@ -25,7 +25,7 @@ function readFence(pre: Element): Fence | undefined {
   return { code: textOf(code).replace(/\n$/, ''), ...(language && { language }), ...(filename && { filename }) }
 }
 
-/** The file named after a fence's language: `title="a.ts"`, `file=a.ts` or just the name. */
+/** The file that the words after a fence's language name: `title="a.ts"`, `file=a.ts` or the bare name. */
 function fenceMeta(meta: unknown): string | undefined {
   if (typeof meta !== 'string') return undefined
   const [, quoted, bare] = /\b(?:file|filename|path|title)\s*=\s*(?:["']([^"']+)["']|(\S+))/i.exec(meta) ?? []

@@ -26,7 +26,7 @@ export function useHashLinkScroll(): (event: MouseEvent<HTMLAnchorElement>) => v
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
     const scroller = scrollerOf(target)
     if (!scroller) return target.scrollIntoView({ behavior, block: 'start' })
-    // Bounds are in pixels on screen, offsets in the pixels of the zoomed layout.
+    // Boxes are measured on the screen, offsets count in the zoomed layout's own pixels.
     const distance = (target.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / zoom
     scroller.scrollTo({ behavior, top: scroller.scrollTop + distance })
   }

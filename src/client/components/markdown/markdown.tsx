@@ -9,7 +9,7 @@ import { readMarkdown, type MarkdownBlock, type MarkdownReading } from './stream
 import { useHasEntered } from './streaming/use-has-entered.ts'
 
 export type MarkdownProps = MarkdownSurface & {
-  /** The text, complete or as far as it has arrived. */
+  /** The text, whole or as far as it has arrived. */
   markdown: string
   /** Whether more text is still arriving. */
   isStreaming?: boolean
@@ -56,7 +56,7 @@ function useReading(markdown: string, isStreaming: boolean): MarkdownReading {
   return next
 }
 
-/** Blocks are compared in runs of this size, so that a long text costs no more to update than a short one. */
+/** Blocks are compared a run at a time, so that a long text costs no more to draw again than a short one. */
 const RUN_BLOCKS = 40
 
 function runsOf(blocks: readonly MarkdownBlock[]): (readonly MarkdownBlock[])[] {

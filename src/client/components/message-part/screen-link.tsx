@@ -23,7 +23,7 @@ export const SkillLink = ({ name, ...props }: Omit<ScreenLinkProps, 'href'> & { 
   <ScreenLink {...props} href={skillHref(name)} />
 )
 
-/** A skill mentioned in a message, by any of its names. */
+/** A skill that a message mentions, by whichever of its names. */
 export function SkillMentionByName({ name, tabIndex }: { name: string; tabIndex?: number }) {
   const skill = useSkillsByName().byName.get(name)
   const mention = <SkillMention label={skill?.qualifiedName} name={name} />

@@ -45,7 +45,7 @@ export function fitTwoLines(
   const start = (count: number) => letters.slice(0, count).join('')
   // An extension that must stay whole keeps its dot too.
   const most = letters.length - ((options.extension && graphemes(extensionIn(text)).length) || 1)
-  // A space at the end of a line takes no space.
+  // A space at the line's end takes no room.
   const fitting = largest(1, most, countFitting(letters, width, font), (count) => textWidth(start(count).trimEnd(), font) <= width)
   let word = fitting
   while (word > 0 && !BREAK_AFTER.test(letters[word - 1])) word--

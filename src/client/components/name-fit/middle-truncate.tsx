@@ -7,7 +7,7 @@ import { useFit } from './use-fit.ts'
 
 type MiddleTruncateProps = {
   className?: string
-  /** Keeps a file's extension visible. */
+  /** Keeps a file's extension in sight. */
   extension?: boolean
   /** Renders a part of the text, for marking parts of a name. `start` is its position in the whole text. */
   renderText?: (piece: string, start: number) => ReactNode

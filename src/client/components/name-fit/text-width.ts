@@ -27,7 +27,7 @@ export function textWidth(text: string, { font, letterSpacing }: Font): number {
   if (width === undefined) {
     context ??= typeof OffscreenCanvas === 'undefined' ? null : new OffscreenCanvas(1, 1).getContext('2d')
     if (!context) return 0
-    // Setting the font takes longer than measuring a name.
+    // Setting a font takes longer than measuring a name.
     if (setIn !== key) {
       context.font = font
       context.letterSpacing = letterSpacing === 'normal' ? '0px' : letterSpacing

@@ -6,7 +6,7 @@ import { useFit } from './use-fit.ts'
 
 type TwoLineTruncateProps = {
   className?: string
-  /** Keeps a file's extension visible. */
+  /** Keeps a file's extension in sight. */
   extension?: boolean
   /** If given, nothing is measured in the page. */
   room?: KnownRoom

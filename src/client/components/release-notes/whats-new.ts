@@ -50,7 +50,7 @@ function fromBucket(address: string | undefined, location: string): string | und
   return folder && found?.href.startsWith(folder.href) ? found.href : undefined
 }
 
-/** `now` is the time when the release was fetched. */
+/** `now` is when the release was fetched. */
 export function whatsNewOf(
   { body, publishedAt, version }: Release,
   { mediaLocation, now }: { mediaLocation: string; now: number },

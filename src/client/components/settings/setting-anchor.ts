@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { flashJumpTarget } from '../markdown/hash-links.ts'
 
-/** The attribute by which links and searches find a row of Settings. Spread it onto the row's outermost element. */
+/** The attribute by which links and searches find a row of Settings, to be spread onto the row's outermost element. */
 export const settingAnchor = (id: string) => ({ 'data-setting': id })
 
 /** How long to wait for the row. Rows with data appear a moment after their page, and long lists take longer on a busy computer. */

@@ -82,7 +82,7 @@ type SettingSwitchProps = Pick<SettingRowProps, 'anchor' | 'help'> & {
   onChange: (isOn: boolean) => void
 }
 
-/** A setting that can be turned on and off. The whole row is the switch's label. */
+/** A setting that is on or off. The whole row is its switch's label. */
 export const SettingSwitch = ({ anchor, help, isOn, isPending = false, onChange, title }: SettingSwitchProps) => (
   <label className="block first:rounded-t-xl last:rounded-b-xl" {...(anchor !== undefined && settingAnchor(anchor))}>
     <SettingRow help={help} title={title}>

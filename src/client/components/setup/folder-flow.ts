@@ -31,7 +31,7 @@ export type FolderFlow = {
   /** The folder that the person chose, or the suggestion that they have seen. */
   picked: Destination | null
   note: FolderFlowNote | null
-  /** How the person left the page about a lost folder: they found it elsewhere, or they are starting over. */
+  /** How the person left the page of a folder that was lost: they found it elsewhere, or start over. */
   lostPast: 'found' | 'new' | null
   /** Whether the app has tried to open the lost folder. */
   triedOpen: boolean

@@ -25,7 +25,7 @@ export function flyPieces(root: HTMLElement, before: HTMLElement): void {
   const pieces = piecesOf(root)
   const earlier = Map.groupBy(piecesOf(before), nameOf)
   const names = [...new Set(pieces.map(nameOf))]
-  // Measure everything before anything moves.
+  // Everything is measured before anything moves.
   const flights = pieces.map((piece) => {
     const name = nameOf(piece)
     const source = earlier.get(name)?.[0]

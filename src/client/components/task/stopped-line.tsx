@@ -1,7 +1,7 @@
 import { CircleStop } from 'lucide-react'
 import type { ReactNode } from 'react'
 
-/** Says who stopped a task or a turn before it was done. */
+/** Says in its words who stopped a task or a turn before it was done. */
 export const StoppedLine = ({ children }: { children: ReactNode }) => (
   <div className="flex min-h-7 items-center gap-2 text-sm text-muted-foreground" data-slot="stopped-line">
     <span aria-hidden className="grid size-5 shrink-0 place-items-center">

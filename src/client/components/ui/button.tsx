@@ -40,7 +40,7 @@ export const buttonVariants = classVariants(
 
 export type ButtonProps = ComponentProps<'button'> & VariantProps<typeof buttonVariants> & { asChild?: boolean }
 
-/** Inside a form it submits, unless `type` says otherwise. */
+/** Inside a form it submits, unless its `type` says otherwise. */
 export function Button({ asChild, children, className, ref, size, variant, ...props }: ButtonProps) {
   const drawn = drawnAs(asChild, children)
   return useRender({

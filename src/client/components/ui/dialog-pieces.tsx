@@ -14,7 +14,7 @@ type ContentProps = PartProps<typeof Primitive.Popup> & {
   /** A length such as "32rem". The panel never gets larger than the window. */
   maxWidth?: string
   maxHeight?: string
-  /** Prevent the event's default to keep the dialog open. */
+  /** Preventing its default keeps the dialog open. */
   onEscapeKeyDown?: (event: KeyboardEvent) => void
   /** Called when the closing animation has ended. */
   onExitComplete?: () => void

@@ -8,7 +8,7 @@ type PanelListeners = { onEscapeKeyDown?: (event: KeyboardEvent) => void; onExit
 
 type DialogWindowState = {
   key: string
-  /** The dialogs that contain this one, outermost first. */
+  /** The dialogs that this one is drawn inside, outermost first. */
   ancestors: readonly string[]
   open: boolean
   /** False for an open dialog while another tab is active, because it is hidden then. */

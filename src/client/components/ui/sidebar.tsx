@@ -105,7 +105,7 @@ type SidebarMenuButtonProps = ComponentProps<'button'> &
   VariantProps<typeof sidebarMenuButtonVariants> &
   AsChild & {
     isActive?: boolean
-    /** Shown while the sidebar is collapsed to icons. */
+    /** Shown while the sidebar is collapsed to its icons. */
     tooltip?: string | ComponentProps<typeof TooltipContent>
   }
 

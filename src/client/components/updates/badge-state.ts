@@ -4,7 +4,7 @@ import type { UpdateStatus } from '../../../shared/updates.ts'
 /** What the badge in the window's corner shows about an update. */
 export type BadgeState =
   | { type: 'checking' | 'installing' | 'not-available' | 'cant-update' }
-  /** `progress` is from 0 to 100. */
+  /** `progress` goes from 0 to 100. */
   | { type: 'downloading'; progress: number }
   | { type: 'downloaded'; version?: string }
   | { type: 'error'; message?: string }

@@ -40,7 +40,7 @@ export function UpdateReadyCard({ children, ...update }: UpdateReadyProps & { ch
   )
 }
 
-/** `onDone` is called when the person has clicked one of the buttons. */
+/** `onDone`: the person has pressed one of its buttons. */
 function UpdateReadyCardBody({ onDone, onRestart, version }: UpdateReadyProps & { onDone?: () => void }) {
   const { data: release } = useQuery(notesQuery(version))
   const asksForPassword = useInstallAsksForPassword()

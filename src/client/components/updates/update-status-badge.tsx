@@ -59,7 +59,7 @@ const FILLED = 'fill-current/22'
 const RADIUS = 7
 const PROGRESS_RING_CIRCUMFERENCE = 2 * Math.PI * RADIUS
 
-/** A ring that fills clockwise from the top. `progress` is from 0 to 100. */
+/** A ring that fills from its top. `progress` goes from 0 to 100. */
 export function CircularProgressIcon({ progress, sizeClassName = 'size-4' }: { progress: number; sizeClassName?: string }) {
   const circle = { cx: 8, cy: 8, fill: 'none', r: RADIUS, stroke: 'currentColor', strokeWidth: 2 }
   const part = Math.min(100, Math.max(0, progress)) / 100

@@ -4,7 +4,7 @@ import type { Entry, ListedEntry } from '../timeline/timeline.ts'
 import { dayAround } from '../timeline/times.ts'
 import { leadOf, turnText, type ModelName } from '../timeline/turn-row.ts'
 
-/** A line of the list: an entry, or the head of a day. */
+/** A line of the list: an entry, or the head of its day. */
 export type Line = ListedEntry | { kind: 'day'; id: string; at: number }
 
 export const standsFor = (line: ListedEntry, entry: Entry) =>

@@ -13,7 +13,7 @@ import { originHref, originOf } from './origin.ts'
 import { STATUS_LABELS } from './request-words.ts'
 import { useModelName } from './use-model-name.ts'
 
-// How the values of a request's record are displayed.
+// How the values of a request's record are written.
 
 type OfRow = { row: ListedRequest }
 

@@ -18,7 +18,7 @@ const MAX_ASKED = 5000
 const RECENT_MS = 15 * 60_000
 const READ_AGAIN_MS = 10_000
 
-/** `next` is where the next page begins. The last page has none. */
+/** `next` is where the next page begins; none after the last. */
 type Page<Item, Place> = { items: readonly Item[]; next?: Place | undefined }
 type Asked<Place> = { from?: Place; limit: number; since?: number }
 type Read<Item, Place> = (asked: Asked<Place>, signal: AbortSignal) => Promise<Page<Item, Place>>

@@ -21,7 +21,7 @@ type SheetView =
 type AddProviderSheetProps = {
   /** Shown above the choices, instead of the sheet's own heading. */
   head?: ReactNode
-  /** Ends as soon as something is connected, without asking for a main model. */
+  /** Ends once something is connected, without asking for a main model. */
   isShort?: boolean
   /** Called when the person has finished and something is connected. */
   onComplete: () => void

@@ -15,7 +15,7 @@ export const ABOVE_FOOT_BARS = '(var(--foot-bars, 0px) + var(--developer-strip, 
 /** A shorter swipe springs back. */
 const THROW_PX = 60
 const THROW_MS = 200
-/** A press that moves less than this is a click. */
+/** A press that moves less is a click. */
 const CLICK_SLOP_PX = 4
 
 /** The latest capture, in the window's corner until it is swiped away. */

@@ -26,7 +26,7 @@ export function shouldAttachClipboardItem(item: DataTransferItem, hasText: boole
   return !(hasText && item.type.startsWith('image/') && CLIPBOARD_PICTURE.test(item.getAsFile()?.name ?? ''))
 }
 
-/** The paths of the folders that have one, in order. */
+/** The paths of folders that have one, in order. */
 export async function folderPaths(folders: readonly File[], getFilePath: GetFilePath): Promise<string[]> {
   const paths = await Promise.all(folders.map((folder) => getFilePath(folder).catch(() => '')))
   return paths.filter((path) => path.trim() !== '')

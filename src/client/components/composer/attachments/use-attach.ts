@@ -53,7 +53,7 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
     for (const file of given) take(readFile(file, getFilePath, open))
   }
 
-  /** Adds folders whose paths may still be being looked up. They belong to the message that is being written now. */
+  /** Adds folders, even before their paths are known. They belong to the message that is being written now. */
   const folders = (given: Promise<readonly string[]>) => {
     const asked = given.then(open)
     if (onFolders) return void asked.then((paths) => paths.length && onFolders(Array.from(paths)))

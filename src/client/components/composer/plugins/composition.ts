@@ -11,7 +11,7 @@ export const compositionPlugin = new Plugin({
   props: {
     handleDOMEvents: {
       compositionend(view) {
-        // The editor reads the composed text only after this event.
+        // The editor reads the composed words after this event.
         setTimeout(() => {
           if (!view.isDestroyed && !view.composing) view.dispatch(view.state.tr.setMeta(composedKey, true))
         }, COMPOSED_MS)

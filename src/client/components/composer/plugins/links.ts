@@ -11,7 +11,7 @@ import { followLineMarks, lineMarks, markLines } from './line-marks.ts'
 /** A link in the document. A `labeled` one is words that link somewhere, any other is a written-out address. */
 export type PromptLink = { from: number; to: number; href: string; labeled: boolean }
 type LinksState = {
-  /** The caret's position, if the person has just typed there. */
+  /** The caret, when the person has just typed there. */
   typingAt?: number
   marks: DecorationSet
   /** Set while an input method is composing, when decorations may only move. */
@@ -22,7 +22,7 @@ const URL_ONLY = /^(?:https?:\/\/|www\.)[^\s<>"]+$/i
 
 const promptLinksKey = new PluginKey<LinksState>('prompt-links')
 
-/** Shows links with the icons of their sites. */
+/** Draws links with the icons of their sites. */
 export const promptLinksPlugin = new Plugin<LinksState>({
   key: promptLinksKey,
   state: {
@@ -31,7 +31,7 @@ export const promptLinksPlugin = new Plugin<LinksState>({
       const typingAt = isTyping(transaction) && selection.empty ? selection.head : undefined
       let marks = followLineMarks(before.marks, transaction, marksWhile(typingAt))
       const isHeld = isComposing(transaction) || (before.isHeld && !isComposed(transaction))
-      // The address that was being typed becomes a link once the caret has left it.
+      // The address that was being typed is a link once the caret has left it.
       const left = before.typingAt === undefined ? undefined : transaction.mapping.map(before.typingAt)
       if (left !== undefined && left !== typingAt && !isHeld) marks = markLines(marks, doc, left, left, marksWhile(typingAt))
       return { typingAt, marks, isHeld }

@@ -2,7 +2,7 @@ import type { Node } from '@milkdown/kit/prose/model'
 import { Plugin, PluginKey, TextSelection, type Command, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
 import type { EditorView, NodeViewConstructor } from '@milkdown/kit/prose/view'
 
-/** A line that starts with a list marker. */
+/** A line that begins with a list's marker. */
 type ListLine = { marker: string; next: string; start: number }
 /** `carried` is the start of the line whose marker the editor inserted itself. */
 type ListsState = { carried?: number }
@@ -76,7 +76,7 @@ function listLineOf(paragraph: Node, start: number): ListLine | undefined {
 
 const caretListLine = ({ selection: { $from } }: EditorState) => listLineOf($from.parent, $from.start())
 
-/** Starts a new line in a list: the next item, or the end of the list after an empty item. */
+/** Starts a new line inside a list: the next item, or the end of the list after an empty one. */
 export const continueList: Command = (state, dispatch) => {
   const line = caretListLine(state)
   const { $from, empty, from } = state.selection

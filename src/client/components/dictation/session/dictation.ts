@@ -9,7 +9,7 @@ import type { MicCapture } from './recorder.ts'
 
 type DictationPhase =
   | { kind: 'idle' }
-  /** `asking`: the system is asking the person whether the app may use the microphone. */
+  /** `asking`: the system asks the person whether the app may use the microphone. */
   | { kind: 'starting'; asking: boolean }
   | { kind: 'recording' }
   /** `live`: only the last words of the live stream are missing. */

@@ -34,7 +34,7 @@ export function openLiveStream({ feed, finish, listen, onChange, onLimit, onSign
   let status: LiveView['status'] = 'connecting'
   let interim = ''
   let id: string | undefined
-  /** Audio recorded before the stream has opened. */
+  /** Recorded before the stream has opened. */
   let pending: Blob[] = []
   let sending: Promise<unknown> = Promise.resolve()
   let isFinishing = false

@@ -24,7 +24,7 @@ export const logInToDictate = (onCompleted?: () => void) => openLogin({ reason: 
 
 let shownCount = 0
 
-/** The notices of one surface's dictation, shown one at a time. */
+/** The notices of one surface's dictation: one at a time. */
 export function createDictationNotices(): DictationServices['notices'] & { logIn: () => void } {
   let shown: string | undefined
   const dismiss = () => {

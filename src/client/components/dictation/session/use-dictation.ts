@@ -13,11 +13,11 @@ export const COMPOSER = 'composer'
 type DictationOptions = {
   /** Receives the dictated words. Returns false if it has no place for them. */
   onText: (words: string) => boolean | void
-  /** A short name for the place where the person dictates. */
+  /** A short name of where the person dictates. */
   surface: string
 }
 export type DictationSession = DictationView & {
-  /** Whether somebody is logged in to the app's own account. Undefined until that is known. */
+  /** Whether somebody is logged in to the app's own account; undefined until that is known. */
   isLoggedIn?: boolean
   start: () => void
   /** Stops recording. `onLanded` runs once the words are in their place. */

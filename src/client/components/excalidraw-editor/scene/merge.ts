@@ -14,7 +14,7 @@ type Sides = {
 
 type MergedScene = {
   elements: SceneElement[]
-  /** The ids of the elements that the merge changed. All others are still the canvas's own objects. */
+  /** The ids of the elements that the merge touched. All others are the canvas's own objects still. */
   changed: string[]
   /** How often both had changed the same thing, so that the canvas's version was kept. */
   conflicts: number

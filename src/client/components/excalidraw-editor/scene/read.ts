@@ -7,7 +7,7 @@ import { elementSpans, type Span } from './spans.ts'
 
 /** A drawing as read from its file. */
 export type Scene = {
-  /** The exact text that it was read from. */
+  /** The very text that it was read from. */
   text: string
   /** The elements that the canvas shows. */
   elements: readonly SceneElement[]

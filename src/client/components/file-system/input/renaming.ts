@@ -84,7 +84,7 @@ export function createRenaming(listing: Listing) {
     drew(): void {
       if (!givesKeyboardBack || listing.getState().rename.phase !== 'idle') return
       givesKeyboardBack = false
-      // The person has moved on to something else.
+      // Unless the person has gone on to something else.
       if (document.activeElement !== document.body) return
       listing.root.current?.focus({ preventScroll: true })
       const { lead } = listing.getState().selection

@@ -8,7 +8,7 @@ type GestureState =
       phase: 'pressed'
       after: null
       path: string
-      /** The press has already selected the row. */
+      /** The press selected the row already. */
       hasSelected: boolean
       /** The click may be the second of two slow clicks on the name of the only selected row, which starts renaming. */
       mayRename: boolean
@@ -25,7 +25,7 @@ export type GestureEvent =
       pointerType: string
       mode: SelectionMode | null
       isContextClick: boolean
-      /** The press was on the row's name. */
+      /** The press landed on the row's name. */
       isOnName: boolean
       /** Renaming is allowed, and the listing had the focus before the press. A press that only brings the focus back never renames. */
       renames: boolean

@@ -1,4 +1,4 @@
-/** The gallery's previews that stay mounted, so that going back shows one at once. */
+/** The previews of the gallery that stay alive, so that a step back shows one at once. */
 export type PreviewPool = {
   /** Increases with each preview shown. */
   clock: number

@@ -2,7 +2,7 @@
 type TypeAheadState = { typed: string; at: number }
 export const NO_TYPE_AHEAD: TypeAheadState = { typed: '', at: -Infinity }
 
-/** A longer pause starts a new name. */
+/** A longer pause begins a new name. */
 const TYPE_AHEAD_PAUSE_MS = 1000
 /** Alphabetical order that ignores case and accents. */
 const NAME_ORDER = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })

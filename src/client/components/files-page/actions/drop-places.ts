@@ -10,7 +10,7 @@ type Rows = {
 const rowPathAt = (target: EventTarget | null) =>
   target instanceof Element ? target.closest<HTMLElement>('[data-file-system-item]')?.dataset.fileSystemItem : undefined
 
-/** The listing path of the folder that receives a drop. */
+/** The listing path of the folder in which a drop lands. */
 export function dropIntoOf(target: EventTarget | null, { current, isFolder }: Rows): string {
   if (!(target instanceof Element)) return current
   const row = rowPathAt(target)

@@ -11,7 +11,7 @@ export type PageNow = {
   go: FilesWay['go']
   /** Opens a folder of this root. */
   walkTo: (path: string) => void
-  /** Opens a folder because a drag rests on it. */
+  /** Opens a folder on which a drag rests. */
   springInto: (path: string) => void
   /** Called when the drag has ended. Unless it was dropped into the folder that it opened, the page returns to where it was. */
   endSpring: (dropped: boolean) => void

@@ -18,7 +18,7 @@ const SLOW_MS = 1000
 
 type Placing = {
   op: 'copy' | 'move'
-  /** The folder's listing path. */
+  /** The listing path of the folder. */
   into: string
   paths: readonly string[]
 }

@@ -28,7 +28,7 @@ const ADVICE: Readonly<Record<Reason, string>> = {
 
 type NotPermittedProps = {
   refused: RefusedFolder
-  /** Called with the folder that the person chose, which may be a different one. */
+  /** The folder that the person chose, which may be another one. */
   onGranted: (folder: string, isInside: boolean) => void
 }
 

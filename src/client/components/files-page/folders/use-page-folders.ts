@@ -27,7 +27,7 @@ const RECENT_FILES = 200
 
 type Opened = { root: string; prefixes: readonly string[] }
 
-/** The folders from the root down to a path of the listing. */
+/** The folders above and at a path of a listing, from the root down. */
 function prefixesOf(path: string): string[] {
   const prefixes = [path]
   for (let at = path; at; at = pathParent(at)) prefixes.unshift(pathParent(at))

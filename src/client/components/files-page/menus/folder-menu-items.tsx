@@ -34,7 +34,7 @@ type FolderMenuItemsProps = {
   newFolderFirst?: boolean
 }
 
-/** The items of every menu in Files, in the order of the system's own file manager. */
+/** The rows of every menu in Files, in the order of the system's own file manager. */
 export function FolderMenuItems({ actions, menuComponents, newFolderFirst = false }: FolderMenuItemsProps) {
   const { converts, group, item, kept, opensOutside, pin } = actions
   const { Separator } = menuComponents

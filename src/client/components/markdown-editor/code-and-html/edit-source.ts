@@ -8,7 +8,7 @@ import { openSourcePopover } from './source-popover.ts'
 
 const TITLES: Readonly<Record<string, string>> = { files: 'Files', message: 'Message' }
 
-/** Edits the source of a fence that is shown as a card. */
+/** Edits the source of a fence that is drawn as a card. */
 export function editFenceSource(
   { view }: { view: EditorView } | { view?: undefined },
   { language }: Pick<FenceRecord, 'language'>,

@@ -32,7 +32,7 @@ export interface OpenElement {
 }
 /** How a piece of HTML relates to the pieces around it. */
 interface HtmlBalance {
-  /** The elements that end here but started in an earlier piece. */
+  /** The elements that end here and began in an earlier piece. */
   closes: string[]
   /** The elements that are still open at the end, outermost first. */
   opens: OpenElement[]

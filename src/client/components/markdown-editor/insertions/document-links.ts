@@ -37,8 +37,8 @@ export const linkedPaths = (doc: Node, folder: string): { from: number; to: numb
   })
 
 /**
- * The paths that an address in a document may mean, likeliest first. An address that starts with a slash is relative to whatever its writer
- * considered the root: that of the disk, or a folder above the document.
+ * The paths that an address in a document may mean, the likeliest first. One that begins with a slash counts from whatever its writer took
+ * for the root: the disk's, or a folder above the document.
  */
 export function placesOfHref(href: string, folder: string): string[] {
   const target = openTargetOfHref(href, folder)

@@ -3,7 +3,7 @@ import { isAlias, isMap, isScalar, isSeq, parseDocument, type Document, Scalar }
 /** A top-level field of the front matter, with all lines that belong to it. */
 export interface Field {
   key: string
-  /** The key as written, with its colon. */
+  /** The key as it is written, with its colon. */
   start: string
   /** What follows the colon, and the lines below it. */
   lines: string[]
@@ -70,7 +70,7 @@ const plainKey = (written: string): string => (/^["']/.test(written) ? String(pa
 
 export const fieldsOf = (parts: Parts): Field[] => parts.lines.filter((line) => typeof line === 'object')
 
-/** The front matter as rows, in order. */
+/** The front matter as rows, in its order. */
 export function propertiesOf(frontMatter: string): Property[] {
   if (!frontMatter) return []
   return fieldsOf(partsOf(frontMatter)).map(({ key, lines }) => ({ key, ...shownValue(lines.join('\n')) }))

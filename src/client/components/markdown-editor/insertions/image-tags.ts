@@ -1,6 +1,6 @@
 import type { Nodes, Parent, Root, RootContent } from 'mdast'
 
-/** A picture written as an HTML tag. */
+/** A picture that was written as an HTML tag. */
 interface TagImage {
   alt: string
   src: string

@@ -1,6 +1,6 @@
 import type { Node, Schema } from '@milkdown/kit/prose/model'
 
-/** A file placed beside the document, as the document links to it. */
+/** A file that was put beside the document, as the document links to it. */
 export interface PlacedFile {
   image: boolean
   name: string

@@ -27,7 +27,7 @@ import { agentFlashes, tagFlashes } from './flashes.ts'
 import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
 
 export interface ExternalChange extends Pick<TakenIn, 'keptYours' | 'result'> {
-  /** The first changed block on the page. If only the front matter changed, it is the editor's root. */
+  /** The first changed block on the page; the editor's root when only the front matter changed. */
   element: HTMLElement | undefined
 }
 

@@ -83,7 +83,7 @@ const LOOK_AGAIN_MS = 250
 /** How soon unsaved edits are stored. Delayed, so that storing them never holds up a key press. */
 const KEPT_AFTER_MS = 150
 
-/** Keeps a document and its Markdown file in sync while the person types and others write to the file. */
+/** Keeps a document and its Markdown file in step, while the person types and others write the file. */
 export function createLiveMarkdown(options: LiveMarkdownOptions): LiveMarkdown {
   const { files, hostPath, keeper, screen, sync } = options
   let { disk } = options

@@ -91,7 +91,7 @@ function meaningOfLine(block: Node): string {
   return text.replace(/[ \t]*([\n\r])[ \t]*/g, '$1').replace(/^[ \t\n\r]+|[ \t\n\r]+$/g, '')
 }
 
-/** A typed address becomes a link when the text is read again. */
+/** A typed address is a link as soon as it is read. */
 const isBareAddress = ({ type, attrs }: Mark, text = '') =>
   type.name === 'link' && !attrs.title && ['', 'http://', 'mailto:'].some((before) => attrs.href === before + text)
 

@@ -7,7 +7,7 @@ export interface Span {
 
 /** A top-level block of a Markdown text, with its source. Blocks that render nothing belong to the group of the block before them. */
 export interface SourceGroup {
-  /** Offsets in the body. `end` is exclusive. */
+  /** Offsets in the body, the end exclusive. */
   start: number
   end: number
   /** The end of the group's own block, before the blocks that render nothing. */
@@ -25,7 +25,7 @@ export interface SourceGroup {
   index: number
 }
 
-/** A top-level block of the document, and the source that it came from. */
+/** A top-level block of the document and the source it came from. */
 export interface DiskBlock {
   node: Node
   group: SourceGroup | undefined
@@ -44,7 +44,7 @@ export interface BodyAnalysis {
 
 /** One version of the file on disk. It is immutable, and a newer version gets a new object. */
 export interface DiskState extends BodyAnalysis {
-  /** The whole file, byte for byte: `fm` followed by `body`. */
+  /** The whole file, byte for byte: `fm` and `body` together. */
   text: string
   /** The version that `files.read` or `files.write` returned for this text. Only compare it for equality. */
   version: string

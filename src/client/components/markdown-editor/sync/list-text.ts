@@ -30,7 +30,7 @@ interface EditedList extends Writing {
   items: readonly Span[] | undefined
 }
 
-/** A list's source, with the ranges of its items. */
+/** A list's source, with the places of its items in it. */
 interface ListSource {
   text: string
   spans: readonly Span[]
@@ -44,7 +44,7 @@ interface ItemSource {
   item: ListItem
 }
 
-/** A block within an item, with its source. */
+/** A block in an item with its source. */
 interface ChildSource {
   node: Node
   tree: RootContent
@@ -145,7 +145,7 @@ function paired(now: Node, old: Node) {
   return now.children.map((node, i) => ({ node, from: matches[i] >= 0 ? matches[i] : (pairs.get(i) ?? -1), isKept: matches[i] >= 0 }))
 }
 
-/** The blocks within an item, with their source. */
+/** The blocks in an item with their source. */
 function childrenOf(old: Node, source: ItemSource | undefined): ChildSource[] | undefined {
   const trees = source?.item.children.filter((child) => child.type !== 'definition')
   if (!source || trees?.length !== old.childCount) return undefined

@@ -164,7 +164,7 @@ const isBesideChange = (parts: readonly Part[], i: number) =>
   (i > 0 && (isWritten(parts[i - 1]) || isNewNeighbour(parts[i], parts[i - 1]))) ||
   (i < parts.length - 1 && (isWritten(parts[i + 1]) || isNewNeighbour(parts[i + 1], parts[i])))
 
-/** Whether two parts are lists that would be parsed as one. */
+/** Whether two parts are lists that would read as one. */
 function fuses(one: Part, other: Part): boolean {
   const type = one.nodes.at(-1)?.type
   return !!type?.name.endsWith('_list') && type === other.nodes[0]?.type

@@ -11,7 +11,7 @@ import remarkGfm from 'remark-gfm'
 import remarkStringify, { type Options } from 'remark-stringify'
 import { readInPieces } from './read-in-pieces.ts'
 
-/** The parts of the live view that the sync reads and changes. */
+/** The live view, as far as the sync reads and changes it. */
 interface SyncView {
   readonly state: EditorState
   dispatch(transaction: Transaction): void

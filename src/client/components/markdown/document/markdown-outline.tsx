@@ -86,7 +86,7 @@ export function MarkdownOutline({ row, scroller }: MarkdownOutlineProps) {
     setPinned(false)
     select(index, () => {
       if (!heading.element.isConnected) return scroller.scrollTop
-      // Bounds are in pixels on screen, offsets in the pixels of the zoomed layout.
+      // Boxes are measured on the screen, offsets count in the zoomed layout's own pixels.
       const distance = (heading.element.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / zoom
       const farthest = scroller.scrollHeight - scroller.clientHeight
       return Math.min(Math.max(0, scroller.scrollTop + distance - HEADING_SCROLL_MARGIN), farthest)

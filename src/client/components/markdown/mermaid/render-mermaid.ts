@@ -4,7 +4,7 @@ import type { ResolvedTheme } from '../../../lib/initial-theme.ts'
 
 let loading: Promise<Mermaid> | undefined
 
-/** Loads the renderer once for the window. After an error, the next call tries again. */
+/** The renderer, once for the window. After a failure the next call tries again. */
 function loadMermaid(): Promise<Mermaid> {
   loading ??= import('mermaid').then(
     (loaded) => loaded.default,

@@ -11,7 +11,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { MarkdownChatContext } from '../contexts.ts'
 import { ADDRESS, mailOf } from './mail-of.ts'
 
-/** A message drafted by the agent, shown as it will be sent. It grows while the reply is streaming in. */
+/** A message that the agent drafted, drawn as it will be sent. It grows while the reply arrives. */
 export function MessageFence({ code }: { code: string }) {
   const { isStreaming } = useContext(MarkdownChatContext)
   const message = useMemo(() => parseMessage(code), [code])

@@ -185,7 +185,7 @@ function markLongCells(tree: Root): void {
 
 /** The maximum depth of nested elements. Browsers lay out nested elements recursively, and fail with thousands of them. */
 const MAX_DEPTH = 100
-/** How many elements the HTML in a text may have open at once. */
+/** Elements that a text's own HTML may have open at once. */
 const MAX_OPEN_TAGS = 40
 
 /** Limits the depth of a tree, so that every later step can handle it. Anything deeper becomes plain text. */

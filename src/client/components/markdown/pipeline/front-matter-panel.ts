@@ -5,7 +5,7 @@ const FRONT_MATTER_ID = 'tesselwick-front-matter'
 /** The id as created, and as changed by the sanitizer. */
 export const frontMatterIds: ReadonlySet<string> = new Set([FRONT_MATTER_ID, `user-content-${FRONT_MATTER_ID}`])
 
-/** Turns front matter into a panel that contains its text. */
+/** Turns front matter into a panel that holds its text. */
 export function remarkFrontMatterPanel() {
   return (tree: Root): void => {
     const index = tree.children.findIndex(({ type }) => type === 'yaml')

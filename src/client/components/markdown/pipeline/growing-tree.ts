@@ -49,7 +49,7 @@ export function growingTree(source: string, end: OpenEnd, growth: Growth, reader
 function settle(source: string, end: OpenEnd, last: Settled | undefined, reader: BlockReader): Settled {
   const known = last && areAlike(last.key, reader.key) && source.startsWith(last.source) ? last : undefined
   if (known?.end.at === end.at) return known
-  // An HTML tag may have been closed since.
+  // A tag may have closed since.
   if (known && !known.tree) return settle(source, end, undefined, reader)
   const own = { source: source.slice(0, end.at), end, key: reader.key }
   const part = reader.settled(known ? known.end.opening + source.slice(known.end.at, end.at) : own.source)

@@ -1,4 +1,4 @@
-/** A marker alone on a line may still become anything: a list item, a heading or a horizontal line. */
+/** A mark alone on its line may still become anything: the next item of a list, a heading, a rule. */
 const LONE_MARK = /^(?:[-*+_=#> \t]+|[ \t>]*(?:\d{1,9}[.)]|[-*+][ \t]+\[[ xX]?\]?)[ \t]*)$/
 /** The definition of a link's address, which is invisible once its line is complete. */
 const DEFINITION = /^ {0,3}\[[^\]]+\]:/

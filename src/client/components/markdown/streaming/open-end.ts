@@ -35,7 +35,7 @@ export function openEndOf(token: Token, text: string): OpenEnd | undefined {
     if (!parts) return found
     opening += parts.opening
     depth += parts.levels
-    // An incomplete line may still become anything.
+    // A line that is still being written may become anything.
     const last = parts.starts.findLastIndex((start) => start + 1 < lines.length)
     if (last < 0) return found
     line = parts.starts[last]

@@ -127,7 +127,7 @@ function takeTokens(from: Fold, tokens: Token[]): Fold {
     length += raw.length
     const last = blocks.at(-1)
     const tag = openTags.at(-1)
-    // A Markdown block closes an open paragraph.
+    // A block of Markdown ends an open paragraph by itself.
     const isInside = last !== undefined && tag !== undefined && (tag !== 'p' || type === 'html' || type === 'space')
     if (isInside) openTags = type === 'code' ? openTags : openTagsAfter(raw, openTags, tag)
     else if (type !== 'space') openTags = type === 'html' ? openedBy(raw) : []

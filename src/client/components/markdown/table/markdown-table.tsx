@@ -10,7 +10,7 @@ import { copy, readTableContents, rowTexts, TABLE_FORMATS, type TableFormat } fr
 import { Dialog, DialogBody, DialogClose, DialogContent, DialogTitle } from '../../ui/dialog.tsx'
 import { Prose } from '../prose.tsx'
 
-/** Whether the table is in the dialog that shows it large. */
+/** Whether a table is drawn in the dialog that shows it large. */
 const IsLargeContext = createContext(false)
 const COPIED_MS = 2000
 

@@ -28,7 +28,7 @@ const CARDS: Record<ToolName, ComponentType<ToolCardProps>> = {
   write_file: ToolWriteFile,
 }
 
-/** Renders the card for a call's tool, or a sentence if the call failed. */
+/** The card of a call's tool, or one sentence for a call that failed. */
 export function ToolCardOf(props: ToolCardProps) {
   const { cards } = useTranscriptServices()
   const { state, type } = props.part

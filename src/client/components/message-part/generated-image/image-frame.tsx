@@ -21,7 +21,7 @@ const ImageFrame = ({ children }: { children: ReactNode }) => (
   </div>
 )
 
-/** A finished picture. A click opens it large. */
+/** A finished picture. Pressing it opens it large. */
 export const GeneratedImage = ({ filePath, id, modifiedAt }: ChatImage & OfChat) => (
   <ImageFrame>
     <PressablePicture

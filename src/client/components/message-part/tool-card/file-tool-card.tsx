@@ -25,7 +25,7 @@ type FileToolCardProps = {
   modifiedAt?: number
 }
 
-/** A file that a call has read, written or edited. */
+/** A file that a call read, wrote or edited. */
 export function FileToolCard({ chatId, content, filePath, language = languageOfPath(filePath), modifiedAt }: FileToolCardProps) {
   const { isStreaming } = useToolCallSession()
   return (

@@ -19,7 +19,7 @@ import { ModelRows } from './model-rows.tsx'
 const MOST_FOUND = 100
 
 type ModelListProps = {
-  /** The chat's model. Null if none is chosen, undefined until that is known. */
+  /** The chat's model: null where none is chosen, absent until that is known. */
   modelURI: AIGatewayModelURI | null | undefined
   onChoose: (uri: AIGatewayModelURI) => void
   onClose: () => void

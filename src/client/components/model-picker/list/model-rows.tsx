@@ -10,7 +10,7 @@ import { FuzzyHighlight } from '../../ui/fuzzy-highlight.tsx'
 
 type ModelRowsProps = {
   rows: readonly ModelListRow[]
-  /** The chat's model, as it is in the list. */
+  /** The chat's model, as the list has it. */
   current: AIGatewayModelURI | undefined
   onChoose: (uri: AIGatewayModelURI) => void
   onShowAll: (showAll: boolean) => void

@@ -9,7 +9,7 @@ import { Button } from '../../ui/button.tsx'
 type ModelNoticeRowProps = {
   className?: string
   notice: ModelNotice
-  /** How many messages this has stopped. The row lights up each time the number changes. */
+  /** How many sends it has stopped: it lights up for each. */
   nudge?: number
   onAction: (action: ModelNoticeAction) => void
   onDismiss?: () => void

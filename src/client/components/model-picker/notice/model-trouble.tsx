@@ -27,7 +27,7 @@ export type ModelTroubleHandle = {
 
 type ModelTroubleProps = {
   chooseModel?: (() => void) | undefined
-  /** The chat's model. Null if none is chosen, undefined until that is known. */
+  /** The chat's model: null where none is chosen, absent until that is known. */
   modelURI: AIGatewayModelURI | null | undefined
   onChoose: (modelURI: AIGatewayModelURI) => void
   ref?: Ref<ModelTroubleHandle>

@@ -122,7 +122,7 @@ function lineOf({ label, plan, state }: ChatGPTAccountStatus, off: boolean): str
 
 type ChatGPTAccountActionsProps = {
   account: ChatGPTAccountStatus
-  /** Further items for the menu. */
+  /** Further items of its menu. */
   children?: ReactNode
   /** The link to the page that manages the plan's usage. */
   manageUsage?: ReactNode

@@ -135,7 +135,7 @@ type AccountActionsProps = {
   account: GrokAccountStatus
   /** The account's subscription is being checked. */
   checking: boolean
-  /** Further items for the menu. */
+  /** Further items of its menu. */
   children?: ReactNode
   off: boolean
   onCheckAgain: () => void

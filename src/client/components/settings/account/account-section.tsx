@@ -22,7 +22,7 @@ import {
 } from '../../ui/alert-dialog.tsx'
 import { toast } from '../../ui/toast/index.ts'
 
-/** The person's account on the app's own platform. */
+/** The person's account with the app's own platform. */
 export function AccountSection() {
   const { data: user, isError, refetch } = useLiveUser()
   const { hasAccounts } = usePlatform()

@@ -11,7 +11,7 @@ const paragraphs = (...parts: string[]) => parts.join('\n\n')
 const QUOTED_QUESTION = `> ${EXPORT_QUESTION}`
 const BACK_HERE = `Bring what it says back to this chat. ${KEEP_RULES}`
 
-/** For an assistant's website where the person has an account. */
+/** From an assistant's website, where the person has an account. */
 export const webPrompt = ({ name, site }: { name: string; site: string }): string =>
   paragraphs(
     `Import what ${name} knows about me.`,
@@ -29,7 +29,7 @@ export const anyPrompt = (entry: string): string =>
     BACK_HERE,
   )
 
-/** For the memory folder of a program on this computer. `home` starts with "~/". */
+/** From the memory folder of a program on this computer; `home` begins with "~/". */
 export const localPrompt = ({ home, name }: { home: string; name: string }): string =>
   paragraphs(
     `Import what ${name} knows about me from this computer.`,

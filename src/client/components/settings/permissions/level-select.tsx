@@ -8,7 +8,7 @@ const LEVELS: readonly { level: Level; label: string }[] = [
   { level: 'ask', label: 'Ask first' },
   { level: 'never', label: 'Not allowed' },
 ]
-/** An app can either be used or not. */
+/** An app is used or it is not. */
 export const APP_LEVELS = LEVELS.filter(({ level }) => level !== 'readOnly')
 
 const REMOVE = 'remove'

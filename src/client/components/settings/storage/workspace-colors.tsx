@@ -4,7 +4,7 @@ import { PROJECT_COLORS, projectColor, projectTint } from '../../../lib/projects
 /** The colours for a new workspace: grey, and the first ones from those of projects. */
 export const WORKSPACE_COLORS: readonly string[] = ['gray', ...PROJECT_COLORS.slice(0, 8)]
 
-/** The colour of a workspace. A colour that this build doesn't know becomes grey. */
+/** A workspace's colour; one that this build doesn't know is grey. */
 export function WorkspaceDot({ className, color }: { className?: string; color: string }) {
   const known = PROJECT_COLORS.some((each) => each === color) ? projectColor({ color }) : undefined
   return (

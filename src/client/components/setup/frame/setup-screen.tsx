@@ -15,7 +15,7 @@ export type SetupScreenProps = {
   answer: (step: SetupStep) => void
   back: (step: SetupStep) => void
   finish: () => void
-  /** Keeps the step on screen while the facts change. */
+  /** Keeps the step on screen while facts change under it. */
   hold: () => void
 }
 

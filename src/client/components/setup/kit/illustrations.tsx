@@ -5,7 +5,7 @@ import { PHOTO } from '../setup-pictures.ts'
 
 // Small pages that stand for a person's work, each in its size for a picture that is 560 wide.
 
-/** A sheet of paper. Its border and corners keep their size on screen, however the picture is scaled. */
+/** A sheet of paper. Its edge and corners keep their size on screen, however far its picture is scaled. */
 const IllustrationCard = ({ children, className }: { children?: ReactNode; className?: string }) => (
   <div
     className={cn(

@@ -10,7 +10,7 @@ type SetupRowProps = {
   end?: ReactNode
   /** Set if the row is in a `SetupRowList`, and so shares its card. */
   inList?: boolean
-  /** For a state that is fine, but not what the page asked for. */
+  /** A state that is fine, but not the one that the page asked for. */
   muted?: boolean
   className?: string
 }

@@ -13,7 +13,7 @@ export type ToastOptions = {
   action?: ToastButton
   cancel?: ToastButton
   icon?: ReactElement
-  /** In milliseconds. `Infinity` keeps the toast until it is dismissed. */
+  /** In milliseconds; `Infinity` keeps it until it is dismissed. */
   duration?: number
   /** Called when the toast closes by itself. */
   onAutoClose?: () => void

@@ -14,7 +14,7 @@ export const ICON_ROW_STRIDE = 112
 export type IconLine = { type: 'tiles'; from: number; to: number; group?: string } | { type: 'heading'; group: string; isFirst: boolean }
 type IconGrid = { lines: readonly IconLine[]; stack: Stack; columns: number }
 
-/** How many tiles fit in a line of an element with this width, including its padding. */
+/** How many tiles a line has, in an element of this width with its padding. */
 export const iconColumnsOf = (width: number): number =>
   Math.max(1, Math.floor((width - 24 + ICON_TILE_GAP_X) / (ICON_TILE_WIDTH + ICON_TILE_GAP_X)))
 

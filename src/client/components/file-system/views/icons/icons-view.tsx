@@ -23,7 +23,7 @@ import {
 } from './icon-lines.ts'
 import { IconTile } from './icon-tile.tsx'
 
-/** The padding around the tiles, in pixels. */
+/** Around the tiles, in pixels. */
 const PADDING = 12
 /** A line holds many tiles, so only a few lines are rendered ahead. This way each scroll step adds little. */
 const OVERSCAN = 2

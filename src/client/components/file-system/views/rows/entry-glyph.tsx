@@ -5,7 +5,7 @@ import { FileSystemFolderGlyph } from '../../../file-visuals/folder-glyph.tsx'
 import { isKeyFolderGlyphUrl } from '../../../icons/folder-glyph.tsx'
 import type { ListingEntry } from '../../contracts.ts'
 
-/** The small icon before a name in a row. */
+/** The small sign before a name in a row. */
 export function EntryGlyph({ entry }: { entry: ListingEntry }) {
   const { contentType, glyphSrc, hidden, kind, name, previewIsIcon } = entry
   const look = cn('size-4', hidden && 'opacity-50')

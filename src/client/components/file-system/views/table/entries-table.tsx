@@ -15,7 +15,7 @@ import { TableHead } from './table-head.tsx'
 import type { TableRow } from './table-rows.ts'
 
 const ROW = 30
-/** Above the first row and below the last one. */
+/** Above the first row and below the last. */
 const PADDING = 4
 /** The space at both sides of the rows: their margin and their padding. */
 const INSET = 2 * (8 + 10)

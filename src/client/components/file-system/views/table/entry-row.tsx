@@ -14,7 +14,7 @@ import type { FittedColumn } from './list-columns.ts'
 
 /** How far the rows of an expanded folder are indented, in pixels. */
 const INDENT = 18
-/** An icon, the gap after it, and the gap before the next column. */
+/** An icon, the space after it, and the space before the next column. */
 const BESIDE_NAME = 16 + 8 + 12
 
 type EntryCellsProps = {
@@ -25,7 +25,7 @@ type EntryCellsProps = {
   draggable: boolean
   /** Replaces the name while it is being edited. */
   nameField?: ReactNode
-  /** The column whose day is already named by the heading above. */
+  /** The column whose day is named by the heading above. */
   namedDay?: ListingColumn
   isShort: boolean
   /** Given in a table whose folders can be expanded. */

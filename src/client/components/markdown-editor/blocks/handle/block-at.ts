@@ -37,7 +37,7 @@ export function elementAt(view: EditorView, pos: number): HTMLElement | undefine
   return element instanceof HTMLElement ? element : undefined
 }
 
-/** The vertical centre of a block's first line on screen. */
+/** The middle of a block's first line, on screen. */
 export function firstLineOf(element: HTMLElement, scale: number): number {
   const { height, top } = element.getBoundingClientRect()
   const { lineHeight, paddingTop } = getComputedStyle(element)

@@ -23,7 +23,7 @@ const GRIP_WIDTH = 30
 
 type Place = { left: number; top: number; isNarrow: boolean; pos: number }
 type OpenMenu = {
-  /** The grip or, for the keyboard shortcut, the first line of the caret's block. */
+  /** The grip, or the first line of the caret's block. */
   anchor: HTMLElement | { getBoundingClientRect: () => DOMRect }
   isAtCaret: boolean
   place: KeptPlace

@@ -39,7 +39,7 @@ export function tablePlace(view: EditorView): TablePlace | undefined {
   return { row: top, rows: map.height, column: left, columns: map.width, alignment: alignment ?? 'left' }
 }
 
-/** Changes the row or the column of the caret's cell. */
+/** Changes the row or column of the caret's cell. */
 export function changeTable({ ctx, view }: { ctx: Ctx; view: EditorView }, act: TableAct): void {
   const place = tablePlace(view)
   if (!place) return

@@ -6,7 +6,7 @@ import { SetupFooter } from '../../frame/setup-footer.tsx'
 import { SetupPage } from '../../setup-page.tsx'
 
 type KeyPageProps = {
-  /** The kind of server on the person's computer. Without it, the page asks for a company's key. */
+  /** The kind of a server on the person's computer; without it the page is for a company's key. */
   server?: AIProviderConfig['type']
   onAdded: (id?: AIProviderConfigId) => void
   onBack: () => void

@@ -29,7 +29,7 @@ const SubscriptionRow = ({ isPossible, onSignIn, provider }: SubscriptionRowProp
 
 type OtherChoicesProps = { onConnect: (provider: PlanAccount) => void; providers: readonly PlanAccount[] }
 
-/** The subscriptions to choose from, in one card. */
+/** Subscriptions to choose from, in one card. */
 export function OtherChoices({ onConnect, providers }: OtherChoicesProps) {
   const { canSignInTo, inOrder } = useSignIns()
   return (

@@ -1,7 +1,7 @@
 import type { PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { accountTypeOf, type SignInAccountType } from '../../../../lib/provider-connect/connect-providers.ts'
 
-/** The subscriptions that setup offers, in order. */
+/** The subscriptions that setup offers, in their order. */
 export const PLAN_PROVIDERS: readonly PlanAccount[] = ['chatgpt', 'claude', 'grok']
 
 /** The plans of each company that work. */

@@ -1,4 +1,4 @@
-/** `off`: the person refused. `blocked`: the system refused without asking. `sent`: the test notification is waiting for a click. */
+/** `off`: the person refused. `blocked`: the system did, without asking anyone. `sent`: the test notification waits for a click. */
 export type NotificationsState = 'ask' | 'asking' | 'sent' | 'allowed' | 'off' | 'blocked'
 export type NotificationsEvent = { type: 'allow' | 'clicked' | 'turnedOn' } | { type: 'answered'; granted: boolean; blocked: boolean }
 

@@ -6,8 +6,8 @@ import type { FolderRead } from './read-folder.ts'
 import type { FolderServices } from './services.ts'
 
 /**
- * Reads a folder again after some of its entries changed. Looks only at those where that is enough. It isn't for a capped folder, where a
- * new entry pushes out another, nor for new names, about which nothing else is known yet.
+ * Reads a folder again after some of its entries changed, and usually looks only at those. Reads all of it if it is capped, because a new
+ * entry then pushes out another, or if there are new names, about which nothing else is known yet.
  */
 export async function reread(
   read: FolderRead,

@@ -27,7 +27,7 @@ export function findUncomputed(
   }
   if (found.size === 0) return { cells: found, functions: [] }
 
-  // Formulas mostly come after the cells that they depend on. Going backwards next finds the others.
+  // Formulas mostly come after the cells that they depend on, so one pass finds most. Passes in both directions find the others.
   let rest = cells.flatMap((each) => {
     const areas = found.has(each) ? [] : areasOf(each)
     return areas.length > 0 ? [{ each, areas }] : []

@@ -7,6 +7,7 @@ import { Button } from '../../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
 import { useAsk } from '../use-ask.ts'
 import { useShowFolder } from '../use-show-folder.ts'
+import { skillSummary, skillTitle } from './skill-words.ts'
 
 /** A skill. If the person can edit it, a click shows its folder. */
 export function SkillRow({ onDelete, skill }: { onDelete: () => void; skill: ListedSkill }) {
@@ -17,11 +18,11 @@ export function SkillRow({ onDelete, skill }: { onDelete: () => void; skill: Lis
   const words = (
     <>
       <span className="flex min-w-0 items-center gap-2">
-        <span className="min-w-0 font-medium wrap-anywhere">{name}</span>
+        <span className="min-w-0 font-medium wrap-anywhere">{skillTitle(name)}</span>
         {!userInvocable && !isOurs && <Badge title="Agents use it by themselves. You can’t call it with a slash.">Agent only</Badge>}
       </span>
       <span className="line-clamp-1 text-xs wrap-anywhere text-muted-foreground" dir="auto">
-        {description}
+        {skillSummary(description)}
       </span>
     </>
   )

@@ -94,7 +94,7 @@ async function unseenLines(): Promise<string[]> {
   return []
 }
 
-export async function didPerson(kinds: readonly ('edit' | 'file')[], since: number): Promise<boolean> {
+async function didPerson(kinds: readonly ('edit' | 'file')[], since: number): Promise<boolean> {
   const actions = withoutShownByAgents(await readActions({ since, until: Date.now() }))
   const file = workspaceInstructionsPath()
   return actions.some((action) => kinds.some((kind) => action.kind === kind && action.path === file))

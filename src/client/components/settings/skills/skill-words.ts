@@ -6,6 +6,6 @@ const FOR_AGENTS = /^(?:Always )?Use (?:it|this|them|when|whenever)\b/i
 
 /** What a skill does, without the sentences that tell agents when to use it. */
 export function skillSummary(description: string): string {
-  const sentences = description.split(/(?<=[.!?])\s+/)
+  const sentences = description.split(/(?<=[.!?])\s+(?=\p{Lu})/u)
   return sentences.filter((sentence) => !FOR_AGENTS.test(sentence)).join(' ') || description
 }

@@ -2,13 +2,15 @@ import { MIDDLE_BUTTON } from '../../../hooks/open-files/click-gestures.ts'
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 import { letGoOfList } from '../chat-list/keyboard-hold.ts'
 import { isShown, keyboardHolder, watchWriting } from './person-writes.ts'
-import { focusScreenHome, rememberFields } from './screen-home.ts'
+import { fieldNow, focusLeftField, focusScreenHome, rememberFields, type Left } from './screen-home.ts'
 
 /** A button that a press leaves the keyboard alone for: not one that is dragged, nor a tab, which takes it. */
 const isPlainButton = (target: EventTarget | null) => {
   const button = target instanceof Element ? target.closest('button, [role=button]') : null
   return button !== null && button.getAttribute('role') !== 'tab' && !button.closest('[draggable=true]')
 }
+
+const isBeside = (one: Element, other: Element) => one.closest('[data-app-tab-active]') === other.closest('[data-app-tab-active]')
 
 function ancestorsOf(element: Element): Element[] {
   const ancestors: Element[] = []
@@ -21,6 +23,8 @@ export function installKeyboardHome(): () => void {
   const installed = new AbortController()
   const { signal } = installed
   let isButtonPressed = false
+  /** Where the person wrote before the press. */
+  let written: Left | undefined
   restCaret(signal)
   watchWriting(signal)
   rememberFields(signal)
@@ -30,6 +34,7 @@ export function installKeyboardHome(): () => void {
     'mousedown',
     (event) => {
       isButtonPressed = event.button === 0 && isPlainButton(event.target)
+      written = fieldNow()
       if (isButtonPressed) event.preventDefault()
     },
     { signal },
@@ -44,11 +49,14 @@ export function installKeyboardHome(): () => void {
   )
   addEventListener(
     'click',
-    () => {
-      const wasButton = isButtonPressed
+    ({ detail }) => {
+      const [wasButton, before] = [isButtonPressed, written]
       isButtonPressed = false
+      written = undefined
       requestAnimationFrame(() => {
         const holder = keyboardHolder()
+        // A link has to take the keyboard as it is pressed, so that it can be dragged. Words that follow are not for it.
+        if (detail > 0 && before && holder?.matches('a[href]') && isBeside(holder, before.field)) return void focusLeftField(before)
         if (holder ? !isShown(holder) : wasButton) focusScreenHome({ leaving: false })
       })
     },

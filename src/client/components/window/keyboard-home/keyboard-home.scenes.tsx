@@ -57,6 +57,7 @@ export function Screens() {
                 onKeyDown={({ key }) => key === 'Delete' && setRows(rows.filter((other) => other !== row))}
               />
             ))}
+            <a href="#hostel">Hostel</a>
             <Composer label="Message" />
           </>
         ) : (

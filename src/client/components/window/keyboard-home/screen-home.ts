@@ -43,20 +43,28 @@ function focusHome(home: Element | undefined): boolean {
   return true
 }
 
-type Left = { field: HTMLElement; caret?: readonly [Node, number, Node, number] }
+/** A field that the person writes in, and where its caret stands. */
+export type Left = { field: HTMLElement; caret?: readonly [Node, number, Node, number] }
 /** The field in which each tab was left. */
 const leftIn = new WeakMap<Element, Left>()
+
+/** The field that has the keyboard. */
+export function fieldNow(): Left | undefined {
+  const field = document.activeElement
+  if (!(field instanceof HTMLElement) || !isTypingTarget(field)) return undefined
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {}
+  const isOwn = field.isContentEditable && anchorNode && focusNode && field.contains(anchorNode) && field.contains(focusNode)
+  return { field, ...(isOwn && { caret: [anchorNode, anchorOffset!, focusNode, focusOffset!] }) }
+}
 
 /** Remembers where the person writes in each tab, until `signal` aborts. */
 export function rememberFields(signal: AbortSignal): void {
   const remember = () => {
-    const field = document.activeElement
-    const tab = field?.closest(TAB)
-    if (!tab || !(field instanceof HTMLElement)) return
-    if (!isTypingTarget(field)) return void leftIn.delete(tab)
-    const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {}
-    const isOwn = field.isContentEditable && anchorNode && focusNode && field.contains(anchorNode) && field.contains(focusNode)
-    leftIn.set(tab, { field, ...(isOwn && { caret: [anchorNode, anchorOffset!, focusNode, focusOffset!] }) })
+    const tab = document.activeElement?.closest(TAB)
+    if (!tab) return
+    const left = fieldNow()
+    if (left) leftIn.set(tab, left)
+    else leftIn.delete(tab)
   }
   addEventListener('focusin', remember, { signal })
   document.addEventListener('selectionchange', remember, { signal })
@@ -72,10 +80,10 @@ export function rememberFields(signal: AbortSignal): void {
   )
 }
 
-/** Puts the caret back where it was when the tab was left. */
-function focusLeftField(screen: Element): boolean {
-  const { caret, field } = leftIn.get(screen) ?? {}
-  if (!field || !isInScreen(field)) return false
+/** Puts the caret back where it was. False when its field is out of sight. */
+export function focusLeftField(left: Left | undefined): boolean {
+  if (!left || !isInScreen(left.field)) return false
+  const { caret, field } = left
   focusQuietly(field)
   if (caret && field.contains(caret[0]) && field.contains(caret[2])) getSelection()?.setBaseAndExtent(...caret)
   return true
@@ -106,7 +114,7 @@ export function focusScreenHome({ around = [], leaving }: Leaving): void {
       if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return
       if (holder && isShown(holder) && (!leaving || holder !== before || isPersonWriting())) return
       const screens = isOfOldScreen ? [] : Array.from(document.querySelectorAll(SCREEN))
-      if (leaving && screens.some(focusLeftField)) return
+      if (leaving && screens.some((screen) => focusLeftField(leftIn.get(screen)))) return
       const near = around.filter(isInScreen).map((element) => (element.matches(HOME) ? element : homeIn(element)))
       if (focusHome([...near, ...screens.map(homeIn)].find(Boolean))) return
       if (framesLeft > 1) tryIn(framesLeft - 1)

@@ -154,6 +154,7 @@ async function findWindow(): Promise<Page> {
 const isRunning = () => spawnSync('pgrep', ['-u', uid, '-f', `${PLACE}/dist/main/main.js`]).status === 0
 
 await step('the package installs with what it needs', async () => {
+  if (installed().startsWith('installed')) throw new Error('Tesselwick is installed here already, and stays. Remove it first.')
   run('apt-get', 'update', '-qq')
   run('apt-get', 'install', '-y', '--no-install-recommends', older, 'libglib2.0-bin')
   give(await writeOpenBrowser(home), readFileSync(path.join(home, 'browser/browser'), 'utf8'))

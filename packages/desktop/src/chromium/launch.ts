@@ -24,6 +24,7 @@ const ANSWER_WAIT_MS = 60_000
 /** The browser keeps pictures in shared memory and crashes where there is little, as in containers. */
 const LEAST_SHARED_MEMORY_BYTES = 512 * 1024 * 1024
 const REASON_LENGTH = 2000
+const LAST_WORDS_LENGTH = 200
 /** How programs end by a fault of their own. */
 const CRASHES: readonly (string | null)[] = ['SIGABRT', 'SIGBUS', 'SIGILL', 'SIGSEGV', 'SIGTRAP']
 
@@ -161,7 +162,10 @@ function endOf(profile: string, hasSpoken: boolean, code: number | null, signal:
     : signal
       ? `it was ended by the signal ${signal}`
       : `it gave the exit code ${code}`
-  return new DesktopError('browser-ended', `The browser that draws the windows has ended: ${reason}.`, { cause: said.trim() })
+  // Before it has opened any page, what it says last is about itself, such as a library that is missing.
+  const lastWords = hasSpoken ? '' : said.trim().split('\n').at(-1)!.slice(0, LAST_WORDS_LENGTH)
+  const why = lastWords ? `${reason} (“${lastWords}”)` : reason
+  return new DesktopError('browser-ended', `The browser that draws the windows has ended: ${why}.`, { cause: said.trim() })
 }
 
 /** A shared home, or a computer that has another name since its browser was killed. */

@@ -73,8 +73,9 @@ async function tell(sessionId: SessionId): Promise<void> {
   const { lines } = await readLinesFrom(note, 0)
   const noted = lines.flatMap(readNoted)
   const places = noted.findLast((each) => each.places)?.places
-  // The last line about a file counts. The turn may have moved the file since the line before.
-  const kept = Array.from(new Map(noted.flatMap(({ entry }) => (entry ? [[entry.found ?? entry.hostPath, entry]] : []))).values())
+  // The last line about each content that the turn found counts. The turn may have moved the file since the line before.
+  const keyOf = ({ found, hash, hostPath }: OwnVersion) => JSON.stringify([found ?? hostPath, hash])
+  const kept = Array.from(new Map(noted.flatMap(({ entry }) => (entry ? [[keyOf(entry), entry]] : []))).values())
   const chatId = noted.length ? resolveChat(noted[0].chatId) : undefined
   if (chatId) {
     const messages = unwrap(await ChatReads.transcript({ chatId, inherited: false, live: false, sessionId }))

@@ -187,7 +187,7 @@ test('what a chat changed goes back although its folder was closed to it since, 
   expect(kept).not.toContain('my diary')
 })
 
-test('what the person changes while the turn still runs stays too, and what the agent wrote again since goes back', async () => {
+test('what the person changes while the turn still runs stays too, and comes back where the agent wrote over it', async () => {
   const writes = (name: string) => ({ parts: [{ tool: 'write', input: { name } }] })
   const thinking = [Promise.withResolvers<string>(), Promise.withResolvers<string>()]
   turns.provider.answer(
@@ -205,7 +205,7 @@ test('what the person changes while the turn still runs stays too, and what the 
   const [{ back, messageId, stay }] = await undoableReplies(turns.chatId)
   expect([back.map(({ file }) => path.basename(file)), stay.map(({ name }) => name)]).toEqual([['a.txt', 'c.txt'], ['b.txt']])
   await undoReplyFiles({ chatId: turns.chatId, messageId })
-  expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
+  expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'mine'])
 })
 
 test('what a stopped turn changed can be taken back, also where the person wrote again before the stop', async () => {

@@ -57,7 +57,7 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
   }
   const bytes = held ?? (await read?.().catch(() => undefined))
   if (!bytes) return undefined
-  const hash = digest(bytes)
+  const hash = hashOf(bytes)
   const size = bytes.length
   const matching = numberOf(hash)
   const reused = matching === undefined ? undefined : await copyOf({ hash, kept, mode, number: matching })
@@ -75,15 +75,15 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
   }
 }
 
-const digest = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
-const hashOfFile = async (file: string): Promise<string> => digest(await bytesOf(file))
+export const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
+const hashOfFile = async (file: string): Promise<string> => hashOf(await bytesOf(file))
 
 export type Copy = { copy: string; hash: string }
 
 /** Reads a copy. Returns undefined if somebody has edited it since it was made. */
 export async function readCopy({ copy, hash }: Copy): Promise<Uint8Array | undefined> {
   const bytes = await bytesOf(copy)
-  return digest(bytes) === hash ? bytes : undefined
+  return hashOf(bytes) === hash ? bytes : undefined
 }
 
 async function bytesOf(file: string): Promise<Uint8Array> {
@@ -92,7 +92,7 @@ async function bytesOf(file: string): Promise<Uint8Array> {
 }
 
 /** Detects a change to a large file without reading it. */
-export const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): string => digest(Buffer.from(`${size} ${mtimeMs}`))
+export const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): string => hashOf(Buffer.from(`${size} ${mtimeMs}`))
 
 /** The hash by which a file's versions are compared; undefined if there is no file. */
 export async function currentHash(file: string): Promise<string | undefined> {

@@ -8,7 +8,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import type { StepAt } from '../shell/file-system/original-keeping-fs.ts'
-import { currentHash, keepVersion, rememberedHash, type Known } from './keep-version.ts'
+import { currentHash, hashOf, keepVersion, rememberedHash, type Known } from './keep-version.ts'
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
 import { standsAt, TurnPlacesNow } from './places/turn-places.ts'
 import { placesOfChat } from './read-by-rules.ts'
@@ -93,7 +93,8 @@ export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
   if (!written.size && !areMoved) return
   const look = async (turn: TurnOriginals) => {
     // A turn that is still writing a file checks it itself.
-    const looked = turn.files.filter(({ hostPath }) => written.has(hostPath) && !turn.written.has(hostPath))
+    const latest = new Map(turn.files.map((entry) => [entry.hostPath, entry])).values()
+    const looked = Array.from(latest).filter(({ hostPath }) => written.has(hostPath) && !turn.written.has(hostPath))
     const changed = await Promise.all(
       looked.map(async (entry) => {
         const left = (await rememberedHash(entry.hostPath)) ?? null
@@ -170,16 +171,25 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, mode, place, wa
     return
   }
   const found = places.asFound(place)
-  if (turn.seen.has(found)) return
+  const before = turn.files.findLast((entry) => entry.hostPath === hostPath)
+  // What somebody else wrote there since the turn's last step is theirs, and goes with no copy but this one.
+  const isOthers = bytes !== undefined && typeof before?.left === 'string' && before.left !== hashOf(bytes)
+  if (turn.seen.has(found) && !isOthers) return
   turn.seen.add(found)
-  if ((stats && !stats.isFile()) || isAtOrIn(workDir(chatId), place)) return
+  if ((stats && !stats.isFile()) || (isAtOrIn(workDir(chatId), place) && !isOthers)) return
   const isKept = bytes !== undefined && takesMore(turn) && turn.bytes + bytes.length <= MOST_ORIGINAL_BYTES
   // Reserve the space now: several files are kept at the same time.
   const size = isKept ? bytes.length : 0
   turn.bytes += size
   turn.copies += Number(isKept)
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
-  const keep = async () => keepVersion({ file: hostPath, folder, held: bytes, mode, ...(await turn.knownOf(hostPath, folder)) })
+  const keep = async () => {
+    const { kept: known = [], ...others } = await turn.knownOf(hostPath, folder)
+    const own = turn.files.flatMap(({ copy, hash, hostPath: of, number, size }) =>
+      of === hostPath && copy !== undefined && number !== undefined ? [{ copy, hash, number, size }] : [],
+    )
+    return keepVersion({ file: hostPath, folder, held: bytes, mode, ...others, kept: [...known, ...own] })
+  }
   const kept = isKept
     ? await keep().catch((error: unknown) => {
         turn.bytes -= size

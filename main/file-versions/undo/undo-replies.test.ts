@@ -74,9 +74,16 @@ beforeEach(async () => {
 })
 afterEach(() => turns.close())
 
-/** One turn with a call for each command. Answers the reply's undoing. */
-async function turn(...commands: string[]) {
-  const calls = commands.map((command) => ({ parts: [{ tool: 'sh', input: { name: `cd '${folder}' && ${command}` } }] }))
+/** One turn with a call for each command, between which others may act. Answers the reply's undoing. */
+async function turn(...steps: (string | (() => void))[]) {
+  const calls = steps.flatMap((step, index) => {
+    if (typeof step !== 'string') return []
+    const others = steps[index - 1]
+    return () => {
+      if (typeof others === 'function') others()
+      return { parts: [{ tool: 'sh', input: { name: `cd '${folder}' && ${step}` } }] }
+    }
+  })
   turns.provider.answer(...calls, 'Done.')
   await turns.say('Do it')
   await turns.rest()
@@ -129,6 +136,16 @@ test('one press takes back an older reply with what later ones did to its files,
   expect((await second.offer())?.back.map(({ file }) => file)).toEqual([at('other.txt')])
   await third.undo()
   expect(all()).toEqual({ 'edited.txt': 'by the person', 'other.txt': '2\n', 'plan.txt': 'mine' })
+})
+
+test('what the person writes between two steps of a turn is what comes back, and no word of it is lost', async () => {
+  put({ 'plan.txt': 'old', 'gone.txt': 'old' })
+  const mine = () => put({ 'plan.txt': 'mine', 'gone.txt': 'mine' })
+  const reply = await turn('echo 1 > plan.txt; echo 1 > gone.txt', mine, 'echo 2 > plan.txt; rm gone.txt')
+  expect((await reply.offer())?.stay).toEqual([])
+  await reply.undo()
+  expect(all()).toEqual({ 'gone.txt': 'mine', 'plan.txt': 'mine' })
+  expect((await reply.offer())?.isUndone).toBe(true)
 })
 
 test('in the chat’s own folder only what an earlier reply handed over comes back', async () => {

@@ -146,6 +146,9 @@ export function whatGoesBack(
     }
   }
   for (const undo of undos.values()) {
+    // A file that the person changed between two steps of the turn goes back to that.
+    const goesBack = new Set(undo.back.map(({ file }) => file))
+    undo.stay = undo.stay.filter(({ file }) => !goesBack.has(file))
     const last = notes.findLastIndex(({ kind, reply }) => kind === 'original' && reply === undo.reply)
     const isUndone = notes.some(({ kind, reply }, note) => note > last && kind === 'undone' && (reply === undo.reply || !undo.back.length))
     if (!isUndone) continue
@@ -156,23 +159,25 @@ export function whatGoesBack(
 }
 
 /** The turns that led to a content, and what was there before each of them. */
-type State = { turns: readonly number[]; past: readonly (string | null)[] }
-const UNTOUCHED: State = { turns: [], past: [] }
+type State = { by: readonly Change[]; past: readonly (string | null)[] }
+const UNTOUCHED: State = { by: [], past: [] }
 
 /** Returns a check for whether a change is still in effect. `now` holds the marks by which the thing may be known. */
 function standingIn(changes: readonly Change[], now: readonly (string | null)[]) {
   const states = new Map<string | null, State>()
-  for (const { found, left, note } of changes) {
+  for (const change of changes) {
+    const { found, left } = change
     // Content that no turn left is the person's own. Undo never goes back past it.
     const before = states.get(found) ?? UNTOUCHED
     states.set(found, before)
-    states.set(left, { turns: [...before.turns, note], past: [...before.past, found] })
+    states.set(left, { by: [...before.by, change], past: [...before.past, found] })
   }
   const mark = now.find((each) => states.has(each))
   const state = mark === undefined ? undefined : states.get(mark)
-  return ({ found, note }: Change): 'stands' | 'already' | 'changed' => {
+  return (change: Change): 'stands' | 'already' | 'changed' => {
     if (mark === undefined || !state) return 'changed'
-    if (state.turns.includes(note)) return 'stands'
+    if (state.by.includes(change)) return 'stands'
+    const { found } = change
     return mark === found || states.get(found)?.past.includes(mark) ? 'already' : 'changed'
   }
 }

@@ -133,7 +133,7 @@ export function whatGoesBack(
     for (const content of ofPlace) {
       const { back, stay } = undoOf(content.note)
       const { isFolder, made, version } = content
-      // A folder goes only if nothing else is left in it, whoever made it anew.
+      // A folder is removed only if nothing else is left in it, even if somebody has recreated it since.
       const state = isFolder ? (now?.isFolder ? 'stands' : 'already') : standing(content)
       if (state !== 'stands') stay.push({ file: place, why: isTrashed ? 'already' : made !== undefined && !now ? 'moved' : state })
       else if (made !== undefined) back.push({ file: place, to: null, id: now?.id ?? made, isFolder })

@@ -36,6 +36,10 @@ export const APP_URL = addresses.website
 export const LOCAL_WEBSITE_URL = 'http://localhost:4701'
 /** The platform publishes each page on its own host below this domain. */
 export const PAGES_DOMAIN = addresses.pagesDomain
-/** The list of releases with their notes, and the web folder with the pictures and videos for them. */
+/**
+ * The list of releases with their notes, and the web folder with the pictures and videos for them. The list is JSON: `version`,
+ * `publishedAt`, `summary` and `body` (Markdown) of each release. To see the notes of a release before it is out, start the app with
+ * `TESSELWICK_RELEASES=https://…/releases.json`, and `TESSELWICK_RELEASE_MEDIA` for its pictures.
+ */
 export const RELEASES_URL = process.env.TESSELWICK_RELEASES ?? addresses.releases
 export const RELEASE_MEDIA_URL = process.env.TESSELWICK_RELEASE_MEDIA ?? addresses.releaseMedia

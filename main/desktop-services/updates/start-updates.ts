@@ -39,7 +39,11 @@ export function startUpdates(services: UpdatesServices): void {
   const { flavor, runningVersion, resourcesDir, userDataDir, noteChecked } = services
   const logger = appLogger.scope('appUpdater')
   const cacheRoot = updaterCacheRoot()
-  /** For testing updates. Release builds ignore it. */
+  /**
+   * To try updates, start an installed copy with `TEST_UPDATE_FEED=http://localhost:8000/releases`. There, `latest-linux.yml` names the
+   * `version` and its `files`, each with `url`, `size` and `sha512` (in base64). With `IDLE_RESTART_FAST=1` an AppImage restarts after
+   * seconds without use, not minutes. Release builds ignore both.
+   */
   const trialFeed = flavor === 'release' ? undefined : process.env.TEST_UPDATE_FEED || undefined
   const isTrial = flavor !== 'release' && process.env.IDLE_RESTART_FAST === '1'
 

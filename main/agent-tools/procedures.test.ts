@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { call } from '@orpc/server'
+import { unwrap } from '@tesselwick/shared/result.ts'
 import { addChat, loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -11,9 +12,14 @@ import type { ProcedureContext } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { CHAT, createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
+import { promoteBackgroundProcess } from '../shell/processes/background/background-processes.ts'
+import { addRun, listBackgroundProcesses } from '../shell/processes/background/registry.ts'
+import { killSessionBackgroundProcesses } from '../shell/processes/background/session-processes.ts'
+import { startProgram } from '../shell/processes/launch-program.fixture.ts'
 import { startAskDriver } from './asks/ask-driver.ts'
 import { noActor, recordedWakes } from './asks/asks.fixture.ts'
 import { chatAsks } from './asks/chat-asks.ts'
+import { addGrants } from '../permissions/grants/chat-grants.ts'
 import { reachOf } from '../permissions/rules/reach.ts'
 import { permissionsFileIn } from '../permissions/settings.ts'
 import { asks, permissions } from './procedures.ts'
@@ -96,6 +102,36 @@ test('a permission that is changed, removed or reset is seen by every window, an
   await shown()
   await call(permissions.reset, undefined, { context })
   expect(await shown()).toEqual([before, before])
+})
+
+test('what a chat left running ends once a folder that it had is closed to the chat, and not before', async () => {
+  const disk = createChatDisk()
+  const [music, letters] = [disk.at('Music'), disk.at('Letters')]
+  const sessionId = StoreId.newSessionId()
+  onTestFinished(() => killSessionBackgroundProcesses(sessionId))
+  const start = async () => {
+    await addGrants(
+      CHAT,
+      [music, letters].map((folder) => ({ path: folder, source: 'card' })),
+    )
+    unwrap(promoteBackgroundProcess({ chatId: CHAT, sessionId, handle: startProgram('sleep', ['99']) }))
+  }
+  const running = () => listBackgroundProcesses(sessionId).filter(({ status }) => status === 'running').length
+
+  await start()
+  await call(permissions.setFolderLevel, { path: disk.at('Pictures'), level: 'readOnly' }, { context })
+  await call(permissions.takeBack, { chatId: 'another-chat', path: music }, { context })
+  expect(running()).toBe(1)
+  await call(permissions.takeBack, { chatId: CHAT, path: music }, { context })
+  expect(running()).toBe(0)
+  await start()
+  await call(permissions.setFolderLevel, { path: letters, level: 'never' }, { context })
+  expect(running()).toBe(0)
+  await addGrants(CHAT, [{ path: music, source: 'card' }])
+  const awaited = startProgram('sleep', ['99'])
+  addRun(sessionId, awaited)
+  await call(permissions.reset, undefined, { context })
+  expect(await awaited.completion).toMatchObject({ result: { exitCode: 1 } })
 })
 
 test('Settings says that the permissions can’t be read, and brings them back by a reset', async () => {

@@ -10,6 +10,7 @@ import { z } from 'zod'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
+import { endingWhatLosesFolders } from '../shell/processes/closed-folders.ts'
 import { nativeSandboxOff } from '../shell/sandbox/wrap.ts'
 import { answerAsk, answerQuestionAsk, declineSignInAsk, ownWaitingAsk } from './asks/answer-asks.ts'
 import { runningAskDriver } from './asks/ask-driver.ts'
@@ -101,10 +102,11 @@ async function told(unknown: (given: { message: string; cause: unknown }) => Err
 const pathInput = z.object({ path: z.string().refine((given) => path.isAbsolute(given), { error: 'Not a full path' }) })
 const appInput = z.object({ name: z.string().min(1) })
 
-const change = async (how: (settings: PermissionSettings) => PermissionSettings) => {
-  await updatePermissionSettings(how)
-  publisher.publish('preferences.updated', null)
-}
+const change = (how: (settings: PermissionSettings) => PermissionSettings) =>
+  endingWhatLosesFolders(async () => {
+    await updatePermissionSettings(how)
+    publisher.publish('preferences.updated', null)
+  })
 
 /** Returns what Settings shows, or null while the settings can't be read. In that case everything is closed until they are reset. */
 function shownPermissions() {
@@ -142,7 +144,9 @@ export const permissions = {
       change((settings) => ({ ...settings, folders: settings.folders.filter((folder) => folder.path !== input.path) })),
     ),
   /** Revokes one chat's access to a folder or file. */
-  takeBack: procedure.input(pathInput.extend({ chatId: z.string() })).handler(({ input }) => removeGrant(input.chatId, input.path)),
+  takeBack: procedure
+    .input(pathInput.extend({ chatId: z.string() }))
+    .handler(({ input }) => endingWhatLosesFolders(() => removeGrant(input.chatId, input.path))),
   setPlaceLevel: procedure
     .input(z.object({ place: PlaceIdSchema.exclude(['output']), level: LevelSchema }))
     .handler(({ input: { level, place } }) => change((settings) => withPlaceLevel(settings, place, level))),
@@ -158,10 +162,12 @@ export const permissions = {
   setEveryFolder: procedure
     .input(z.object({ enabled: z.boolean() }))
     .handler(({ input: { enabled } }) => change((settings) => ({ ...settings, dangerouslyAllowEveryFolder: enabled }))),
-  reset: procedure.handler(async () => {
-    await resetPermissionSettings()
-    publisher.publish('preferences.updated', null)
-  }),
+  reset: procedure.handler(() =>
+    endingWhatLosesFolders(async () => {
+      await resetPermissionSettings()
+      publisher.publish('preferences.updated', null)
+    }),
+  ),
 }
 
 export const feedbackOffers = {

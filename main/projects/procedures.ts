@@ -12,6 +12,7 @@ import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { endingWhatLosesFolders } from '../shell/processes/closed-folders.ts'
 import { everyProjectsFolderPaths, projectsWithFolders } from '../permissions/grants/project-folders.ts'
 import { readPermissionSettings, updatePermissionSettings } from '../permissions/settings.ts'
 import { forgetMemories, listMemories, putBackMemory } from '../memories/memories.ts'
@@ -106,11 +107,13 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     const { isClosed, isMissing } = stateOf(input.path)
     const refusal = isMissing ? 'That folder is not there' : isClosed && 'You don’t have permission to open that folder'
     if (input.isIn && refusal) throw errors.INVALID_INPUT({ message: refusal, cause: undefined })
-    await updatePermissionSettings((settings) => {
-      const held = everyProjectsFolderPaths(settings.projects).get(input.id) ?? []
-      const paths = input.isIn ? [...held, input.path] : held.filter((folder) => folder !== input.path)
-      return { ...settings, projects: projectsWithFolders(settings.projects, input.id, paths, new Date()) }
-    })
+    await endingWhatLosesFolders(() =>
+      updatePermissionSettings((settings) => {
+        const held = everyProjectsFolderPaths(settings.projects).get(input.id) ?? []
+        const paths = input.isIn ? [...held, input.path] : held.filter((folder) => folder !== input.path)
+        return { ...settings, projects: projectsWithFolders(settings.projects, input.id, paths, new Date()) }
+      }),
+    )
     publisher.publish('projects.changed', null)
     return (await projectOf(input.id)) ?? project
   }),

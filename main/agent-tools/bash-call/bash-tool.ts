@@ -16,7 +16,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { promoteBackgroundProcess, TERMINATION_GRACE_MS } from '../../shell/processes/background/background-processes.ts'
 import type { BackgroundRun, RunOutcome } from '../../shell/processes/background/background-run.ts'
 import { shownCommand } from '../../shell/processes/background/process-record.ts'
-import { rememberForegroundPrograms } from '../../shell/processes/background/registry.ts'
+import { addRun, rememberForegroundPrograms } from '../../shell/processes/background/registry.ts'
 import { firstOnes, leftOfSession } from '../../shell/processes/left/left-of-session.ts'
 import { collapseProgress } from '../../shell/output/filter-shell-output.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
@@ -123,6 +123,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     { keepOriginal: keep, remainingYieldMs },
   )
   const { handle, left } = startCallRun({ command, explanation, shell, signal })
+  addRun(sessionId, handle)
   const waited = use === 'trailing' ? await startedOrDone(handle) : await raceYield(handle, call, remainingYieldMs())
   const told = (output: string) => ({ command, durationMs: Math.round(performance.now() - began), ...leftBy(left, output) })
 

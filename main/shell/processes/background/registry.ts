@@ -12,6 +12,7 @@ const FOREGROUND_PROGRAMS_KEPT = 200
 
 const recordsBySession = new Map<SessionId, Map<string, ProcessRecord>>()
 const foregroundPrograms = new Map<SessionId, Set<number>>()
+const runsUnderWay = new Map<BackgroundRun, SessionId>()
 const revisions = new Map<ChatId, number>()
 
 export const recordsOf = (sessionId: SessionId): ProcessRecord[] => [...(recordsBySession.get(sessionId)?.values() ?? [])]
@@ -22,6 +23,13 @@ export function addRecord(record: ProcessRecord): void {
   const records = recordsBySession.get(record.sessionId) ?? new Map<string, ProcessRecord>()
   recordsBySession.set(record.sessionId, records.set(record.id, record))
 }
+
+/** Keeps a command within reach for as long as it runs, whether or not its call waits for it. */
+export function addRun(sessionId: SessionId, run: BackgroundRun): void {
+  runsUnderWay.set(run, sessionId)
+  void run.completion.then(() => runsUnderWay.delete(run))
+}
+export const allRuns = (): [BackgroundRun, SessionId][] => [...runsUnderWay]
 
 export const forgetRecords = (sessionId: SessionId): boolean => recordsBySession.delete(sessionId)
 export const forgetForegroundPrograms = (sessionId: SessionId): boolean => foregroundPrograms.delete(sessionId)

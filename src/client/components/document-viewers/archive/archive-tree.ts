@@ -1,6 +1,5 @@
 import { compareNames } from '../../../../shared/name-order.ts'
 
-/** A file in an archive, by its path there. */
 export type ArchiveMember = { filename: string; uncompressedSize: number }
 
 export type ArchiveFolder = {
@@ -17,8 +16,8 @@ type ArchiveFile<Member extends ArchiveMember = ArchiveMember> = { kind: 'file';
 type ArchiveNode = ArchiveFolder | ArchiveFile
 
 /**
- * The folders that an archive unpacks into, from the paths of its members. A folder that holds nothing but one other is skipped at the
- * top: a row that every other one sits under says nothing. Paths may be tens of thousands of folders deep, so nothing here recurs.
+ * Builds the folders that an archive unpacks into from the paths of its members. Skips top folders that hold nothing but one other folder.
+ * Paths can be tens of thousands of folders deep, so nothing here recurses.
  */
 export function archiveTree(members: readonly ArchiveMember[]): ArchiveFolder {
   const root = folderNode('', '')
@@ -27,7 +26,7 @@ export function archiveTree(members: readonly ArchiveMember[]): ArchiveFolder {
     const names = entry.filename.split('/').filter(Boolean)
     const name = names.pop()
     if (name === undefined) continue
-    // The paths of its folders are the beginnings of this one, and share its memory.
+    // Folder paths are slices of this string, so they share its memory.
     const whole = names.length ? `${names.join('/')}/` : ''
     let folder = root
     let end = 0
@@ -61,7 +60,7 @@ function onlyFolderIn({ children }: ArchiveFolder): ArchiveFolder | undefined {
 /** Counts and sorts a folder and everything under it, in place. */
 function tally(top: ArchiveFolder): void {
   const folders = [top]
-  // Grows while it is walked, so that every folder stands behind the one that it is in.
+  // The list grows while the loop runs, so every folder comes after its parent.
   for (const { children } of folders) for (const child of children) if (child.kind === 'folder') folders.push(child)
   for (const folder of folders.reverse()) {
     folder.fileCount = 0
@@ -76,7 +75,7 @@ function tally(top: ArchiveFolder): void {
 
 export type ArchiveRow = { node: ArchiveNode; depth: number }
 
-/** What is seen of a tree in which the folders of those paths are open. */
+/** The visible rows of a tree in which the folders at the paths in `open` are open. */
 export function rowsOf(top: ArchiveFolder, open: ReadonlySet<string>): ArchiveRow[] {
   const rows: ArchiveRow[] = []
   const waiting = [{ children: top.children, depth: 0, next: 0 }]

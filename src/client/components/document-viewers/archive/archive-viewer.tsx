@@ -19,10 +19,10 @@ import { readArchive } from './read-members.ts'
 
 const ROW_PX = 30
 const INDENT_PX = 16
-/** Deeper folders stand no further in: their names would have no room left. */
+/** Deeper folders aren't indented further, or their names would have no room left. */
 const DEEPEST_INDENT = 12
 
-/** An archive as the folders that it unpacks into; `fallback` for one that can't be read. */
+/** Shows an archive as the folders that it unpacks into, or `fallback` if it can't be read. */
 export function ArchiveViewer({ fallback, file }: { fallback: ReactNode; file: FileRef }) {
   const { data, isError } = useQuery({
     queryKey: ['archive', file.url],
@@ -31,7 +31,7 @@ export function ArchiveViewer({ fallback, file }: { fallback: ReactNode; file: F
       return { isCut, top: archiveTree(members) }
     },
     gcTime: 0,
-    // The next version of the archive comes into the same tree, whose folders stay open.
+    // Keep the tree, with its open folders, while the next version of the archive loads.
     placeholderData: keepPreviousData,
     retry: false,
     structuralSharing: false,
@@ -55,7 +55,7 @@ export function ArchiveViewer({ fallback, file }: { fallback: ReactNode; file: F
   )
 }
 
-/** Hands the archive to the computer's own program for it. */
+/** Opens the archive in the computer's own program for archives. */
 function ExtractButton({ file }: { file: FileRef }) {
   const { open, openLabel, showOpen } = useFileOpenControl(file, { loadCandidates: false })
   if (!showOpen) return null
@@ -72,7 +72,7 @@ function ArchiveTree({ top }: { top: ArchiveFolder }) {
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set())
   const [active, setActive] = useState(0)
   const rows = useMemo(() => rowsOf(top, open), [open, top])
-  // There may be fewer rows than when it was chosen.
+  // The archive may have fewer rows now than when the person chose this one.
   const current = Math.min(active, rows.length - 1)
   const viewport = useRef<HTMLDivElement>(null)
   const drawn = useVirtualWindow({ count: rows.length, itemStride: ROW_PX, viewportRef: viewport })
@@ -93,7 +93,7 @@ function ArchiveTree({ top }: { top: ArchiveFolder }) {
     if (first < box.scrollTop) box.scrollTop = first
     else if (last > box.scrollTop + box.clientHeight) box.scrollTop = last - box.clientHeight
   }
-  /** True for a key that the tree has used. */
+  /** Returns whether the tree has used the key. */
   function take(key: string): boolean {
     const row = rows[current]
     const isOpen = open.has(row.node.path)
@@ -135,7 +135,7 @@ function ArchiveTree({ top }: { top: ArchiveFolder }) {
               index={index}
               isActive={index === current}
               isOpen={open.has(row.node.path)}
-              // An archive may hold two files of one path.
+              // An archive may hold two files with the same path.
               key={index}
               onPress={() => {
                 setActive(index)

@@ -1,7 +1,7 @@
 import type { ArchiveMember } from './archive-tree.ts'
 
-// The list of a zip's members stands at its end, so an archive of any size is listed from a small part of it. The library that unpacks
-// archives makes so much of each member that 50,000 of them take seconds.
+// A zip lists its members at its end, so an archive of any size can be listed from a small part of it. The library that unpacks archives
+// does so much work for each member that 50,000 of them take seconds.
 
 const END = { signature: 0x06054b50, bytes: 22, longestNote: 0xffff }
 const LARGE_END_PLACE = { signature: 0x07064b50, bytes: 20 }
@@ -12,13 +12,13 @@ const IS_LARGE = 0xffffffff
 const NAME_IS_UTF8 = 0x800
 
 const MAX_LIST_BYTES = 128 * 1024 * 1024
-/** Names of files and of the folders that they are in. A list of a few bytes can ask for billions. */
+/** Limits the names of files and of their folders: a list of a few bytes can ask for billions. */
 const MAX_NAMES = 1_000_000
 
 type ArchiveListing = { members: ArchiveMember[]; /** There are more than were read. */ isCut: boolean }
 type ReadPart = (start: number, end: number) => Promise<Uint8Array>
 
-/** The files in the zip at an address. Rejects for what is no zip. */
+/** Lists the files in the zip at an address. Rejects if it isn't a zip. */
 export async function readArchive(url: string, signal: AbortSignal): Promise<ArchiveListing> {
   const { headers, ok, status } = await fetch(url, { method: 'HEAD', signal })
   if (!ok) throw new Error(`The archive was not read: ${status}`)
@@ -46,7 +46,7 @@ export async function readMembers(size: number, read: ReadPart): Promise<Archive
     listBytes = Number(end.getBigUint64(40, true))
     listEnd = start
   }
-  // By its end and not by the place it names: a program that unpacks itself stands before the archive.
+  // Find the list by its end, not by the offset that the archive names: a self-extracting archive begins with a program.
   if (listBytes > Math.min(listEnd, MAX_LIST_BYTES)) throw new Error('The archive’s list is damaged, or too long.')
   return membersIn(await read(listEnd - listBytes, listEnd))
 }
@@ -61,7 +61,7 @@ function membersIn(list: Uint8Array): ArchiveListing {
     const extraEnd = nameEnd + view.getUint16(at + 30, true)
     if (extraEnd > list.length) throw new Error('The archive’s list is damaged.')
     const filename = textOf(list.subarray(at + MEMBER.bytes, nameEnd), (view.getUint16(at + 8, true) & NAME_IS_UTF8) !== 0)
-    // Folders are told by the files in them.
+    // Folders are derived from the paths of their files.
     if (!filename.endsWith('/')) {
       names += filename.split('/').length
       if (names > MAX_NAMES) return { members, isCut: true }
@@ -73,7 +73,7 @@ function membersIn(list: Uint8Array): ArchiveListing {
   return { members, isCut: false }
 }
 
-/** A size beyond 4 GB stands first in a field of its own. */
+/** A size beyond 4 GB comes first in an extra field. */
 function largeSizeIn(view: DataView, from: number, end: number): number {
   for (let at = from; at + 12 <= end; at += 4 + view.getUint16(at + 2, true))
     if (view.getUint16(at, true) === LARGE_FIELD) return Number(view.getBigUint64(at + 4, true))
@@ -83,14 +83,14 @@ function largeSizeIn(view: DataView, from: number, end: number): number {
 const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
 const utf8 = new TextDecoder('utf-8', { ignoreBOM: true })
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
-/** The upper half of the letters that names are in by the format's first rule. */
+/** The upper half of code page 437, the original encoding of names in a zip. */
 const OLD_LETTERS =
   'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0'
 
 function textOf(name: Uint8Array, isUtf8: boolean): string {
   if (isUtf8) return utf8.decode(name)
   try {
-    // Many programs write it without saying so.
+    // Many programs write UTF-8 without setting the flag for it.
     return strictUtf8.decode(name)
   } catch {
     return Array.from(name, (byte) => (byte < 128 ? String.fromCharCode(byte) : OLD_LETTERS[byte - 128])).join('')

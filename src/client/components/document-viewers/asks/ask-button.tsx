@@ -10,7 +10,7 @@ import { placeBeside } from '../../window/asks/use-floating-card.ts'
 
 type AskButtonProps = { reference: AskReference; onAsk: () => void; onDismiss?: () => void }
 
-/** Floats over a selection in a document. */
+/** The button that floats over a selection in a document. */
 export function AskButton({ onAsk, onDismiss, reference }: AskButtonProps) {
   const [element, setElement] = useState<HTMLElement | null>(null)
   useLayoutEffect(() => (element ? placeBeside({ element, placement: 'top', reference }) : undefined), [element, reference])
@@ -25,7 +25,7 @@ export function AskButton({ onAsk, onDismiss, reference }: AskButtonProps) {
     <div
       className="z-60"
       data-ask-selection=""
-      // A press would take the selection away that it is about.
+      // Pressing the button would otherwise clear the selection that the question is about.
       onMouseDown={(event) => event.preventDefault()}
       onPointerDown={(event) => event.stopPropagation()}
       ref={setElement}

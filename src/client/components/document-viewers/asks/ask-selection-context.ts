@@ -1,39 +1,38 @@
 import { createContext, useContext, useEffect, useEffectEvent } from 'react'
 import type { AskReference } from '../../window/asks/ask-reference.ts'
 
-/** A part of a document that the person selected, as its viewer hands it over. */
+/** A part of a document that the person selected, as its viewer describes it. */
 export type SelectionOffer = {
-  /** Where in the file, in words. */
+  /** Where the selection is in the file, in words. */
   location: string
-  /** The selected words. */
   quote: Promise<string>
-  /** What the Ask button and the card stand beside. */
+  /** What the Ask button and the card are placed beside. */
   reference: AskReference
 }
 
-/** What a viewer knows of places that the page cannot see. */
+/** What only the viewer knows about places in its document, because the page can't see them. */
 export type ViewerPlaces = {
-  /** What is selected when the person asks by keyboard. */
+  /** Returns the current selection when the person asks with the keyboard. */
   offerByKey?: () => SelectionOffer | undefined
-  /** Shows a place again, by its words. */
+  /** Scrolls to a place, given its description in words. */
   show?: (location: string) => void
 }
 
 export type AskSelectionOffers = {
-  /** Floats the Ask button over a selection that the viewer keeps itself. Nothing takes the button back. */
+  /** Floats the Ask button over a selection that the viewer keeps itself. Call it without an offer to remove the button. */
   present: (offer?: SelectionOffer) => void
-  /** Opens the card over a selection that has a button of its own. `onStaged` hears the new ask's id. */
+  /** Opens the card for a selection whose viewer has its own Ask button. `onStaged` receives the new ask's id. */
   ask: (offer: SelectionOffer, onStaged?: (id: string) => void) => void
-  /** Takes in what the viewer knows, until the answer is called. */
+  /** Registers what the viewer knows. Call the returned function to remove it. */
   tie: (places: ViewerPlaces) => () => void
 }
 
 export const AskSelectionContext = createContext<AskSelectionOffers | undefined>(undefined)
 
-/** Nothing where no question can be taken, such as in a glance at a file. */
+/** Returns undefined where no question can be asked, such as in a glance at a file. */
 export const useAskSelection = (): AskSelectionOffers | undefined => useContext(AskSelectionContext)
 
-/** For a viewer that finds its places itself. */
+/** For a viewer that finds the places in its document itself. */
 export function useAskPlaces({ offerByKey, show }: ViewerPlaces): void {
   const tie = useAskSelection()?.tie
   const offer = useEffectEvent(() => offerByKey?.())

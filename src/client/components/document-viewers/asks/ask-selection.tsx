@@ -12,15 +12,15 @@ import { usePageSelection } from './use-page-selection.ts'
 type AskSelectionProps = {
   path: string
   children: ReactNode
-  /** Where a selection that the page sees lies, in words; nothing for one that cannot be asked about. */
+  /** Describes in words where a selection lies, or returns undefined if it can't be asked about. */
   locate?: (range: Range) => string | undefined
-  /** The viewer marks places itself, and so finds them again itself. */
+  /** The viewer marks the places of asks itself, and also finds them again. */
   hasOwnMarks?: boolean
 }
 
-/** Lets the person ask about what they select in a document that is only read. */
+/** Lets the person ask about what they select in a read-only document. */
 export function AskSelection(props: AskSelectionProps) {
-  // In a chat's draft, or wherever else no composer can take an ask, the viewer stands alone.
+  // Where no composer can take an ask, such as in a chat's draft, show the viewer alone.
   return useMoveAsks().canMove ? <AskableDocument {...props} /> : props.children
 }
 
@@ -49,7 +49,7 @@ function AskableDocument({ children, hasOwnMarks = false, locate = locateInMarku
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const at = document.activeElement
     if (!isAskChord(event) || !isUp || !content.current) return
-    // The keyboard is in the document, or in nothing closer than what stands around it.
+    // Ignore the shortcut unless the focus is in the document or on an element around it.
     if (at && !content.current.contains(at) && !at.contains(content.current)) return
     const asked = offer ?? viewer.current.offerByKey?.() ?? offerOfPage(content.current)
     if (!asked) return
@@ -59,7 +59,7 @@ function AskableDocument({ children, hasOwnMarks = false, locate = locateInMarku
   })
   useEffect(() => {
     const hear = (event: KeyboardEvent) => onKey(event)
-    // Before the viewers' components, which keep keys to themselves.
+    // Listen before the viewers' components do: they stop some keys from going further.
     document.addEventListener('keydown', hear, { capture: true })
     return () => document.removeEventListener('keydown', hear, { capture: true })
   }, [])
@@ -83,12 +83,12 @@ function AskableDocument({ children, hasOwnMarks = false, locate = locateInMarku
   )
 }
 
-/** Who uses the keyboard alone can select nothing in such a document, and asks about the page that they read. */
+/** With the keyboard alone nobody can select anything in such a document, so the question is about the page in view. */
 function offerOfPage(content: Element): SelectionOffer | undefined {
   const page = pageInView(content)
   if (!page) return undefined
   const { element, location } = page
-  // Beside its first line in view, and not over its edge.
+  // Place the card beside the page's first visible line, not over its edge.
   const getBoundingClientRect = () => {
     const { left, top, width } = element.getBoundingClientRect()
     return new DOMRect(left + width / 8, Math.max(top, innerHeight / 4), 0, 0)

@@ -1,4 +1,4 @@
-/** Where the words that an ask was about stand now, the occurrence that is nearest to where they stood. */
+/** Finds the words that an ask was about. If they occur more than once, returns the occurrence nearest to where they were. */
 export function findQuote(text: string, quote: string, near: number): { from: number; to: number } | undefined {
   if (!quote) return undefined
   const [before, after] = [text.lastIndexOf(quote, near), text.indexOf(quote, near)]

@@ -1,22 +1,22 @@
-/** How the viewers of documents mark each page or slide that they draw. `first` is the number that the first one wears there. */
+/** How the document viewers mark each page or slide in their markup. `first` is the number that they give to the first one. */
 const WRAPPERS = [
   { attribute: 'data-page-number', first: 1, name: 'page' },
   { attribute: 'data-rpv-slide-index', first: 0, name: 'slide' },
   { attribute: 'data-pdf-page-index', first: 0, name: 'page' },
 ] as const
 
-/** The words for a place: "page 3", "slides 1-2". */
+/** Names a place in words: "page 3", "slides 1-2". */
 export function pagesLabel(name: 'page' | 'slide', one: number, other = one): string {
   return one === other ? `${name} ${one}` : `${name}s ${Math.min(one, other)}-${Math.max(one, other)}`
 }
 
-/** The numbers that a label begins with. */
+/** The first page or slide number in a label. */
 export const firstPageOf = (label: string): number | undefined => {
   const found = /^(?:page|slide)s? (\d+)/.exec(label)?.[1]
   return found === undefined ? undefined : Number(found)
 }
 
-/** On which pages or slides a range lies; nothing for one outside them. */
+/** Names the pages or slides that a range lies on, or returns undefined if it is outside them. */
 export function locateInMarkup({ endContainer, startContainer }: Pick<Range, 'endContainer' | 'startContainer'>): string | undefined {
   for (const { attribute, first, name } of WRAPPERS) {
     const numberOf = (node: Node) => {
@@ -30,7 +30,7 @@ export function locateInMarkup({ endContainer, startContainer }: Pick<Range, 'en
   return undefined
 }
 
-/** The page or slide of which the most is on screen, for a question without a selection. */
+/** The page or slide that fills most of the screen, for a question without a selection. */
 export function pageInView(content: Element): { element: Element; location: string } | undefined {
   const pages = WRAPPERS.flatMap(({ attribute, first, name }) =>
     Array.from(content.querySelectorAll(`[${attribute}]`), (element) => {
@@ -43,7 +43,7 @@ export function pageInView(content: Element): { element: Element; location: stri
   return pages.filter(({ shown }) => shown > 0).toSorted((one, other) => other.shown - one.shown)[0]
 }
 
-/** Brings a page or slide into view that is drawn. */
+/** Scrolls to a page or slide, if it is drawn. */
 export function scrollToLocated(content: Element, label: string): void {
   const page = firstPageOf(label)
   if (page === undefined) return

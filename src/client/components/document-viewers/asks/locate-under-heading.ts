@@ -1,6 +1,6 @@
 const HEADINGS = 'h1, h2, h3, h4, h5, h6'
 
-/** In a written document a place is known by the heading above it. */
+/** Names a place in a text document by the heading above it. */
 export function locateUnderHeading({ commonAncestorContainer, startContainer }: Range): string {
   const at = startContainer instanceof Element ? startContainer : startContainer.parentElement
   const root = at?.closest('[data-find-surface]') ?? commonAncestorContainer.ownerDocument ?? document

@@ -2,7 +2,7 @@ import type { AskReference } from '../../window/asks/ask-reference.ts'
 
 const ABOVE_PX = 4
 
-/** Follows where the pointer was last let go of over a viewer, for what floats beside a selection that the page cannot see. */
+/** Remembers where over a viewer the pointer was last released, to place what floats beside a selection that the page can't see. */
 export function releasePoint(viewer: HTMLElement): { reference: () => AskReference | undefined; stop: () => void } {
   let last: AskReference | undefined
   const note = ({ clientX, clientY }: PointerEvent) => {
@@ -18,7 +18,7 @@ export function releasePoint(viewer: HTMLElement): { reference: () => AskReferen
       },
     }
   }
-  // Heard first: the selection ends on the same event.
+  // Capture the event, to run before the listener that ends the selection.
   window.addEventListener('pointerup', note, { capture: true })
   return { reference: () => last, stop: () => window.removeEventListener('pointerup', note, { capture: true }) }
 }

@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp } from 'lucide-react'
 import { Button } from '../../ui/button.tsx'
 
-/** Floats over a live editor while what another writer changed is out of view, and leads there. */
+/** Floats over a live editor while another writer's change is out of view. A click scrolls to the change. */
 export const UpdatedPill = ({ direction, onClick }: { direction: 'above' | 'below'; onClick: () => void }) => (
   <Button
     className="pointer-events-auto rounded-full bg-popover shadow-md-soft inset-ring inset-ring-border"

@@ -5,20 +5,20 @@ import { useAskRevealer } from '../../window/asks/ask-revealers.ts'
 import { numbered, stagedAsksAtom, useFileAsks } from '../../window/asks/staged-asks.ts'
 import type { AskMarkHost, AskNumbers } from './step-ask-marks.ts'
 
-/** Where marks have moved to is kept in the pauses of typing. */
+/** Saves the marks' new positions once typing has paused for this long. */
 const KEPT_AFTER_MS = 500
 
-/** The mark of words that the person is still writing about. */
+/** The id of the mark on the words that the person is currently writing a question about. */
 const BEING_ASKED = 'being-asked'
 
 type AskMarks = {
-  /** Marks words while the person writes about them; without a place, no longer. */
+  /** Marks words while the person writes a question about them. Call it without a place to remove the mark. */
   markAsked: (place?: AskMarkPlace) => void
-  /** Marks them for good, once an ask was staged. */
+  /** Marks the words of an ask that has been staged. */
   mark: (id: string, place: AskMarkPlace) => void
 }
 
-/** Keeps an editor's marks in step with what is asked about its file. */
+/** Keeps an editor's marks in step with the asks about its file. */
 export function useAskMarks(path: string, host: AskMarkHost | undefined): AskMarks {
   const store = useStore()
   const asks = useFileAsks(path)
@@ -29,7 +29,7 @@ export function useAskMarks(path: string, host: AskMarkHost | undefined): AskMar
   }, [asks, isAsking])
   const key = numbers.map((pair) => pair.join(':')).join()
 
-  /** Keeps where the host's marks stand, and of asks that are gone nothing. */
+  /** Saves where the host's marks are now, and forgets the places of asks that are gone. */
   const keep = useCallback(
     (from: AskMarkHost) =>
       store.set(placedAtom, (places) => {
@@ -52,7 +52,7 @@ export function useAskMarks(path: string, host: AskMarkHost | undefined): AskMar
       into.addAskMark(id, place.from, place.to, place.quote)
       if (!into.askMarks().some((mark) => mark.id === id)) missing.push(id)
     }
-    // Their words are no longer in the file, which the asks' pills tell.
+    // The words of these asks are no longer in the file. Record that, so that the asks' pills show it.
     store.set(placedAtom, (held) => {
       const gone = missing.flatMap((id) => {
         const place = held.get(id)

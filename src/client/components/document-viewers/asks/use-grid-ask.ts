@@ -6,7 +6,7 @@ import { markdownTable } from './markdown-cell.ts'
 
 type Table = { columns: readonly GridColumn[]; rows: readonly GridRow[]; name?: string }
 
-/** Lets the person ask about cells of a table that is only read; nothing where no question can be taken. */
+/** Returns a function that asks about cells of a read-only table, or undefined where no question can be asked. */
 export function useGridAsk(): ((table: Table, block: GridBlock, anchor: GridAnchor) => void) | undefined {
   const offers = useAskSelection()
   return (

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react'
 import type { SelectionOffer } from './ask-selection-context.ts'
 
-/** A viewer that drops its selection so soon after the drag that made it did not mean to. */
+/** If a viewer clears its selection this soon after the drag that made it, the selection is restored. */
 const RESTORE_WINDOW_MS = 400
 
 type PageSelection = {
@@ -10,7 +10,7 @@ type PageSelection = {
   present: (offer?: SelectionOffer) => void
 }
 
-/** Offers what the person selects of the page's own text in a viewer, once the drag has ended. */
+/** Offers to ask about the page text that the person has selected in a viewer, once the drag has ended. */
 export function usePageSelection({ content, locate, present }: PageSelection): void {
   const offerOf = useEffectEvent((range: Range, words: string) => {
     const location = locate(range)
@@ -70,5 +70,5 @@ export function usePageSelection({ content, locate, present }: PageSelection): v
 }
 
 const isThere = ({ endContainer, startContainer }: Range) => startContainer.isConnected && endContainer.isConnected
-/** The keyboard has gone into a field, which has a selection of its own. */
+/** A text field with the focus has a selection of its own. */
 const isTyping = () => document.activeElement?.matches('input, textarea, [contenteditable=true]') ?? false

@@ -14,7 +14,7 @@ const copyText = (text: string) =>
 
 type CodeWithCopyProps = { children: ReactNode; className?: string; content: string; ref?: Ref<HTMLDivElement> }
 
-/** Code with a copy button that shows while the pointer or the keyboard is there. */
+/** Code with a copy button that appears on hover and on focus. */
 export const CodeWithCopy = ({ children, className, content, ref }: CodeWithCopyProps) => (
   <div className={cn('group/code relative', className)} ref={ref}>
     {children}
@@ -51,7 +51,7 @@ export const BlockToolbarButton = ({ icon: Icon, label, onClick, pressed }: Bloc
 
 type BlockExpandButtonProps = { className?: string; isExpanded: boolean; onToggle: () => void }
 
-/** Opens and closes a long block from its foot. */
+/** The button at the end of a long block that expands and folds it. */
 export function BlockExpandButton({ className, isExpanded, onToggle }: BlockExpandButtonProps) {
   const Icon = isExpanded ? ChevronUp : ChevronDown
   return (

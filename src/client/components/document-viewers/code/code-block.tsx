@@ -3,10 +3,10 @@ import { useNearViewport } from '../../../hooks/use-near-viewport.ts'
 import { useSyntaxReading } from '../../../lib/syntax-highlight.ts'
 import type { SyntaxReading } from '../../../lib/syntax-reading.ts'
 
-/** Lines are coloured in runs, each once it comes near the view. */
+/** Code is highlighted in runs of this many lines, each once it comes near the view. */
 const RUN_LINES = 60
 
-/** Highlighted code. Colours follow behind, so that code which arrives or is typed is never held up by them. */
+/** Highlighted code. The plain text is shown at once and colored later, so highlighting never delays code that arrives or is typed. */
 export function CodeBlock({ code, language }: { code: string; language?: string }) {
   const runs = useMemo(() => runsOf(code), [code])
   const reading = useSyntaxReading(useDeferredValue(code), language)
@@ -16,7 +16,7 @@ export function CodeBlock({ code, language }: { code: string; language?: string 
         {runs.map(({ from, text }, index) => (
           <CodeRun
             from={from}
-            // What follows a run may still change how its end reads.
+            // The lines after a run can still change how its end is highlighted.
             isSettled={index < runs.length - 2}
             isShort={runs.length <= 2}
             key={index}

@@ -5,7 +5,7 @@ import { BlockExpandButton, CodeWithCopy } from './block-buttons.tsx'
 import { CodeBlock } from './code-block.tsx'
 import { useReleaseAutoScroll } from './transcript-scroll.ts'
 
-/** A block of more lines than this opens folded, to the second number. */
+/** A block with more lines than `LONG_BLOCK_LINES` opens folded to `FOLDED_LINES`. */
 const LONG_BLOCK_LINES = 36
 const FOLDED_LINES = 28
 
@@ -13,11 +13,11 @@ type MarkdownCodeBlockProps = {
   code: string
   filename?: string
   language?: string
-  /** Its closing line has not come yet. */
+  /** The block's closing fence hasn't arrived yet. */
   isArriving?: boolean
 }
 
-/** The code of a text. What is folded away is not drawn at all, so long code costs no more than its first lines. */
+/** A code block in a Markdown text. Folded lines aren't drawn at all, so long code costs no more than its first lines. */
 export function MarkdownCodeBlock({ code, filename, isArriving = false, language }: MarkdownCodeBlockProps) {
   const [isExpanded, setExpanded] = useState(false)
   const releaseAutoScroll = useReleaseAutoScroll()
@@ -43,7 +43,7 @@ export function MarkdownCodeBlock({ code, filename, isArriving = false, language
   )
 }
 
-/** The lines that stay in view of code that is long enough to fold. */
+/** The lines that stay visible when long code is folded, or undefined if the code is too short to fold. */
 function firstLines(code: string): string | undefined {
   let end = -1
   let foldedEnd = 0

@@ -40,9 +40,9 @@ const NONE_LIT: ReadonlySet<string> = new Set()
 
 type CsvEditorProps = { filename: string; hostPath: string; url: string }
 
-/** A table file in its own place, where it is edited. */
+/** Edits a table file in its own place. */
 export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
-  // Each editor reads the file anew: what another one had read may be old by now.
+  // Each editor reads the file afresh: what another editor read may be out of date.
   const { data, error, isFetchedAfterMount, refetch } = useQuery(
     rpcClient.files.read.queryOptions({
       input: { mostChars: MAX_EDITABLE_CHARS, path: hostPath },
@@ -58,7 +58,7 @@ export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
   if (!isFetchedAfterMount) return <FileLoading />
   if (isDefinedError(error) && error.code === 'NOT_FOUND') return <UnreadText error={error} hostPath={hostPath} readAgain={refetch} />
   const isTooLarge = isDefinedError(error) && error.code === 'TOO_LARGE'
-  // A text that is too large to be written in can still be read, version by version.
+  // A text that is too large to edit can still be shown read-only.
   if (!data)
     return (
       <div className="absolute inset-0 flex flex-col">
@@ -70,14 +70,14 @@ export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
         </div>
       </div>
     )
-  // Only a table that can't be saved is read again. The same text may come in an encoding, or with a right, by which it can.
+  // Only a table that can't be saved is read again. Its text may be unchanged while its encoding or its permissions now allow saving.
   const key = `${data.version} ${data.saveable} ${data.isLocked}`
   return <LiveTable filename={filename} hostPath={hostPath} initial={data} key={key} readAgain={refetch} />
 }
 
 type LiveTableProps = Omit<CsvEditorProps, 'url'> & { initial: ReadText; readAgain: ReadAgain }
 
-/** The table as it was first read: from then on, it follows the file itself. */
+/** Shows the table as first read, then follows changes to the file itself. */
 function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
   const root = useRef<HTMLDivElement>(null)
   const [doc, setDoc] = useState(() => parseCsv(initial.content, delimiterOf(filename, initial.content)))
@@ -160,12 +160,12 @@ function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
   )
 }
 
-/** Apart from what a code editor keeps of the same file, whose edits are of another kind. */
+/** A key separate from the one that a code editor uses for the same file: its edits have another format. */
 const keptAs = (hostPath: string) => `table:${hostPath}`
 
 const refOf = (doc: ParsedCsv, record: number) => ({ record, key: recordKey(doc, record) })
 
-/** What the person does to the grid, as edits of the version that it shows. */
+/** Turns what the person does in the grid into edits of the version that it shows. */
 function editingOf(doc: ParsedCsv, session: CsvSession): Omit<GridEditing, 'flashed'> {
   const change = (record: number, column: number, value: string, before?: string) => ({
     ref: refOf(doc, record),
@@ -192,20 +192,20 @@ function editingOf(doc: ParsedCsv, session: CsvSession): Omit<GridEditing, 'flas
 
 type TableToolsProps = { doc: ParsedCsv; selected: SelectedCells; session: CsvSession }
 
-/** An empty file gets its first column before its first row. */
+/** An empty file needs a column before it can have a row. */
 const hasHeader = (doc: ParsedCsv) => doc.headerRecord >= 0
 
 function insertRow({ doc, selected, session }: TableToolsProps, where: 'above' | 'below') {
   const rows = selected.block()?.rows
   const row = where === 'above' ? rows?.[0] : (rows?.at(-1) ?? doc.rowRecords.length - 1)
-  // In a table without rows the first one goes below the header.
+  // In a table without rows, add the first one below the header.
   const record = doc.rowRecords[row ?? -1] ?? doc.headerRecord
   if (record < 0) return
   const added = session.edit({ kind: 'insertRow', ref: refOf(doc, record), where: record === doc.headerRecord ? 'below' : where }, doc)
   if (added !== undefined) selected.goTo(added)
 }
 
-/** What a menu does to the table around the selected cells. */
+/** The menu that changes the rows and columns around the selected cells. */
 function RowsAndColumns(props: TableToolsProps) {
   const { doc, selected, session } = props
   const deleteRows = () => {
@@ -252,7 +252,7 @@ function TableTools(props: TableToolsProps) {
           align="end"
           onCloseAutoFocus={(event) => {
             if (!hasGone.current) return
-            // The new row gets the keyboard, and not the button of the menu.
+            // Focus the new row, not the menu's button.
             hasGone.current = false
             event.preventDefault()
             selected.focus()
@@ -286,13 +286,13 @@ const SavedMark = ({ status }: { status: SaveStatus }) =>
     status !== 'error' && <span>Saving…</span>
   )
 
-/** Offers what an earlier editor of the table could not save. */
+/** Offers to restore the edits that an earlier editor of the table couldn't save. */
 function LeftEditsNote({ hostPath, session }: { hostPath: string; session: CsvSession }) {
   const [left, setLeft] = useState<LeftEdits>()
   useEffect(() => {
     const followed = new AbortController()
     void followLeftEdits(keptAs(hostPath), followed.signal, (edits) => {
-      // The save may have reached the file in the last moment.
+      // The last save may still have reached the file.
       if (session.lacks(edits.edits as TableEdit[])) setLeft(edits)
       else edits.settle()
     })

@@ -13,24 +13,24 @@ import { parseDelimited } from './parse-delimited.ts'
 import { parseJsonLines } from './parse-json-lines.ts'
 import { useLargeTable } from './use-large-table.ts'
 
-/** Some half a million rows. Of more the app would run out of memory. */
+/** About half a million rows. With more, the app would run out of memory. */
 const MOST_CHARS = 32 * 1024 * 1024
-/** The window would stand still while it reads more. */
+/** Larger files would freeze the window while it parses them. */
 const LARGE_BYTES = 1024 * 1024
 
 type TableReaderProps = {
-  /** Of a very long file only the first lines are read. */
+  /** Reads only the first lines of a very long file. */
   isGlance: boolean
   url: string
 }
 
-/** A table file where it is only looked at. */
+/** Shows a table file read-only. */
 export const CsvReader = (reader: TableReaderProps & { filename: string }) => <TableReader {...reader} />
 
-/** A file with a JSON value on each line. */
+/** Shows a file with a JSON value on each line. */
 export const JsonLinesReader = (reader: TableReaderProps) => <TableReader {...reader} />
 
-/** A new version of the file is a new address, and starts a fresh grid. */
+/** Each version of the file has its own address, and gets a fresh grid. */
 function TableReader({ filename, isGlance, url }: TableReaderProps & { filename?: string }) {
   const mostChars = isGlance ? GLANCE_CHARS : MOST_CHARS
   const { data, error } = useQuery({

@@ -25,43 +25,43 @@ type CsvSessionOptions = {
   files: TextFiles
   hostPath: string
   initial: Pick<ReadText, 'version'>
-  /** Keeps the edits until the file has them. */
+  /** Keeps edits until they have been saved to the file. */
   keeper?: EditKeeper
-  /** The table to show. What another writer changed comes with the cells to light. */
+  /** Called with the table to show, and with the cells to highlight because another writer changed them. */
   onChange: (doc: ParsedCsv, lit?: ReadonlySet<string>) => void
-  /** What became of the person's edits when another writer's version came under them. */
+  /** Reports what happened to the person's edits when another writer changed the file. */
   onNotes: (notes: ReplayNotes) => void
-  /** Cells stay as they are although the person takes them back: somebody has changed them since, or moved them among rows that read the same. */
+  /** Called when an undo leaves cells as they are, because somebody has changed them since or moved them among identical rows. */
   onStayed: () => void
   onStatus: OnSaveStatus
   onUnsaveable: () => void
 }
 
 export type CsvSession = LiveSession & {
-  /** Makes what the person did, who saw the version that the edit names its records in. Answers the number of a row that was put in. */
+  /** Makes an edit. `seen` is the version whose record numbers the edit uses. Returns the number of a row that was added. */
   edit: (edit: TableEdit, seen?: ParsedCsv) => number | undefined
-  /** Keeps what is still being written, should the app end before it is an edit. */
+  /** Keeps a cell that is still being typed, in case the app ends before it becomes an edit. */
   draft: (edit: TableEdit | undefined) => void
   /** Whether edits would change anything. */
   lacks: (edits: readonly TableEdit[]) => boolean
-  /** Makes edits that an earlier editor left unsaved. */
+  /** Restores edits that an earlier editor left unsaved. */
   putBack: (edits: readonly TableEdit[]) => void
   redo: () => void
-  /** Saves because the person asks for it, and so also brings back a file that is gone. */
+  /** Saves at the person's request, which also restores a file that was deleted. */
   saveAgain: () => void
   undo: () => void
 }
 
 const MAX_UNDO = 200
-/** A program that writes slowly is looked for again. */
+/** How long to wait before reading a file again that a program may still be writing. */
 const LOOK_AGAIN_MS = 250
-/** Who wrote so lately still looks at the place. */
+/** A person who typed this recently is still looking at the same place. */
 const WRITING_MS = 10_000
 
-/** Keeps a table and its file equal, while the person edits and others write the file. */
+/** Keeps a table and its file in sync while the person edits the table and others write the file. */
 export function createCsvSession(options: CsvSessionOptions): CsvSession {
   const { files, hostPath, keeper, onChange, onNotes, onStatus, onStayed, onUnsaveable } = options
-  /** The table on screen: the disk's, and the unsaved edits. */
+  /** The table on screen: the version on disk plus the unsaved edits. */
   let doc = options.doc
   let disk = { doc, version: options.initial.version }
   let unsaved: TableEdit[] = []
@@ -85,12 +85,12 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     return keeper?.keep(() => ({ baseVersion: disk.version, edits: draft ? [...unsaved, draft] : unsaved }))
   }
 
-  /** Answers the edit as it was made, and the one that takes it back; nothing when it changed nothing. */
+  /** Returns the edit as it was applied and the edit that undoes it, or undefined if nothing changed. */
   function make(edit: TableEdit, seen = doc): { edit: TableEdit; undo: TableEdit } | undefined {
     const notes = noNotes()
     const before = doc
     const made = applyEdit(before, edit, notes, seen === before ? undefined : followRecords(seen, before).find)
-    // Another writer was quicker than the person's hand.
+    // Another writer changed the table before this edit was applied.
     if (notes.keptYours || notes.byPosition || notes.lost) onNotes(notes)
     if (!made || made.text === before.text) return undefined
     doc = parseAfter(before, made.text)
@@ -109,7 +109,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     return made.edit.kind === 'insertRow' ? doc.rowRecords.indexOf(insertedRecord(made.edit)) : undefined
   }
 
-  /** Makes an undo or a redo. */
+  /** Applies an undo or a redo. */
   function takeBack(edit: TableEdit | undefined) {
     const own = edit && stillOwn(doc, edit)
     if (edit?.kind === 'cells' && own?.kind === 'cells' && own.cells.length < edit.cells.length) onStayed()
@@ -165,7 +165,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     else onStatus('saved')
   }
 
-  /** The saved edits that the other writer had not read, whose text is therefore nearer to an earlier one of the file. */
+  /** Finds the saved edits that the other writer hadn't read. Its text is then closer to an earlier version of the file. */
   function unreadEdits(theirs: ParsedCsv, version: string): { base: ParsedCsv; edits: TableEdit[] } {
     const recent = writer.unreadBy(version)
     if (!recent.length) return { base: disk.doc, edits: [] }
@@ -214,7 +214,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
   }
 }
 
-/** The stretch between the beginning and the end that two texts share. */
+/** The part that differs between two texts, without their common beginning and end. */
 export function changedStretch(before: string, after: string): TextEdit {
   const shorter = Math.min(before.length, after.length)
   let from = 0
@@ -233,7 +233,7 @@ function countRecords(doc: ParsedCsv): Map<string, number> {
   return counts
 }
 
-/** How many records one of the two has and the other has not. */
+/** Counts the records that only one of the two has. */
 function differenceOf(written: ReadonlyMap<string, number>, doc: ParsedCsv): number {
   const left = new Map(written)
   let difference = 0

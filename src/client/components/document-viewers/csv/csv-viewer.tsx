@@ -3,7 +3,7 @@ import { CsvReader } from './csv-reader.tsx'
 
 type CsvViewerProps = { editable?: boolean; filename: string; hostPath?: string; url: string }
 
-/** A table file: live and writable in its own place, and only read elsewhere. */
+/** A table file, editable in its own place and read-only elsewhere. */
 export const CsvViewer = ({ editable = false, filename, hostPath, url }: CsvViewerProps) =>
   editable && hostPath ? (
     <CsvEditor filename={filename} hostPath={hostPath} key={hostPath} url={url} />

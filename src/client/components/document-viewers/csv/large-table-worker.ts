@@ -1,4 +1,4 @@
-// Keeps the rows of a table that is too large for the window, and reads, sorts and filters them.
+// Reads, sorts and filters a table that is too large for the window, and keeps its rows.
 import { inferAlignment } from '../../data-grid/cell-values.ts'
 import { toClipboard } from '../../data-grid/clipboard-text.ts'
 import type { Arrangement, PlacedBlock } from '../../data-grid/row-store.ts'
@@ -8,7 +8,7 @@ import { cutText, textOf, type ReadFile } from '../text/text-of.ts'
 import { arrangeRows, readDelimited, readJsonLines } from './large-table.ts'
 import { blockLabel } from './quote-block.ts'
 
-/** Without a name, the file has a JSON value on each line. */
+/** A file without a name has a JSON value on each line. */
 export type LargeFile = ReadFile & { filename?: string | undefined; mostChars: number }
 
 export type TableRequest =
@@ -18,15 +18,15 @@ export type TableRequest =
   | { copy: PlacedBlock; id: number; withHeaders: boolean }
   | { quote: PlacedBlock; id: number }
 
-/** The rows about those in view. */
+/** The rows in view and some around them. */
 export type HeldRows = { first: number; numbers: number[]; rows: GridRow[]; rowCount: number; shownCount: number }
 export type TableAnswer =
   | { held: HeldRows; table?: { columns: GridColumn[]; isCut: boolean } }
   | { id: number; text: string; label: string }
-  /** With an id, only that request has failed. */
+  /** With an id, only that request failed. */
   | { failed: string; id?: number }
 
-/** The window measures its rows anew whenever there are more. */
+/** The window measures its rows again each time that it hears of more, so it is told only once their number has grown by this factor. */
 const TOLD_BY = 4
 const HELD_CELLS = 20_000
 const HELD_BESIDE = { least: 40, most: 200 }
@@ -35,12 +35,12 @@ const rows: GridRow[] = []
 let columns: GridColumn[] = []
 let isCut = false
 let arrangement: Arrangement = { words: '' }
-/** The rows that are shown, unless all are, as they stand in the file. */
+/** The numbers of the rows to show, or undefined if all rows are shown in file order. */
 let arranged: number[] | undefined
 let view = { first: 0, last: 0 }
 
 const answer = (given: TableAnswer) => postMessage(given)
-/** Others' requests are heard in between. */
+/** Lets the worker handle other requests in between. */
 const pause = () => new Promise((resolve) => setTimeout(resolve))
 const numberAt = (place: number): number => (arranged ? (arranged[place] ?? -1) : place)
 
@@ -77,7 +77,7 @@ async function open({ filename, mostChars, ...file }: LargeFile) {
   tell(true)
 }
 
-/** The block's row numbers and values, with the names of its columns. */
+/** The row numbers and values of a block, with the names of its columns. */
 function read({ columns: picked, first, last }: PlacedBlock) {
   const numbers = Array.from({ length: last - first + 1 }, (_, index) => numberAt(first + index))
   const names = picked.map((column) => columns[column]?.name ?? '')
@@ -93,7 +93,7 @@ onmessage = async ({ data }: MessageEvent<TableRequest>) => {
     } else if ('arrange' in data) {
       arrangement = data.arrange
       await pause()
-      // Only the last of several is made.
+      // Only the latest of several arrangements is made.
       if (arrangement !== data.arrange) return
       arrange()
       tell(false)

@@ -5,14 +5,14 @@ import type { Arrangement } from '../../data-grid/row-store.ts'
 import type { GridRow } from '../../data-grid/types.ts'
 import { createJsonLinesReader } from './parse-json-lines.ts'
 
-/** The next rows of a file, and the names of all columns so far. */
+/** The next rows of a file, and the names of all columns found so far. */
 type Stretch = { names: readonly string[]; rows: readonly GridRow[] }
 
-/** The first rows come at once. */
+/** The first stretch is short, so that its rows appear at once. */
 const FIRST_CHARS = 64 * 1024
 const STRETCH_CHARS = 1024 * 1024
 
-/** Reads a table file stretch by stretch, so that others have their turn in between. */
+/** Reads a table file in stretches, so that the caller can do other work in between. */
 export function* readDelimited(filename: string, text: string): Generator<Stretch> {
   const delimiter = delimiterOf(filename, text)
   let header: string[] | undefined
@@ -22,7 +22,7 @@ export function* readDelimited(filename: string, text: string): Generator<Stretc
   while (from < text.length) {
     const doc = parseCsv(text.slice(from, from + size), delimiter)
     const isLast = from + size >= text.length
-    // The last record may go on behind the stretch, and is read again with the next one.
+    // The last record may continue beyond this stretch. Read it again with the next one.
     const whole = isLast ? doc.values.length : doc.values.length - 1
     if (!isLast && whole < 1) {
       size *= 2
@@ -46,7 +46,7 @@ export function* readJsonLines(text: string): Generator<Stretch> {
   }
 }
 
-/** The numbers of the rows that are shown, in their order: blank cells last, and what is equal as it stands in the file. */
+/** Returns the numbers of the rows to show, in order. Blank cells come last, and equal rows keep their order in the file. */
 export function arrangeRows(rows: readonly GridRow[], { sort, words }: Arrangement): number[] {
   const holds = words ? holdsWords(words) : () => true
   const numbers: number[] = []

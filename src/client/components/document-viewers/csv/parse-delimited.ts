@@ -5,10 +5,10 @@ import type { GridColumn } from '../../data-grid/types.ts'
 
 type DelimitedTable = { columns: GridColumn[]; rows: string[][] }
 
-/** A table file's text as the grid draws it. */
+/** Parses a table file for the grid. */
 export const parseDelimited = (filename: string, text: string): DelimitedTable => tableOf(parseCsv(text, delimiterOf(filename, text)))
 
-/** The header's values name the columns; rows that are too short end with empty cells. */
+/** The first record names the columns. Short rows are filled up with empty cells. */
 export function tableOf(doc: ParsedCsv): DelimitedTable {
   const width = widthOf(doc)
   const rows = doc.rowRecords.map((record) => {

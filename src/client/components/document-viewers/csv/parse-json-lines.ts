@@ -2,19 +2,19 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { inferAlignment } from '../../data-grid/cell-values.ts'
 import type { GridColumn, GridRow } from '../../data-grid/types.ts'
 
-/** More names than a person reads come of objects that are used as lists. */
+/** Objects that are used as lists produce more names than anybody reads. */
 const MAX_COLUMNS = 1000
-/** For lines that hold no object. */
+/** The column for lines that hold no object. */
 const VALUE = 'value'
 
-/** A file with a JSON value on each line, as a table of what their objects hold. A line that is no JSON is shown as it is. */
+/** Parses a file with a JSON value on each line into a table of their objects' values. A line that isn't JSON is shown as it is. */
 export function parseJsonLines(text: string): { columns: GridColumn[]; rows: GridRow[] } {
   const { names, read } = createJsonLinesReader()
   const rows = read(text)
   return { columns: names().map((name, index) => ({ name, align: inferAlignment({ index, rows }) })), rows }
 }
 
-/** Reads such a file stretch by stretch. Names that come up later join at the right: earlier rows are shorter. */
+/** Reads such a file in stretches. Names that first appear later become columns at the right, so earlier rows are shorter. */
 export function createJsonLinesReader() {
   const places = new Map<string, number>()
   const names = () => [...places.keys()]

@@ -4,7 +4,7 @@ import { markdownTable } from '../asks/markdown-cell.ts'
 
 const isOneRun = (rows: readonly number[]): boolean => rows.every((row, index) => row === (rows[0] ?? 0) + index)
 
-/** A block of cells as a Markdown table, and the lines of the file that it covers if its rows are one run. */
+/** A block of cells as a Markdown table. Also names the lines of the file that it covers, if its rows are consecutive. */
 export function quoteBlock(
   doc: ParsedCsv,
   { columns: picked, rows }: GridBlock,
@@ -23,7 +23,7 @@ export function quoteBlock(
 
 const MAX_NAMED_COLUMNS = 3
 
-/** The words that name a block: "rows 3-5 · Name, Price". */
+/** Names a block in words: "rows 3-5 · Name, Price". */
 export function blockLabel({ columns: picked, rows }: GridBlock, columns: readonly GridColumn[], width: number): string {
   const first = (rows[0] ?? 0) + 1
   const ofRows = rows.length === 1 ? `row ${first}` : isOneRun(rows) ? `rows ${first}-${first + rows.length - 1}` : `${rows.length} rows`

@@ -2,7 +2,7 @@ import type { ReplayNotes } from '../../../lib/delimited-text/edits.ts'
 import { writeToClipboard } from '../../data-grid/cell-menu.tsx'
 import { toast } from '../../ui/toast/index.ts'
 
-/** Tells what became of the person's edits when another writer's version came under them. */
+/** Tells the person what happened to their edits when another writer changed the file. */
 export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNotes): void {
   if (keptYours)
     toast.info('Kept your version', {
@@ -21,7 +21,7 @@ export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNo
   const title = 'Some edits were not applied'
   const reason = 'Tesselwick removed or changed rows you edited or deleted before your change was saved.'
   if (!lostWords.length) return void toast.info(title, { id: 'table-lost', description: reason })
-  // Nowhere else are these words any more: they stay, each with a notice of its own, until the person has dealt with them.
+  // These words exist nowhere else, so their notice stays until the person dismisses it.
   const words = lostWords.join('\n')
   const shown = words.length > MOST_SHOWN ? `${words.slice(0, MOST_SHOWN)}…` : words
   const id = toast.info(title, {

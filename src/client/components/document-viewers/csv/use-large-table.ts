@@ -9,10 +9,10 @@ type Keeper = Pick<RowStore, 'arrange' | 'copy' | 'look'> & { quote: (block: Pla
 type Table = { columns: GridColumn[]; isCut: boolean; first: GridRow[] }
 type State = { held: HeldRows; keeper: Keeper; table: Table }
 
-/** How near the end of the held rows the next ones are asked for. */
+/** Asks for more rows when the view is this close to the end of those it has. */
 const ASK_WITHIN = 30
 
-/** A table whose rows a worker keeps; nothing until its first ones are there. */
+/** A table whose rows a worker keeps. Returns undefined until the first rows have arrived. */
 export function useLargeTable(file: LargeFile) {
   const [state, setState] = useState<State>()
   const [failure, setFailure] = useState<string>()

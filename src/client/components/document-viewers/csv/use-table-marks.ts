@@ -7,7 +7,7 @@ import { numbered, useFileAsks } from '../../window/asks/staged-asks.ts'
 
 const CellSchema = z.object({ row: z.number(), column: z.number() })
 
-/** The first cell of the block that an ask is about, by the ask. */
+/** The first cell of the block that each ask is about, by the ask's id. */
 const askedCellsAtom = keptMembersAtom<ReadonlyMap<string, z.infer<typeof CellSchema>>>({
   key: 'ask-cells.v1',
   fileOf: () => 'layout',
@@ -21,7 +21,7 @@ const askedCellsAtom = keptMembersAtom<ReadonlyMap<string, z.infer<typeof CellSc
   split: (cells) => cells,
 })
 
-/** The numbers of a table's asks, on the cells that they were asked from. */
+/** The numbers of a table's asks, by the cells that they were asked from. */
 export function useTableMarks(hostPath: string): { marks: ReadonlyMap<string, string>; remember: (id: string, block: GridBlock) => void } {
   const asks = useFileAsks(hostPath)
   const [cells, setCells] = useAtom(askedCellsAtom)

@@ -4,7 +4,7 @@ import { useCallback, useState } from 'react'
 import { readArchiveMember } from '../../../lib/archive-member.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 
-/** Each app writes one of them, and the newer ones the first. */
+/** An iWork document has one of these, and newer ones have the first. */
 const PREVIEW_MEMBERS = ['preview.jpg', 'QuickLook/Thumbnail.jpg']
 const MAX_PREVIEW_BYTES = 32 * 1024 * 1024
 const APP_NAMES: ReadonlyMap<string, string> = new Map([
@@ -13,7 +13,7 @@ const APP_NAMES: ReadonlyMap<string, string> = new Map([
   ['pages', 'Pages'],
 ])
 
-/** The picture of its first page that such a document carries; the document itself only its own app can read. */
+/** Shows the picture of the first page that an iWork document contains. Only Apple's own apps can read the document itself. */
 export function IWorkViewer({ filename, url }: { filename: string; url: string }) {
   const { data: preview, error } = useQuery({ queryKey: ['iwork-preview', url], queryFn: () => readPreview(url), retry: false })
   const [broken, setBroken] = useState<Blob>()

@@ -25,7 +25,7 @@ import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { useComputerFolder } from '../../../lib/folders/computer-folder.ts'
 import { captionsLabel, storyboardTrack, webVttOf } from './track-text.ts'
 
-/** Who has watched for so long may look for a place in the film. */
+/** Somebody who has watched for this long may want to seek, so the timeline's previews are made. */
 const WATCHED_SECONDS = 10
 
 type PlayerProps = { autoPlay: boolean; onError: () => void; src: string }
@@ -38,7 +38,7 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
 
   const onLoadedMetadata: ReactEventHandler<HTMLVideoElement> = ({ currentTarget }) => {
     readUnknownDuration(currentTarget)
-    // The browser plays the sound of a film whose pictures it cannot read.
+    // The browser plays the sound of a film even if it can't decode its pictures.
     if (currentTarget.videoWidth > 0) return
     const asked = rpcClient.files.probeMedia.call({ path: hostPath })
     void asked.then((probe) => probe?.picture && onError()).catch(() => undefined)
@@ -48,7 +48,7 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
     <div
       className="@container absolute inset-0 overflow-clip"
       data-preset=""
-      // The player's own frame hears nothing until it is drawn a second time.
+      // The player's own frame gets no events until its second render.
       onPointerMoveCapture={wantsPreviews ? undefined : () => setWantsPreviews(true)}
     >
       <MediaController className="group size-full bg-black" style={VIDEO_SKIN}>
@@ -114,11 +114,11 @@ export function AudioPlayer({ autoPlay, name, onError, src }: PlayerProps & { na
 }
 
 const CAPTIONS_ABOVE_CONTROLS = 'group-[:not([userinactive])]:[&::-webkit-media-text-track-container]:-translate-y-10'
-/** The player's own rule asks for a mouse, and many a virtual screen tells of none. */
+/** The player shows previews only if the screen reports a mouse, which many virtual screens don't. */
 const PREVIEW_UNDER_POINTER = 'hover:[&::part(preview-box)]:visible hover:[&::part(preview-box)]:opacity-100'
-/** A range shows by its thumb that the pointer is over it. */
+/** A range already shows its thumb on hover, and needs no background for it. */
 const STILL = { '--media-control-hover-background': 'transparent' } as CSSProperties
-/** The names by which the player's parts take their look. */
+/** The custom properties that style the player's parts. */
 const SKIN = {
   '--media-control-background': 'transparent',
   '--media-control-height': '20px',
@@ -156,7 +156,7 @@ type PlayerSession = {
   /** What the element plays. The file's next version goes on where the last one was. */ src: string
 }
 
-/** The ref for a player's media element, which is one of the window's players for as long as the caller is up. */
+/** Returns the ref for a player's media element, and registers the element among the window's players while the caller is mounted. */
 function usePlayerSession<Media extends HTMLMediaElement>({ autoPlay, src }: PlayerSession) {
   const media = useRef<Media>(null)
   const [startsItself] = useState(autoPlay)
@@ -167,12 +167,12 @@ function usePlayerSession<Media extends HTMLMediaElement>({ autoPlay, src }: Pla
   return media
 }
 
-/** An hour's captions take a tenth of it. */
+/** About ten times the size of an hour's captions. */
 const MAX_CAPTION_BYTES = 5_000_000
 
 const trackAddress = (text: string) => `data:text/vtt;charset=utf-8,${encodeURIComponent(text)}`
 
-/** The captions in a file beside the video that has its name, such as "film.vtt" or "film.de.srt". */
+/** Finds captions in a file beside the video with the same name, such as "film.vtt" or "film.de.srt". */
 function useSiblingCaptions(hostPath: string): { label: string; src: string } | undefined {
   const { data: folder } = useComputerFolder(folderOf(hostPath))
   const files = folder?.kind === 'listing' ? folder.entries : []
@@ -196,7 +196,7 @@ function useSiblingCaptions(hostPath: string): { label: string; src: string } | 
   return file?.label !== undefined && data ? { label: file.label, src: data } : undefined
 }
 
-/** The pictures along the timeline of the version of a video that `src` names, made once somebody asks for them. */
+/** The preview pictures for the timeline of the video version at `src`, made once `isWanted` is true. */
 function useStoryboardTrack(hostPath: string, src: string, isWanted: boolean): string | undefined {
   const options = rpcClient.files.storyboard.queryOptions({ input: isWanted ? { path: hostPath } : skipToken, retry: false })
   const { data } = useQuery({ ...options, queryKey: [...options.queryKey, src] as never })

@@ -1,8 +1,8 @@
 import { displayLocale } from '../../../lib/display-locale.ts'
 
-// What a player reads along a film: captions, and the pictures of its timeline.
+// The text tracks that a player reads along with a film: captions, and the pictures of its timeline.
 
-/** What a file's captions are called, if it holds those of the video. */
+/** The label for a file's captions, or undefined if they don't belong to the video. */
 export function captionsLabel(video: string, file: string): string | undefined {
   const stem = video.replace(/\.[^.]*$/, '')
   const rest = file.toLowerCase().startsWith(stem.toLowerCase()) ? file.slice(stem.length) : ''
@@ -12,12 +12,12 @@ export function captionsLabel(video: string, file: string): string | undefined {
   try {
     return new Intl.DisplayNames(displayLocale, { type: 'language' }).of(language[1]) ?? language[1]
   } catch {
-    // Not the name of a language.
+    // It isn't a language code.
     return language[1]
   }
 }
 
-/** Captions as players read them. The older form writes its times with a comma. */
+/** Converts captions to WebVTT. The older SRT format writes its times with a comma. */
 export function webVttOf(text: string): string {
   const lines = text.replace(/^\uFEFF/, '').replaceAll(/\r\n?/g, '\n')
   if (lines.startsWith('WEBVTT')) return lines
@@ -26,7 +26,7 @@ export function webVttOf(text: string): string {
 
 type Storyboard = { columns: number; count: number; frameHeight: number; frameWidth: number; interval: number }
 
-/** One cue for each frame, with its place on the sheet. */
+/** Makes one cue for each frame, with the frame's place on the sheet. */
 export function storyboardTrack({ columns, count, frameHeight, frameWidth, interval }: Storyboard, sheet: string): string {
   const cues = Array.from({ length: count }, (_, index) => {
     const place = [(index % columns) * frameWidth, Math.floor(index / columns) * frameHeight, frameWidth, frameHeight]

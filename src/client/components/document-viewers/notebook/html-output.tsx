@@ -12,16 +12,16 @@ const ALLOWED_TAGS = tags(
 const TABLE_TAGS = tags('table thead tbody tfoot tr colgroup')
 const VOID_TAGS = tags('br col hr wbr')
 const LINK_SCHEMES = tags('http: https: mailto:')
-/** The browser's own reading nests no deeper than this. */
+/** The browser's own parser nests no deeper than this. */
 const MAX_DEPTH = 512
 
-/** Mostly numbers, which stand to the right. A wide table scrolls, and breaks no word. */
+/** Cells hold mostly numbers, so they are aligned to the right. A wide table scrolls instead of breaking words. */
 const TABLES =
   '[&_table]:wrap-normal [&_table]:tabular-nums [&_:is(td,th)]:border-b [&_:is(td,th)]:border-border [&_:is(td,th)]:px-2.5 [&_:is(td,th)]:py-1 [&_:is(td,th)]:text-right [&_th]:font-medium [&_thead_:is(td,th)]:text-muted-foreground [&_tbody_tr:last-child>*]:border-b-0 [&_caption]:text-muted-foreground'
 
 /**
- * The markup that a program put out, as elements of our own that can do no harm. The parsed document stays outside the page: nothing of
- * it is run, loaded or taken over.
+ * Shows the markup that a program put out, rebuilt from harmless elements of our own. The parsed document never enters the page, so nothing
+ * in it runs or loads.
  */
 export function NotebookHtml({ html }: { html: string }) {
   const content = useMemo(() => {
@@ -38,7 +38,7 @@ export function NotebookHtml({ html }: { html: string }) {
 const childrenOf = (parent: Node, depth: number): ReactNode[] =>
   Array.from(parent.childNodes, (child, index) => rebuildNode(child, index, depth + 1))
 
-/** One node of an output's markup as the page may have it; nothing for one that it may not. */
+/** Rebuilds one node of an output's markup. Returns nothing for a node that isn't allowed in the page. */
 function rebuildNode(node: Node, key: number, depth: number): ReactNode {
   if (node.nodeType === Node.TEXT_NODE) {
     const text = node.nodeValue ?? ''
@@ -48,7 +48,7 @@ function rebuildNode(node: Node, key: number, depth: number): ReactNode {
   const tag = node.localName
   if (DROPPED_TAGS.has(tag) || isHidden(node)) return null
   if (tag === 'img') return <OutputPicture alt={node.getAttribute('alt') ?? ''} key={key} src={node.getAttribute('src')?.trim() ?? ''} />
-  // As a picture, a drawing has no way to the page or out of it.
+  // A drawing that is shown as an image can neither reach the page nor load anything.
   if (tag === 'svg') return <OutputPicture alt="" key={key} src={svgAddress(new XMLSerializer().serializeToString(node))} />
   if (tag === 'td' || tag === 'th') {
     const { colSpan, rowSpan } = node as HTMLTableCellElement
@@ -67,7 +67,7 @@ function rebuildNode(node: Node, key: number, depth: number): ReactNode {
   return VOID_TAGS.has(tag) ? createElement(tag, { key }) : createElement(tag, { key }, ...childrenOf(node, depth))
 }
 
-/** Libraries hide what their own styles would show in place of the words beside it. */
+/** Libraries hide elements that only their own styles would show, and put text beside them instead. */
 const isHidden = (element: Element): boolean =>
   element.hasAttribute('hidden') || /(?:^|;)\s*display\s*:\s*none/i.test(element.getAttribute('style') ?? '')
 
@@ -76,7 +76,7 @@ function linkAddress(href: string | null): string | undefined {
   return address && LINK_SCHEMES.has(address.protocol) ? address.href : undefined
 }
 
-/** A picture that the notebook itself holds, on paper: most are drawn for a white page, and many leave it out. */
+/** Shows a picture from the notebook itself on white: most are drawn for a white page, and many have no background of their own. */
 export const OutputPicture = ({ alt, src }: { alt: string; src: string }) =>
   isImageSourceAllowed(src, UNTRUSTED_FILE_IMAGE_KINDS) ? (
     <img alt={alt} className="inline-block h-auto max-w-full rounded-xs bg-white dark:brightness-[0.88]" src={src} />

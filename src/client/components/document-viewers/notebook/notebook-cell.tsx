@@ -7,7 +7,7 @@ import { onceNear } from '../../../hooks/use-near-viewport.ts'
 
 type NotebookCellViewProps = { cell: NotebookCell; language: string }
 
-/** A cell that says the same in the file's next version is not drawn again, wherever it stands then. */
+/** Memoised, so that a cell that is unchanged in the file's next version isn't drawn again, even if it has moved. */
 export const NotebookCellView = memo(
   function NotebookCellView({ cell, language }: NotebookCellViewProps) {
     const { executionCount, outputs, source, type } = cell
@@ -43,7 +43,7 @@ export const NotebookCellView = memo(
     (['type', 'source', 'executionCount', 'outputs'] as const).every((part) => before.cell[part] === now.cell[part]),
 )
 
-/** Beside a cell, when it was run. A narrow notebook leaves the room to the cells. */
+/** Shows beside a cell when it was run. A narrow notebook leaves this out to give the cells more room. */
 const CellGutter = ({ className, label }: { className?: string; label: string }) => (
   <div
     className={cn(
@@ -55,7 +55,7 @@ const CellGutter = ({ className, label }: { className?: string; label: string })
   </div>
 )
 
-/** A cell's code, plain until it comes near the view. */
+/** A cell's code. It is plain until it comes near the view, and then highlighted. */
 function NotebookCode({ code, language }: { code: string; language: string }) {
   const block = useRef<HTMLDivElement>(null)
   const isNear = useIsNearViewport(block)
@@ -68,7 +68,7 @@ function NotebookCode({ code, language }: { code: string; language: string }) {
 
 const NEAR_PX = 600
 
-/** Whether an element has come near the notebook's view. It stays so: what was coloured once keeps its colours. */
+/** Whether an element has ever been near the notebook's view. It stays true, so that highlighted code keeps its colours. */
 function useIsNearViewport(ref: RefObject<Element | null>): boolean {
   const [isNear, setNear] = useState(false)
   useEffect(() => (ref.current ? onceNear(ref.current, () => setNear(true), NEAR_PX) : undefined), [ref])

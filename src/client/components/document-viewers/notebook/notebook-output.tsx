@@ -8,11 +8,11 @@ import type { NotebookOutput } from './read/outputs.ts'
 import { cn } from '../../../lib/cn.ts'
 import { PLAIN_STYLE, type AnsiLine } from './read/parse-ansi.ts'
 
-/** Text that is set apart from the writing around it. */
+/** Sets output text apart from the text around it. */
 export const OUTPUT_BLOCK_CLASS = 'overflow-x-auto rounded-lg bg-muted px-3 py-2 font-mono text-xs leading-5 whitespace-pre'
 const ERROR_BOX = 'rounded-lg border border-destructive/35 bg-destructive-soft px-3 py-2'
 
-/** One thing that a code cell put out. */
+/** One output of a code cell. */
 export const NotebookOutputView = ({ output }: { output: NotebookOutput }) => (
   <>
     <OutputContent output={output} />
@@ -39,7 +39,7 @@ function OutputContent({ output }: { output: NotebookOutput }) {
   }
 }
 
-/** Written text of a notebook. It names no file beside it and no address: only pictures that it holds itself are drawn. */
+/** Markdown text of a notebook. Draws only pictures that the notebook itself holds, never files beside it or web addresses. */
 export function NotebookMarkdown({ source }: { source: string }) {
   const { markdown, pictures } = useMemo(() => holdPictures(withAppFormulas(source)), [source])
   return (
@@ -61,13 +61,13 @@ function holdPictures(source: string): { markdown: string; pictures: ReadonlyMap
   return { markdown, pictures }
 }
 
-/** What a program wrote to its terminal, in its colours. */
+/** What a program wrote to its terminal, in the terminal's colours. */
 function AnsiText({ className, lines }: { className?: string; lines: readonly AnsiLine[] }) {
   const pieces = useMemo(() => piecesOf(lines), [lines])
   return <pre className={cn('overflow-x-auto font-mono text-xs leading-5 whitespace-pre-wrap', className)}>{pieces}</pre>
 }
 
-/** Plain lines that follow each other are one text: thousands of them cost the page no more than a few. */
+/** Joins consecutive plain lines into one text, so that thousands of them cost the page no more than a few. */
 function piecesOf(lines: readonly AnsiLine[]): ReactNode[] {
   const pieces: ReactNode[] = []
   let plain = ''

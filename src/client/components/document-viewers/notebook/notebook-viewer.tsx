@@ -11,11 +11,11 @@ import { ViewerFindControl, ViewerToolbar, ViewerToolbarSpacer } from '../toolba
 import { NotebookCellView } from './notebook-cell.tsx'
 import { useNotebook, type KeyedNotebook } from './use-notebook.ts'
 
-/** A Jupyter notebook as it was last run. */
+/** A Jupyter notebook with its saved outputs. */
 export function NotebookViewer({ url }: { url: string }) {
   const notebook = useNotebook(url)
   const services = useContext(LinkServicesContext)
-  // A link could tell its site that the notebook was opened.
+  // Loading a link's icon would tell its site that the notebook was opened.
   const quietServices = useMemo(() => ({ ...services, hideSiteIcons: true }), [services])
   if (!notebook) return <FileLoading />
   return (
@@ -65,7 +65,9 @@ function NotebookFind({ scroller }: { scroller: HTMLElement | null }) {
   return <ViewerFindControl {...find} onStep={step} />
 }
 
-/** A long notebook is there at once with its first cells. The others follow in runs, and wait for whatever the person does. */
+/**
+ * The first cells of a long notebook are drawn at once. The others follow in runs of this many, and give way to whatever the person does.
+ */
 const RUN_CELLS = 40
 
 function Cells({ notebook }: { notebook: KeyedNotebook }) {

@@ -3,14 +3,16 @@ import { useEffect, useState } from 'react'
 import { shareEqualDeep } from '../../../lib/share-equal-deep.ts'
 import { parseNotebook, type Notebook, type NotebookCell } from './read/parse-notebook.ts'
 
-/** A program may be in the midst of writing the file. What can't be read counts only once the file has been left alone for so long. */
+/**
+ * A program may still be writing the file. An unreadable version counts as an error only once the file has been unchanged for this long.
+ */
 const HALF_WRITTEN_MS = 3000
 
 export type KeyedNotebook = Notebook & { keys: readonly string[] }
 
 /**
- * The notebook at an address. A new version of the file is a new address; until that one is read, the last one stays, and of it every
- * part that is still the same.
+ * Loads the notebook at an address. Each version of the file has its own address. Until a new version is read, the previous one stays, and
+ * its unchanged parts are reused.
  */
 export function useNotebook(url: string): KeyedNotebook | undefined {
   const { data: text, error } = useQuery({
@@ -35,7 +37,7 @@ export function useNotebook(url: string): KeyedNotebook | undefined {
   return shown?.notebook
 }
 
-/** The last text that came, and the last notebook that could be read. */
+/** The last text that was loaded, and the last notebook that could be parsed. */
 type Shown = { text: string; notebook?: KeyedNotebook; error?: unknown }
 
 function readText(text: string, before: KeyedNotebook | undefined): Shown {
@@ -47,7 +49,7 @@ function readText(text: string, before: KeyedNotebook | undefined): Shown {
   }
 }
 
-/** A cell's own name, without its place: a cell that is put in above leaves those below as they are. */
+/** Keys cells by their own id, without their position, so that inserting a cell leaves those below it unchanged. */
 function keysOf(cells: readonly NotebookCell[]): string[] {
   const taken = new Set<string>()
   return cells.map(({ id }) => {
@@ -65,7 +67,7 @@ function shareNotebook(last: KeyedNotebook | undefined, next: KeyedNotebook): Ke
   return shareEqualDeep(last, { ...next, cells })
 }
 
-/** Whether something has been so for a while, all of it with the same `version`. */
+/** Whether `isSo` has been true for a while with the same `version`. */
 function useHasLasted(isSo: boolean, version: string): boolean {
   const [hasLasted, setLasted] = useState(false)
   useEffect(() => {

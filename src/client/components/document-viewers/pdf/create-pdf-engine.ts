@@ -6,8 +6,8 @@ import type { PdfiumAnswer, PdfiumCall, StartPdfium } from './pdf-worker.ts'
 type Call = Task<unknown, PdfErrorReason, unknown>
 
 /**
- * The framework's engine over PDFium in a worker made of a file: those that it makes itself, of text, may not run here. `onEnd` hears of
- * an engine that has stopped for good.
+ * Starts the PDF framework's engine, PDFium, in a worker loaded from a file. The framework would create its worker from text, which isn't
+ * allowed here. `onEnd` is called when the engine has stopped for good.
  */
 export async function createPdfEngine(onEnd: (error: Error) => void): Promise<PdfEngine<Blob>> {
   const worker = new Worker(new URL('./pdf-worker.ts', import.meta.url), { type: 'module' })
@@ -52,7 +52,7 @@ export async function createPdfEngine(onEnd: (error: Error) => void): Promise<Pd
   return new PdfEngine<Blob>(executor, { imageConverter: browserImageDataToBlobConverter })
 }
 
-// What is drawn where a PDF names a font and does not bring it. They come with the app: the engine's own would be asked of a server.
+// Fonts for PDFs that name a font without including it. They come with the app, because the engine would download its own from a server.
 
 const files = import.meta.glob<string>(
   [
@@ -84,7 +84,7 @@ function pdfFonts(): FontFallbackConfig {
       [FontCharset.HEBREW]: addressOf('NotoSansHebrew-Regular'),
       [FontCharset.SHIFTJIS]: addressOf('NotoSansJP-Regular'),
     },
-    // Without it, words in Greek or Cyrillic letters are left out.
+    // Without a default font, words in Greek or Cyrillic letters aren't drawn.
     defaultFont: latin,
   }
 }

@@ -3,7 +3,7 @@ import type { PdfEngine } from '@embedpdf/engines'
 let loading: Promise<PdfEngine<Blob>> | undefined
 const listeners = new Set<(error: Error) => void>()
 
-/** The window's PDF engine, which all its viewers share. One that failed to start, or has stopped, is not kept: the next PDF has another. */
+/** The PDF engine that all viewers of a window share. If it fails to start or stops, the next PDF gets a new one. */
 export function loadEngine(): Promise<PdfEngine<Blob>> {
   if (loading) return loading
   const forget = () => {
@@ -20,7 +20,7 @@ export function loadEngine(): Promise<PdfEngine<Blob>> {
   return started
 }
 
-/** Tells a viewer that the engine it draws with has stopped. Answers how to stop listening. */
+/** Calls `listener` when the engine has stopped. Returns a function that stops listening. */
 export function onEngineEnd(listener: (error: Error) => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)

@@ -23,12 +23,12 @@ import { useAskPlaces, useAskSelection } from '../asks/ask-selection-context.ts'
 import { firstPageOf, pagesLabel } from '../asks/locate-in-markup.ts'
 import { releasePoint } from '../asks/release-point.ts'
 
-/** The framework holds the letters of so many pages, and forgets those of others. All of a longer document is selected without it. */
+/** The framework keeps the letters of only this many pages. Selecting all of a longer document doesn't go through the framework. */
 const MAX_SELECTED_PAGES = 50
 
 type PdfDocumentViewProps = { documentId: string; placeRef: RefObject<ReadingPlace | undefined> }
 
-/** An open document: its toolbar, the column of its pages, and the pages. */
+/** An open document: its toolbar, its thumbnails and its pages. */
 export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) {
   const [isRailOpen, setRailOpen] = useState(false)
   const [pages, setPages] = useState<HTMLElement | null>(null)
@@ -40,7 +40,7 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
   const canCopy = useCallback(() => isWhole || Boolean(selection?.getState(documentId).selection), [documentId, isWhole, selection])
   const onCopy = useCallback(() => {
     if (isWhole)
-      // The browser takes what comes long after the press only where it was promised by it.
+      // The text of a long document takes a while to read. The browser accepts it that late only as a promise made during the key press.
       navigator.clipboard
         .write([new ClipboardItem({ 'text/plain': wholeText() })])
         .catch((cause: unknown) => toast.error('Couldn’t copy from this PDF', { cause }))
@@ -56,7 +56,7 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
       setWhole(true)
       return
     }
-    // The framework ends it with the last page's last letter.
+    // The framework shortens this to the last letter of the last page.
     const end = { page: scroll.totalPages - 1, index: Number.MAX_SAFE_INTEGER }
     selection?.setSelection({ start: { page: 0, index: 0 }, end }, documentId)
   }
@@ -85,7 +85,7 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
           onKeyDown={selectAll}
           onPointerDownCapture={(event) => {
             event.currentTarget.focus({ preventScroll: true })
-            // The framework would give up what is selected, which the menu of a right click is about.
+            // On a right click the framework would clear the selection that the menu is for.
             if (event.button === 2) event.stopPropagation()
             else setWhole(false)
           }}
@@ -110,7 +110,7 @@ type PdfPageProps = { documentId: string; page: Pick<PageLayout, 'height' | 'pag
 
 const SELECTION = { background: 'var(--selection)' }
 
-/** One page: its picture, sharp tiles over it where it is enlarged, and what is found and selected. */
+/** One page: its picture, sharper tiles over it when it is enlarged, and the marks of search results and of the selection. */
 const PdfPage = ({ documentId, page: { height, pageIndex, width } }: PdfPageProps) => (
   <div className="bg-white shadow-sm dark:brightness-[0.88]" data-pdf-page-index={pageIndex} style={{ height, width }}>
     <PagePointerProvider className="relative" documentId={documentId} pageIndex={pageIndex} style={{ height, width }}>
@@ -123,7 +123,7 @@ const PdfPage = ({ documentId, page: { height, pageIndex, width } }: PdfPageProp
   </div>
 )
 
-/** The column of a document's pages. Only those in sight are drawn. */
+/** The column of page thumbnails. Only visible ones are drawn. */
 function PdfThumbnailRail({ documentId }: { documentId: string }) {
   const { provides: scroll, state } = useScroll(documentId)
   return (
@@ -159,7 +159,7 @@ function PdfThumbnailRail({ documentId }: { documentId: string }) {
   )
 }
 
-/** Offers what is selected in the pages to be asked about, and finds the pages again that an ask names. */
+/** Lets the person ask about what they select in the pages, and scrolls back to the page that an ask names. */
 function usePdfAsks(documentId: string, pages: HTMLElement | null): void {
   const present = useAskSelection()?.present
   const { provides: selection } = useSelectionCapability()
@@ -197,10 +197,10 @@ function usePdfAsks(documentId: string, pages: HTMLElement | null): void {
   }, [documentId, pages, present, selection])
 }
 
-/** The engine may answer a few stray letters for a page without any. */
+/** For a page without text the engine may still return a few stray letters. */
 const STRAY_LETTERS = 16
 
-/** Reads the text of all pages; rejects where the document allows no copies. */
+/** Returns a function that reads the text of all pages. It rejects if the document doesn't allow copying. */
 function useWholeText(documentId: string): () => Promise<string> {
   const { registry } = useRegistry()
   const { canCopyContents } = useDocumentPermissions(documentId)

@@ -48,7 +48,7 @@ export const PdfFramework = ({ engine, url }: PdfDocumentProps) => (
   </EmbedPDF>
 )
 
-/** Opens the file at the address. The one before it stays in sight until this one is open, and is closed then. */
+/** Opens the file at `url`. The previous file stays visible until this one is open, and is then closed. */
 function PdfDocument({ engine, url }: PdfDocumentProps) {
   const { provides: manager } = useDocumentManagerCapability()
   const [failure, setFailure] = useState<{ error: TaskError<PdfErrorReason>; url: string }>()
@@ -61,11 +61,11 @@ function PdfDocument({ engine, url }: PdfDocumentProps) {
     let isOver = false
     const before = manager.getOpenDocuments().map(({ id }) => id)
     const fail = (error: TaskError<PdfErrorReason>) => isOver || setFailure({ error, url })
-    // Those before it stay in sight until this one can be.
+    // Previous documents stay visible until this one is ready.
     const opening = { autoActivate: !before.length, mode: url.startsWith('blob:') ? 'full-fetch' : 'auto', url } as const
     manager.openDocumentUrl(opening).wait(({ task }) => {
       task.wait((document) => {
-        // Once the viewer has gone, the framework has forgotten a document that the engine still holds.
+        // Once the viewer is gone, the framework may have forgotten a document that the engine still holds.
         if (isOver) {
           if (manager.isDocumentOpen(document.id)) manager.closeDocument(document.id)
           else engine.closeDocument(document)
@@ -92,7 +92,7 @@ function PdfDocument({ engine, url }: PdfDocumentProps) {
   )
 }
 
-/** What an engine's refusal says about the file. */
+/** Turns an engine's error into what it says about the file. */
 function pdfOpenError({ code = PdfErrorCode.Unknown, message }: { code?: number; message: unknown }): PdfOpenError {
   const details = typeof message === 'string' ? message : JSON.stringify(message)
   return new PdfOpenError({ code, details, reason: reasonOf(code) })

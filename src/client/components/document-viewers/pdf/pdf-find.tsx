@@ -3,10 +3,10 @@ import { useSearch, useSearchCapability } from '@embedpdf/plugin-search/react'
 import { useEffect, useState } from 'react'
 import { ViewerFindControl } from '../toolbar/viewer-toolbar.tsx'
 
-/** A long document takes seconds to search: one that is being typed waits for its next letter. */
+/** Searching a long document takes seconds, so the search waits for a pause in typing. */
 const TYPING_PAUSE_MS = 150
 
-/** Finds in the whole text of a document, whether its pages are drawn or not. */
+/** Searches the whole text of a document, including pages that aren't drawn. */
 export function PdfFind({ documentId }: { documentId: string }) {
   const { state } = useSearch(documentId)
   const { provides: search } = useSearchCapability()

@@ -4,7 +4,7 @@ import { HeldView } from '../states/held-view.tsx'
 import { loadEngine, onEngineEnd } from './load-engine.ts'
 import type { PdfDocumentProps } from './pdf-document.tsx'
 
-/** A PDF with its toolbar and its pages. The file's next version has another address, and takes the place of the one shown. */
+/** A PDF with its toolbar and its pages. The file's next version has another address, and replaces the one shown. */
 export const PdfViewer = ({ url }: { url: string }) => (
   <div className="size-full" data-slot="pdf-viewer">
     <HeldView>
@@ -13,7 +13,7 @@ export const PdfViewer = ({ url }: { url: string }) => (
   </div>
 )
 
-/** The framework and its engine are large: they are fetched for the first PDF of a window, and not before. */
+/** The framework and its engine are large, so they are loaded only when a window opens its first PDF. */
 function PdfEngineView({ url }: { url: string }) {
   const [loaded, setLoaded] = useState<{ Document: ComponentType<PdfDocumentProps>; engine: PdfDocumentProps['engine'] }>()
   const [error, setError] = useState<Error>()

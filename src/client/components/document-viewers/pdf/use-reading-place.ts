@@ -1,10 +1,10 @@
 import { useScrollCapability } from '@embedpdf/plugin-scroll/react'
 import { useEffect, type RefObject } from 'react'
 
-/** In the page's own measure, so that it holds at any zoom. */
+/** In the page's own units, so that it holds at any zoom. */
 export type ReadingPlace = { pageNumber: number; y: number }
 
-/** Opens the next version of a file where the person was reading the one before. */
+/** Opens the next version of a file at the place where the person was reading the previous one. */
 export function useReadingPlace({ documentId, placeRef }: { documentId: string; placeRef: RefObject<ReadingPlace | undefined> }): void {
   const { provides: scroll } = useScrollCapability()
   useEffect(() => {

@@ -1,21 +1,21 @@
 import { useLayoutEffect } from 'react'
 
-/** The picture that a viewer drew last. It outlives its viewer for the moment in which the next one takes its place. */
+/** The picture that a viewer drew last. It outlives that viewer briefly, so that the next one can show it in the meantime. */
 class DrawnPicture {
   readonly src: string
-  /** Whether the viewer that drew it is still up. */
+  /** Whether the viewer that drew the picture is still mounted. */
   isMounted = true
   #letGo: ReturnType<typeof setTimeout> | undefined
 
   constructor(src: string) {
     this.src = src
   }
-  /** For a viewer that shows it until its own picture is ready. */
+  /** Called by a viewer that shows this picture until its own is ready. */
   keep(): void {
     clearTimeout(this.#letGo)
     this.#letGo = undefined
   }
-  /** A viewer that shows `src`, or held this picture, goes. */
+  /** Called when a viewer that drew `src`, or that borrowed this picture, unmounts. */
   release(src: string): void {
     if (src === this.src) this.isMounted = false
     if (this.isMounted || this.#letGo !== undefined) return
@@ -27,7 +27,7 @@ class DrawnPicture {
 
 let drawnPicture: DrawnPicture | undefined
 
-/** Records the caller's picture once it is drawn, for the viewer that takes the caller's place. */
+/** Records the caller's picture once it is drawn, for the viewer that replaces the caller. */
 export function useDrawnPicture(src: string | undefined, isDrawn: boolean): void {
   useLayoutEffect(() => {
     if (!isDrawn || !src) return undefined
@@ -37,7 +37,7 @@ export function useDrawnPicture(src: string | undefined, isDrawn: boolean): void
   }, [isDrawn, src])
 }
 
-/** The ref of an image that shows the picture of the viewer whose place the caller has taken, if there was one. */
+/** The ref for an image that shows the picture of the viewer that the caller has replaced, if there was one. */
 export function holdPictureBefore(image: HTMLImageElement | null): (() => void) | undefined {
   const held = drawnPicture
   if (!image || !held || held.isMounted) return undefined

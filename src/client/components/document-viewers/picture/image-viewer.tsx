@@ -11,22 +11,22 @@ import { holdPictureBefore, useDrawnPicture } from './drawn-picture.ts'
 import { LARGE_PIXELS, LargePicture } from './large-picture.tsx'
 
 const IMAGE_PANZOOM_VIEWPORT_CLASS = 'image-panzoom-viewport'
-/** Most pictures are there sooner, and need no smaller one in their place. */
+/** Most pictures load sooner than this, and need no preview. */
 const PREVIEW_AFTER_MS = 120
-/** So long the picture before may stand for the next one. */
+/** How long the previous picture may be shown in place of the next one. */
 const BEFORE_MS = 500
 
 type ImageViewerProps = {
-  /** Where the zoom's controls go. */
+  /** The element to draw the zoom controls in. */
   controlsInto?: HTMLElement | null
   file: Pick<FileRef, 'filename' | 'url'> & { hostPath?: string }
-  /** The picture can't be shown. */
+  /** Called when the picture can't be shown. */
   onError: () => void
-  /** A smaller picture of the file: it stands in while the file loads, and for one that the browser can't read. */
+  /** A smaller version of the picture, shown while the file loads or if the browser can't read the file. */
   previewUrl?: string
 }
 
-/** A picture, fitted into its pane, to be zoomed and moved. Callers key it by the file's path. */
+/** Shows a picture fitted to its pane, with zooming and panning. Callers key it by the file's path. */
 export function ImageViewer({ controlsInto, file: { filename, url: newest }, onError, previewUrl }: ImageViewerProps) {
   const { follow, pane, paneRef, panzoom, pictureRef, shown } = useImagePanzoom()
   const [unread, setUnread] = useState<string>()
@@ -35,13 +35,13 @@ export function ImageViewer({ controlsInto, file: { filename, url: newest }, onE
   const src = unread === url && previewUrl ? previewUrl : url
   const [large, setLarge] = useState<{ url: string; width: number; height: number }>()
   const isLarge = large?.url === src
-  // After a large picture its next version is not known to be a smaller one until it has loaded.
+  // After a large picture, the next version may be small, which isn't known until it has loaded.
   const isHidden = !isDrawn || (large !== undefined && !isLarge)
   useDrawnPicture(isLarge ? previewUrl : src, isDrawn)
   const isSlow = useHasWaited(PREVIEW_AFTER_MS)
   const isBeforeOver = useHasWaited(BEFORE_MS)
   const [isPreviewThere, setPreviewThere] = useState(false)
-  // A drawing has no pixels: it is drawn anew at each size, where a photo is moved as it is.
+  // A vector drawing is redrawn at each size. A photo is only scaled.
   const isVector = /\.svgz?$/i.test(filename)
 
   async function reveal(picture: HTMLImageElement) {
@@ -52,7 +52,7 @@ export function ImageViewer({ controlsInto, file: { filename, url: newest }, onE
       return
     }
     setLarge(undefined)
-    // One that the browser can't decode is drawn as far as it goes.
+    // If the browser can't fully decode the picture, show the part that it can.
     await picture.decode().catch(() => undefined)
     if (!picture.isConnected) return
     setDrawn(true)
@@ -65,7 +65,8 @@ export function ImageViewer({ controlsInto, file: { filename, url: newest }, onE
       className={cn(
         IMAGE_PANZOOM_VIEWPORT_CLASS,
         'absolute inset-0 grid touch-none grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)] place-items-center overflow-clip bg-muted p-4 outline-none select-none',
-        // Over the picture: the ring of the keyboard's focus, and what dims it in the dark. A filter would have it drawn anew with each move.
+        // An overlay with the focus ring and, in dark mode, the dimming. A filter on the picture would make the browser redraw it with
+        // every move.
         'after:pointer-events-none after:absolute after:inset-0 after:z-1 focus-visible:after:inset-ring-3 focus-visible:after:inset-ring-ring/50 dark:after:bg-black/12',
         shown && shown.canPan && 'cursor-grab active:cursor-grabbing',
         shown && !shown.canPan && (shown.actualScale ?? 0) > 1.01 && '[&>[data-picture]]:cursor-zoom-in',
@@ -147,10 +148,13 @@ export function ImageViewer({ controlsInto, file: { filename, url: newest }, onE
 const PICTURE = 'col-start-1 row-start-1 max-h-full max-w-full dark:bg-gray-200'
 const STANDS_IN = 'pointer-events-none col-start-1 row-start-1 max-h-full max-w-full'
 
-/** A version that can't be read may be half written: it counts once the file has been left alone for so long. */
+/** An unreadable version may still be being written. It counts as broken only once the file has been unchanged for this long. */
 const HALF_WRITTEN_MS = 3000
 
-/** Which of a picture's versions to draw: the newest that has come whole. `isDrawn` is whether there is one to stay with until then. */
+/**
+ * Picks the version of a picture to draw: the newest one that has loaded completely. `isDrawn` says whether an earlier one can stay until
+ * then.
+ */
 function useWholeVersion(url: string, isDrawn: boolean): string {
   const [whole, setWhole] = useState(url)
   const isNext = isDrawn && whole !== url

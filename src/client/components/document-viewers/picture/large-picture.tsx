@@ -4,21 +4,21 @@ import type { FollowView } from '../../../hooks/use-image-panzoom/use-image-panz
 import { cn } from '../../../lib/cn.ts'
 import type { PictureAnswer, PicturePart, PictureRequest } from './large-picture-worker.ts'
 
-/** Above this the browser reads a picture anew for each part of it that comes into view, and the window waits. */
+/** Above this size the browser decodes a picture again for each part of it that comes into view, which blocks the window. */
 export const LARGE_PIXELS = 20_000_000
-/** What is moved in place of a large picture: sharp on most screens while it is fitted. */
+/** The size of the copy that moves in place of a large picture. Fitted to the pane, it is sharp on most screens. */
 const MOVED_PIXELS = 9_000_000
-/** Four bytes each are held in memory while a picture is looked at closely. A larger one stays as sharp as what is moved. */
+/** Each pixel takes four bytes of memory while a picture is zoomed in. A picture larger than this gets no sharper than its copy. */
 const CLOSE_PIXELS = 300_000_000
 const REST_MS = 120
 
 type LargePictureProps = {
   className?: string
-  /** Has the given function hear of each view in which the picture is shown. */
+  /** Calls the given function with each new position and scale of the picture. */
   follow: FollowView
   height: number
   name: string
-  /** Called once: the first copy is there, or cannot be made. */
+  /** Called once, when the first copy is ready or has failed. */
   onSettled: (isDrawn: boolean) => void
   pane: HTMLElement | null
   ref: (picture: HTMLElement | null) => void
@@ -26,7 +26,10 @@ type LargePictureProps = {
   width: number
 }
 
-/** A picture of very many pixels: a smaller copy is what moves, and where it comes to rest its own pixels are laid over the pane. */
+/**
+ * Shows a very large picture. A smaller copy moves with the pointer; when it comes to rest, the picture's own pixels are drawn over the
+ * pane.
+ */
 export function LargePicture({ className, follow, height, name, onSettled, pane, ref, url, width }: LargePictureProps) {
   const moved = useRef<HTMLCanvasElement>(null)
   const close = useRef<HTMLCanvasElement>(null)
@@ -67,7 +70,7 @@ export function LargePicture({ className, follow, height, name, onSettled, pane,
     read().catch(() => !gone.signal.aborted && settled.current(false))
 
     const unfollow = follow((next) => {
-      // What lies over the pane goes along with a picture that is dragged, and away with one that changes its size.
+      // The sharp overlay moves along while the picture is dragged, and is hidden while its scale changes.
       if (drawn && next.scale === drawn.scale) closeCanvas.style.transform = `translate(${next.x - drawn.x}px, ${next.y - drawn.y}px)`
       else closeCanvas.hidden = true
       view = next
@@ -116,12 +119,12 @@ function put(canvas: HTMLCanvasElement, bitmap: ImageBitmap) {
 
 type PartAsked = { fitted: number; height: number; pane: HTMLElement; view: PanzoomView; width: number }
 
-/** What of the picture is seen in the pane, in the screen's own pixels. */
+/** The part of the picture that is visible in the pane, in device pixels. */
 function partInPane({ fitted, height, pane, view, width }: PartAsked): PicturePart {
   const box = pane.getBoundingClientRect()
   const canvas = { width: Math.round(box.width * devicePixelRatio), height: Math.round(box.height * devicePixelRatio) }
   const perLength = pane.currentCSSZoom * devicePixelRatio
-  // How many of the screen's pixels one of the picture's covers.
+  // Device pixels per pixel of the picture.
   const ratio = (fitted * view.scale * perLength) / width
   const left = canvas.width / 2 + view.x * perLength - (width * ratio) / 2
   const top = canvas.height / 2 + view.y * perLength - (height * ratio) / 2

@@ -29,7 +29,7 @@ export function PictureViewer({ onClose, picture }: PictureViewerProps) {
 
 type FileViewerHeaderProps = { actions?: ReactNode; name: string; onClose: () => void; path: string }
 
-/** The bar over a file that is shown by itself. */
+/** The bar above a file that is shown on its own. */
 const FileViewerHeader = ({ actions, name, onClose, path }: FileViewerHeaderProps) => (
   <header className="flex h-(--bar-height) flex-none items-center gap-0.5 border-b border-border px-1.5">
     <IconButton className="size-7 p-0" icon={X} onClick={onClose} tooltip="Close" />

@@ -18,23 +18,25 @@ import { wrapLinesAtom } from './wrap-lines.ts'
 
 const FileActionsMenu = late(async () => (await import('../../open-elsewhere/file-actions-menu.tsx')).FileActionsMenu)
 
-/** What is typed is saved before the other view reads the file; a disk that does not answer keeps nobody here for longer. */
+/**
+ * What the person has typed is saved before another view reads the file. If the disk doesn't answer, the switch waits no longer than this.
+ */
 const SAVE_LIMIT_MS = 1000
 
 type FileActionsProps = {
   file: FileRef
-  /** Holds the file's view. */
+  /** The element that holds the file's view. */
   frameRef: RefObject<HTMLElement | null>
-  /** Its text is on screen. */
+  /** Whether the view shows the file's text. */
   isText: boolean
   onInfo?: (() => void) | undefined
-  /** What can be done with the page that the file is shown as. */
+  /** The menu for a file that is shown as a page. */
   pageMenu?: ReactNode
-  /** For a file that can be shown as its text and as more than that. */
+  /** For a file that can be shown both as text and in a richer view. */
   source?: { isSource: boolean; richView: string; toggle: (() => void) | undefined } | undefined
 }
 
-/** What can be done with an open file, for the row above it. */
+/** The actions for an open file, shown in the row above it. */
 export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }: FileActionsProps) {
   const [wrapLines, setWrapLines] = useAtom(wrapLinesAtom)
   const isUp = useIsActiveTab()
@@ -103,10 +105,10 @@ const shortcutOf = (chord: WindowShortcutId) => formatAcceleratorText(resolveAcc
 
 const saved = (hostPath: string): Promise<unknown> => settledWithin(flushOpenFile(hostPath), SAVE_LIMIT_MS)
 
-/** Frames that a view has to be there with something to write in or walk through. */
+/** How many frames to wait for a view that can take the focus. */
 const FOCUS_WAIT_FRAMES = 120
 
-/** The keyboard goes on in the view that takes the place of the one that had it, unless the person does something else meanwhile. */
+/** Moves the focus into the view that replaces the focused one, unless the person does something else first. */
 function focusNextView(frame: HTMLElement): void {
   const over = new AbortController()
   for (const act of ['keydown', 'pointerdown']) addEventListener(act, () => over.abort(), { capture: true, signal: over.signal })

@@ -4,7 +4,7 @@ import { TesselwickGlyph } from '../../ui/glyph-button.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { WindowContext } from '../../window/context.ts'
 
-/** Begins a draft about what is on screen. */
+/** Starts a draft about what is on screen. */
 export const AskButton = ({ onAsk, title }: { onAsk: () => void; title: ReactNode }) => (
   <Tooltip>
     <TooltipTrigger asChild>
@@ -17,7 +17,7 @@ export const AskButton = ({ onAsk, title }: { onAsk: () => void; title: ReactNod
   </Tooltip>
 )
 
-/** None where no draft can be opened, such as in a draft. */
+/** Shows nothing where no draft can be opened, such as inside a draft. */
 export function FileAskButton({ name, path }: { name: string; path: string }) {
   const askAbout = useContext(WindowContext)?.askAbout
   return askAbout && <AskButton onAsk={() => askAbout([{ kind: 'file', path }])} title={`Ask about “${name}”`} />

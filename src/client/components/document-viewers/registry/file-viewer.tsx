@@ -17,29 +17,32 @@ import { wrapLinesAtom } from './wrap-lines.ts'
 type FileViewerProps = {
   /** Callers key the viewer by its `hostPath`. */
   file: FileRef
-  /** Whether this is the file's own place, in which it may be edited. */
+  /** Whether this is the file's own place, where it can be edited. */
   editable?: boolean
   className?: string
-  /** Where the file's own actions go, in the row above; none are drawn without it. */
+  /** The element in the row above to draw the file's actions in. Without it, none are drawn. */
   actionsInto?: HTMLElement | null
-  /** Stands before them. */
+  /** Drawn before the actions. */
   actionsLead?: ReactNode
   /** Opens the file's information. */
   onInfo?: () => void
-  /** Shows the source of a file that has more than its text. */
+  /** Shows the source of a file that also has a richer view. */
   onShowSource?: () => void
-  /** Given while the source is shown: the way back. */
+  /** Returns from the source to the richer view. Only given while the source is shown. */
   onLeaveSource?: () => void
-  /** An HTML file as its page, where the surface can draw it, and what its menu offers then. Without `view`, the caller draws it over this. */
+  /**
+   * An HTML file as a page, where the surface can draw one, and that page's menu. Without `view`, the caller draws the page over this
+   * viewer.
+   */
   page?: { menu: ReactNode; view?: ReactNode }
-  /** Drawn for a picture of the file, and not for use. */
+  /** Drawn only to take a picture of the file. */
   silent?: boolean
 }
 
-/** Draws any file: by the view of its kind, or as a card that names the program which can. */
+/** Shows any file: in the view for its type, or as a card that names the program that can open it. */
 export function FileViewer({ actionsInto, actionsLead, className, editable = false, file, page, silent = false, ...way }: FileViewerProps) {
   const fileType = useFileType(file)
-  // Another version of the file is tried anew.
+  // The address that failed, so that another version of the file is tried again.
   const [failedImage, setFailedImage] = useState<string>()
   const [imageControlsInto, setImageControlsInto] = useState<HTMLElement | null>(null)
   const { mark, ...note } = useUpdatedNote()
@@ -95,19 +98,19 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
   )
 }
 
-/** The view was handed another version of its file, which its address tells; a live editor is handed none. */
+/** Marks the file as updated when the view gets a new version of it, which it sees by the address. A live editor never gets one. */
 function useMarkNewVersions(url: string | undefined, mark: MarkUpdated): void {
   const shown = useRef(url)
   useEffect(() => {
     if (shown.current === url) return
-    // The first address of a file that no folder has listed yet names no version.
+    // Until a folder has listed the file, its address names no version.
     const isNextVersion = shown.current?.includes('version=') && url !== undefined
     shown.current = url
     if (isNextVersion) mark(writtenAt(url))
   }, [mark, url])
 }
 
-/** For a live editor, which knows that the file was written, but not when: what it missed behind another tab may be old. */
+/** For a live editor, which knows that the file was written but not when. A change that it missed behind another tab may be old. */
 function useMarkMerged(url: string, mark: MarkUpdated): MarkUpdated {
   const shown = useRef(url)
   useEffect(() => {
@@ -116,7 +119,7 @@ function useMarkMerged(url: string, mark: MarkUpdated): MarkUpdated {
   return useCallback((at) => mark(at ?? writtenAt(shown.current)), [mark])
 }
 
-/** When the version of a file was written that its address names. */
+/** When the version of the file in this address was written. */
 function writtenAt(url: string): number | undefined {
   const written = Number(URL.parse(url, location.href)?.searchParams.get('version'))
   return Number.isFinite(written) && written > 0 ? written : undefined

@@ -1,35 +1,35 @@
 import type { ReactNode } from 'react'
 
-/** A file as a surface shows it. Its path is its identity: another file gets a fresh view. */
+/** A file as a surface shows it. The path is its identity: another path gets a fresh view. */
 export type FileRef = {
-  /** The name to show, mostly the last of its path. */
+  /** The name to show, usually the last part of the path. */
   filename: string
   hostPath: string
-  /** The address from which the window reads its bytes; it may carry the file's time as `version`. */
+  /** The address that the window reads the file from. It may carry the file's modification time as `version`. */
   url: string
   mimeType?: string
 }
 
-/** What a view is given to draw one file. */
+/** What a view receives to draw one file. */
 export type ViewerContext = {
   file: FileRef
-  /** Only where the file itself stands, and not a glance at it or a version of it: there it may be edited and saved. */
+  /** True only in the file's own place, where it can be edited and saved. False for a glance at it or for an old version. */
   editable: boolean
   /** The card for a file that cannot be shown. */
   fallback: ReactNode
   /** Whether text breaks long lines at the view's width. */
   wrapLines: boolean
-  /** Where a picture's view puts its controls; null while that is not there yet. */
+  /** The element for an image view's controls, or null until it exists. */
   imageControlsInto: HTMLElement | null
   imageLoadError: boolean
   onImageError: () => void
 }
 
-/** How files of one kind are drawn. It keeps no state: that lives in what it answers. */
+/** How to draw one type of file. A row keeps no state: the element that it returns does. */
 export type ViewerRow = {
   render: (context: ViewerContext) => ReactNode
-  /** Where the file may be edited, it is drawn by an editor that follows the file itself and tells what others write. */
+  /** Where the file can be edited, a live editor shows it, which follows the file on disk and reports other writers' changes itself. */
   isEditedLive?: boolean
-  /** What it draws are the lines of the file itself, which can be wrapped. */
+  /** Shows the lines of the file itself, which can be wrapped. */
   isText?: boolean
 }

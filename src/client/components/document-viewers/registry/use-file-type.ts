@@ -4,12 +4,12 @@ import { getFileType } from '../../../lib/file-kinds.ts'
 import type { FileRef } from './types.ts'
 
 const TEXT_SNIFF_BYTES = 4096
-/** Bytes below a blank that programs do write into text: line ends, tabs, page breaks, and what colours a terminal. */
+/** Control characters that programs do write into text: line ends, tabs, page breaks and the escape of terminal colours. */
 const CONTROLS_IN_TEXT = new Set([8, 9, 10, 12, 13, 27])
 
 type Asked = Pick<FileRef, 'filename' | 'mimeType' | 'url'>
 
-/** What kind of file it is; nothing yet while the first bytes are read of one whose name does not tell. */
+/** Finds a file's type. Returns undefined while it reads the first bytes of a file whose name doesn't tell. */
 export function useFileType({ filename, mimeType, url }: Asked): FileType | undefined {
   const named = getFileType({ filename, ...(mimeType !== undefined && { mimeType }) })
   const isSniffed = named === 'unknown' && mimeType === undefined && filename.lastIndexOf('.') <= 0
@@ -25,7 +25,7 @@ export function useFileType({ filename, mimeType, url }: Asked): FileType | unde
   return data ? 'text' : named
 }
 
-/** Whether a file begins as text does. A large one is not read through. */
+/** Whether a file begins like text. Reads only the beginning. */
 export async function fileLooksLikeText({ signal, url }: { signal?: AbortSignal; url: string }): Promise<boolean> {
   const response = await fetch(url, { ...(signal && { signal }) })
   if (!response.ok || !response.body) return false

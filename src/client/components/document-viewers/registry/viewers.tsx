@@ -34,7 +34,7 @@ const DrawingPicture = whenShown(async () => (await import('../../excalidraw-edi
 const SqliteViewer = late(async () => (await import('../sqlite/sqlite-viewer.tsx')).SqliteViewer, FileLoading)
 const ArchiveViewer = late(async () => (await import('../archive/archive-viewer.tsx')).ArchiveViewer, FileLoading)
 
-/** Every view, by the name that kinds of files give it. */
+/** Every view, by the name that the file types use for it. */
 const VIEWS: Readonly<Record<ViewerName, ViewerRow>> = {
   archive: { render: onSurface(({ fallback, file }) => <ArchiveViewer fallback={fallback} file={file} />) },
   audio: { render: renderAudio },
@@ -80,14 +80,14 @@ const VIEWS: Readonly<Record<ViewerName, ViewerRow>> = {
   xlsx: { render: askable(shownOnly(({ file: { filename, url } }) => <XlsxViewer filename={filename} url={url} />)) },
 }
 
-/** How each kind of file is drawn. A kind without a row gets the card of a file that is not shown. */
+/** How to draw each type of file. A type without a row gets the card for files that can't be shown. */
 export const VIEWERS: Readonly<Partial<Record<FileType, ViewerRow>>> = Object.fromEntries(
   Object.entries(KINDS_OF_FILE).flatMap(([type, kind]) => ('viewer' in kind ? [[type, VIEWS[kind.viewer]]] : [])),
 )
 
 type Render = ViewerRow['render']
 
-/** It stays for the file's next version, whose pages or rows take the place of those shown. */
+/** Keeps the view mounted for the file's next version, whose pages or rows replace those shown. */
 function onSurface(render: Render): Render {
   return (context) => (
     <ViewerSurface fallback={context.fallback} key={context.file.hostPath} resetKey={context.file.url}>
@@ -96,12 +96,12 @@ function onSurface(render: Render): Render {
   )
 }
 
-/** In the file's own place, words typed into it lead to a program that takes them. */
+/** When the person types into a file that can only be shown, in its own place, offers a program that can edit it. */
 function shownOnly(render: Render): Render {
   return (context) => (context.editable ? <ShownOnly hostPath={context.file.hostPath}>{render(context)}</ShownOnly> : render(context))
 }
 
-/** The same with questions about what the person selects in it. */
+/** Like `onSurface`, and lets the person ask about what they select. */
 function askable(render: Render): Render {
   return onSurface((context) => withAsks({ editable: context.editable, hostPath: context.file.hostPath }, render(context)))
 }
@@ -121,7 +121,7 @@ const renderPdf = askable(({ file: { url } }) => <PdfViewer url={url} />)
 
 type Asked = Pick<ViewerContext, 'editable'> & { hostPath: string; locate?: (range: Range) => string | undefined }
 
-/** In the file's own place the person can ask about what they select; a glance takes no questions. */
+/** In the file's own place the person can ask about what they select. A glance takes no questions. */
 const withAsks = ({ editable, hostPath, locate }: Asked, viewer: ReactNode) =>
   editable ? (
     <AskSelection path={hostPath} {...(locate && { locate })}>

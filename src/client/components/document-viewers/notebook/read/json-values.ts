@@ -1,10 +1,10 @@
-/** A notebook is any program's JSON: nothing in it is where it should be until it was looked at. */
+/** Any program may have written a notebook's JSON, so every value has to be checked before it is used. */
 export type JsonObject = Readonly<Record<string, unknown>>
 
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
-/** A text, which notebooks mostly keep as a list of lines, each with its own line break. */
+/** Reads a text. Notebooks mostly store one as a list of lines, each with its own line break. */
 export const joinLines = (value: unknown): string =>
   Array.isArray(value) ? value.filter((line) => typeof line === 'string').join('') : textOf(value)
 

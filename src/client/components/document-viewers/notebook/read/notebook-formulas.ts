@@ -1,12 +1,12 @@
-/** What may open or close a formula, and what hides it: fences, code in a line, escapes and the end of a paragraph. */
+/** Matches what can open or close a formula, and what can hide one: fences, inline code, escapes and the end of a paragraph. */
 const MARKS = /^[ \t]*(?:`{3,}|~{3,})|`+|\\\\[()[\]]|\\(?:begin|end)\{[a-z]+\*?\}|\\[^]|\$\$?|\n[ \t]*(?=\n)/gm
 const ENDS: Readonly<Record<string, string>> = { $: '$', $$: '$$', '\\\\(': '\\\\)', '\\\\[': '\\\\]' }
 
 type Opened = { kind: 'code' | 'fence' | 'math'; end: string; at: number; from: number }
 
 /**
- * A notebook's text writes formulas as TeX does, `$x$` among them. The app's Markdown knows them between double dollars alone, where
- * a sum of money is never taken for one.
+ * Rewrites a notebook's TeX formulas, such as `$x$`, for the app's Markdown. That accepts formulas only between double dollars, so that it
+ * never takes a sum of money for one.
  */
 export function withAppFormulas(source: string): string {
   if (!/\$|\\\\[([]|\\begin\{/.test(source)) return source
@@ -45,7 +45,7 @@ function openedBy(mark: string, at: number, from: number): Opened | undefined {
 
 const inLine = (tex: string): string => `$$${tex.replace(/\s+/g, ' ').trim()}$$`
 
-/** A formula with lines of its own stands in the middle; one within a sentence stays there. */
+/** A formula on lines of its own is centred. One within a sentence stays inline. */
 function displayed(tex: string, source: string, at: number, next: number): string {
   const before = source.slice(source.lastIndexOf('\n', at - 1) + 1, at)
   const after = source.slice(next, (source.indexOf('\n', next) + 1 || source.length + 1) - 1)

@@ -5,20 +5,19 @@ import { applyCarriageReturns, parseAnsi, type AnsiLine } from './parse-ansi.ts'
 import { showsAnything } from './unseen-markup.ts'
 
 type Result = { executionCount: number | null }
-/** `isCut`: it was too long, and this is its beginning. */
+/** `isCut` says that the output was too long and this is only its beginning. */
 type Cut = { isCut?: boolean }
 export type NotebookOutput =
   | ({ type: 'error'; ename: string; evalue: string; traceback: readonly AnsiLine[] } & Cut)
   | ({ type: 'html'; html: string } & Result & Cut)
   | ({ type: 'image'; src: string; alt: string } & Result)
   | ({ type: 'json'; json: string } & Result & Cut)
-  /** Written text and formulas. */
   | ({ type: 'markdown'; markdown: string } & Result & Cut)
   | ({ type: 'text'; lines: readonly AnsiLine[]; stream?: 'stdout' | 'stderr' } & Result & Cut)
 
 type Stream = { type: 'stream'; stream: 'stdout' | 'stderr'; text: string }
 
-/** A program can print for hours. All of it at once would stop the window for seconds. */
+/** A program can print for hours, and drawing all of it at once would freeze the window for seconds. */
 const MAX_TEXT_CHARS = 100_000
 const MAX_HTML_CHARS = 1_000_000
 
@@ -30,7 +29,7 @@ function terminalLines(text: string): { lines: AnsiLine[] } & Cut {
 }
 const isBlank = (lines: readonly AnsiLine[]) => lines.every((line) => line.every(({ text }) => !text.trim()))
 
-/** What a code cell has put out, in order. */
+/** Reads the outputs of a code cell, in order. */
 export const normalizeOutputs = (value: unknown): NotebookOutput[] =>
   mergeStreams(listOf(value).flatMap((output) => normalizeOutput(output) ?? [])).flatMap((output): NotebookOutput | [] => {
     if (output.type !== 'stream') return output
@@ -51,7 +50,7 @@ function normalizeOutput(value: unknown): NotebookOutput | Stream | undefined {
   }
 }
 
-/** A program writes a line in many pieces. */
+/** Joins the pieces of a stream: a program writes a line in many of them. */
 function mergeStreams(outputs: readonly (NotebookOutput | Stream)[]): (NotebookOutput | Stream)[] {
   const merged: (NotebookOutput | Stream)[] = []
   for (const output of outputs) {
@@ -71,7 +70,7 @@ function normalizeError(output: JsonObject): NotebookOutput {
 
 type MimeBundle = ReadonlyMap<string, unknown>
 
-/** Before nbformat 4 an output kept each form of itself under a key of its own. */
+/** Before nbformat 4, each form of an output had a key of its own. */
 const LEGACY_MIME_KEYS: Readonly<Record<string, string>> = {
   html: 'text/html',
   jpeg: 'image/jpeg',
@@ -94,10 +93,10 @@ function readMimeBundle(output: JsonObject): MimeBundle {
 }
 
 const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
-/** The richest form that can be drawn goes first, as in the program that notebooks are written in. */
+/** The richest form that can be drawn comes first, as in Jupyter. */
 const PREFERRED_TYPES = ['text/html', 'text/markdown', 'image/svg+xml', 'text/latex', ...PICTURE_TYPES, 'application/json', 'text/plain']
 
-/** Of the forms of one output the best that shows anything. */
+/** Picks the richest form of an output that shows anything. */
 function normalizeMimeBundle(bundle: MimeBundle, executionCount: number | null): NotebookOutput | undefined {
   for (const mimeType of PREFERRED_TYPES) {
     const output = bundle.has(mimeType) ? buildOutput(bundle, mimeType, executionCount) : undefined
@@ -106,7 +105,7 @@ function normalizeMimeBundle(bundle: MimeBundle, executionCount: number | null):
   return undefined
 }
 
-/** One form of an output; nothing when there is nothing in it. */
+/** Reads one form of an output. Returns undefined if it is empty. */
 function buildOutput(bundle: MimeBundle, mimeType: string, executionCount: number | null): NotebookOutput | undefined {
   const value = bundle.get(mimeType)
   if (mimeType === 'application/json') {
@@ -135,7 +134,7 @@ function buildOutput(bundle: MimeBundle, mimeType: string, executionCount: numbe
   return isBlank(read.lines) ? undefined : { type: 'text', executionCount, ...read }
 }
 
-/** Other LaTeX is for a printer: tables, whole documents. */
+/** Other LaTeX is meant for print, such as tables and whole documents. */
 const FORMULA = /^\s*(?:\$|\\[([]|\\begin\{(?:align|aligned|equation|gather|multline)\*?\})/
 
 const formatJson = (value: unknown): string => JSON.stringify(value, null, 2)

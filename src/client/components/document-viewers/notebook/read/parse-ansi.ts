@@ -1,11 +1,11 @@
-/** How a terminal was told to write. `color` is a colour of the window's theme, or null for that of the text around. */
+/** The style that a terminal was told to write in. `color` is a colour of the window's theme, or null for that of the surrounding text. */
 type AnsiStyle = { readonly bold: boolean; readonly color: string | null }
 type AnsiSegment = { readonly text: string; readonly style: AnsiStyle }
 export type AnsiLine = readonly AnsiSegment[]
 
 export const PLAIN_STYLE: AnsiStyle = { bold: false, color: null }
 
-/** The eight colours of a terminal as they can be read on the sheet in both themes; "white" and "black" are the text's own tones. */
+/** The eight terminal colours in tones that are readable in both themes. "White" and "black" use the text's own tones. */
 const COLORS = [
   'var(--foreground)',
   'var(--destructive-ink)',
@@ -25,7 +25,7 @@ const ANSI_COLORS: ReadonlyMap<number, string> = new Map([
 const ESCAPE = '\u001b'
 const MARKS = new RegExp(`\\n|${ESCAPE}\\[`, 'g')
 
-/** A terminal's text as styled lines. What moves the cursor or clears the screen leaves no trace. */
+/** Parses a terminal's text into styled lines. Codes that move the cursor or clear the screen are dropped. */
 export function parseAnsi(text: string): AnsiLine[] {
   const lines: AnsiSegment[][] = [[]]
   let style = PLAIN_STYLE
@@ -54,7 +54,7 @@ export function parseAnsi(text: string): AnsiLine[] {
   return lines
 }
 
-/** Where the sequence that began before `from` has its final character; -1 when the text ends first. */
+/** The index of the final character of the sequence that began before `from`, or -1 if the text ends first. */
 function findSequenceEnd(text: string, from: number): number {
   for (let at = from; at < text.length; at++) {
     const code = text.charCodeAt(at)
@@ -63,7 +63,7 @@ function findSequenceEnd(text: string, from: number): number {
   return -1
 }
 
-/** The style after one list of codes. */
+/** Applies one list of style codes to a style. */
 function applySgr(style: AnsiStyle, parameters: string): AnsiStyle {
   if (!parameters) return PLAIN_STYLE
   const codes = parameters.split(';').map((code) => (code ? Number(code) : Number.NaN))
@@ -80,10 +80,10 @@ function applySgr(style: AnsiStyle, parameters: string): AnsiStyle {
   return next
 }
 
-/** How many codes belong to a colour that is none of the eight. */
+/** How many codes follow to name a colour other than the eight. */
 const extendedColorSpan = (kind: number | undefined): number => (kind === 5 ? 2 : kind === 2 ? 4 : 0)
 
-/** What is left to see of text that goes back to the start of its line and writes over it, as a progress bar does. */
+/** Returns what stays visible of text that returns to the start of its line and overwrites it, as a progress bar does. */
 export function applyCarriageReturns(text: string): string {
   return text.includes('\r') ? text.split('\n').map(lastWritten).join('\n') : text
 }
@@ -92,7 +92,7 @@ const SEQUENCE = new RegExp(`${ESCAPE}\\[[\\d;?]*[@-~]`, 'g')
 const ERASE_LINE = `${ESCAPE}[2K`
 const ERASE_REST = new RegExp(`${ESCAPE}\\[0?K`)
 
-/** Of a line that was written several times over, the last writing with what the ones before it left beyond its end. */
+/** Of a line that was overwritten, keeps the last text and whatever earlier texts left beyond its end. */
 function lastWritten(line: string): string {
   const writings = line.split('\r')
   let shown = ''
@@ -112,7 +112,7 @@ function lastWritten(line: string): string {
   return shown
 }
 
-/** A writing from a column on, in the style that it had there. */
+/** The rest of a text from a column on, in the style that applies there. */
 function styledRest(writing: string, column: number): string {
   let styles = `${ESCAPE}[0m`
   let at = 0

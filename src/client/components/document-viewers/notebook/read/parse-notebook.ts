@@ -3,7 +3,7 @@ import { joinLines, listOf, readCount, textOf, type JsonObject } from './json-va
 import { normalizeOutputs, type NotebookOutput } from './outputs.ts'
 
 export type NotebookCell = {
-  /** Its place and the notebook's own name for it: some notebooks give two cells one name. */
+  /** The cell's position and its own id: some notebooks give two cells the same id. */
   id: string
   type: 'markdown' | 'code' | 'raw'
   source: string
@@ -12,14 +12,14 @@ export type NotebookCell = {
 }
 export type Notebook = { cells: readonly NotebookCell[]; /** What its code is written in. */ language: string }
 
-/** Reads a notebook of any format from 3 on. It throws on text that is none, and skips what it can't read inside one. */
+/** Parses a notebook of format 3 or later. Throws if the text isn't a notebook, and skips what it can't read inside one. */
 export function parseNotebook(text: string): Notebook {
   const root: unknown = JSON.parse(text)
   if (!isRecord(root)) throw new Error('Notebook is not a JSON object')
   return { cells: collectCells(root).flatMap((cell, index) => normalizeCell(cell, index) ?? []), language: readLanguage(root) }
 }
 
-/** An empty list is a notebook in which nothing was written yet. */
+/** An empty list is a new notebook, not a broken one. */
 function collectCells({ cells, worksheets }: JsonObject): readonly unknown[] {
   if (Array.isArray(cells)) return cells
   if (!Array.isArray(worksheets)) throw new Error('Notebook has no cells')
@@ -48,11 +48,11 @@ function normalizeCell(value: unknown, index: number): NotebookCell | undefined 
 const readCellType = (value: unknown): NotebookCell['type'] =>
   value === 'code' ? 'code' : value === 'markdown' || value === 'heading' ? 'markdown' : 'raw'
 
-/** Before nbformat 4 a heading was a cell of its own kind, without its marks. */
+/** Before nbformat 4, headings were cells of their own type, without the `#` marks. */
 const withHeadingLevel = (source: string, { cell_type: type, level }: JsonObject): string =>
   type === 'heading' ? `${'#'.repeat(Math.min(Math.max(readCount(level) ?? 1, 1), 6))} ${source.replace(/\s*\n\s*/g, ' ')}` : source
 
-/** Puts the pictures that were pasted into a text in the place of their names. */
+/** Replaces the names of pictures that were pasted into a text with the pictures themselves. */
 function applyAttachments(source: string, attachments: unknown): string {
   if (!isRecord(attachments)) return source
   return Object.keys(attachments)
@@ -61,7 +61,7 @@ function applyAttachments(source: string, attachments: unknown): string {
       const bundle = attachments[name]
       const picture = isRecord(bundle) ? Object.entries(bundle).find(([mimeType]) => /^image\/[\w.+-]+$/i.test(mimeType)) : undefined
       const data = joinLines(picture?.[1]).replace(/\s+/g, '')
-      // Anything else could name further attachments, and those again others.
+      // Accept only base64: other text could name further attachments, which would be replaced in turn.
       if (!picture || !/^[\w+/=-]+$/.test(data)) return text
       const address = `data:${picture[0].toLowerCase()};base64,${data}`
       return [name, encodeURIComponent(name.toWellFormed())].reduce(

@@ -1,11 +1,17 @@
-/** Elements of an output's markup that go with everything in them: what runs, what loads, and what says that it can't. */
+/**
+ * Elements that are removed from an output's markup with everything in them: those that run or load something, and those that say that it
+ * can't run.
+ */
 export const DROPPED_TAGS: ReadonlySet<string> = new Set(
   'applet audio button canvas datalist embed frame frameset iframe input link map math meta noembed noframes noscript object script select style template textarea title video'.split(
     ' ',
   ),
 )
 
-/** Whether markup leaves anything to see without those. It looks at the text alone, in one pass, and may say yes too often. */
+/**
+ * Whether markup shows anything once those elements are removed. It scans the text in a single pass, so it sometimes returns true for
+ * markup that shows nothing.
+ */
 export function showsAnything(html: string): boolean {
   let dropped: string | undefined
   for (const [, slash, name, words] of html.matchAll(/<(\/?)([a-z][a-z\d]*)[^<>]*>?|<![^<>]*>?|([^\s<]+)/gi)) {

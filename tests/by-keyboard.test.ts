@@ -47,6 +47,11 @@ test('keys lead from a chat to the page beside it, to its address and back', asy
   await press('F6', 'Reply')
   // With the keyboard in the chat, the chord searches the chats.
   await press('Control+l', 'Search chats')
+
+  // An address that is typed for a new tab beside the chat is no message.
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await window.getByRole('button', { name: 'New tab', exact: true }).last().click()
+  await expect.poll(() => holder(window)).toBe('Address')
 })
 
 test('a folder that is opened from the search over a page has the keyboard', async () => {

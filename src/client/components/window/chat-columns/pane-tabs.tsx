@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { isInVersionsFolder } from '@tesselwick/shared/versions-folder.ts'
 import { useAtomValue } from 'jotai'
-import { useContext, useState, type ReactNode } from 'react'
+import { useContext, useRef, useState, type ReactNode } from 'react'
 import { matchScreen, NEW_TAB_HREF } from '../../../../shared/screen-routes.ts'
 import { browserTargetOf } from '../../../../shared/browser/targets.ts'
 import { chatOfGroup } from '../../../../shared/tab-groups.ts'
@@ -17,6 +17,7 @@ import { PageTabIcon } from '../browser/page-capture-mark/page-tab-icon.tsx'
 import { TabIcon } from '../browser/tabs/tab-icon.tsx'
 import { WindowContext, type WindowContextValue } from '../context.ts'
 import { useFileTabTitles, VolumesContext } from '../file-tab-titles.ts'
+import { focusPaneHome } from '../keyboard-home/screen-home.ts'
 import { withSiteTitles } from '../site-tab-titles.ts'
 import { TabMenuAtPoint, type TabMenuRow } from '../tab-menu-items.tsx'
 import { isHomeTab, keyOf, type WindowTab } from '../tab-model/window-tab.ts'
@@ -87,13 +88,17 @@ export function PaneTabs({ end, group, tabs, up }: PaneTabsProps) {
   const [hovered, setHovered] = useState<HTMLElement>()
   const tabOf = (key: string | undefined) => tabs.find((tab) => keyOf(tab) === key)
   const idOf = (key: string) => tabOf(key)?.id ?? key
-  const openNew = () => void openScreen(NEW_TAB_HREF, { group, select: true })
+  const strip = useRef<HTMLDivElement>(null)
+  const openNew = () => {
+    openScreen(NEW_TAB_HREF, { group, select: true })
+    focusPaneHome(strip.current)
+  }
   const tooltipOf = (key: string) => {
     const tab = tabOf(key)
     return tab && tabTooltip(tab.kind === 'screen' ? tab.href : NEW_TAB_HREF, { ...paneTabRow(tab, names), icon: null })
   }
   return (
-    <div className="flex h-(--bar-height) flex-none items-center bg-shell px-1.5">
+    <div className="flex h-(--bar-height) flex-none items-center bg-shell px-1.5" ref={strip}>
       <div className="relative min-w-0 flex-1">
         <TabStrip
           label="Tabs of this chat"

@@ -109,7 +109,7 @@ export function focusScreenHome({ around = [], leaving }: Leaving): void {
     requestAnimationFrame(() => {
       const holder = keyboardHolder()
       if (leaving && holder?.closest(CLOSING_LAYER))
-        return void focusOnceLayersClose({ focus: () => focusScreenHome({ leaving }), holds: () => false })
+        return void focusOnceLayersClose({ focus: () => focusScreenHome({ around, leaving }), holds: () => false })
       const isOfOldScreen = leaving && holder !== undefined && holder === before && isInScreen(holder)
       if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return
       if (holder && isShown(holder) && (!leaving || holder !== before || isPersonWriting())) return
@@ -121,6 +121,14 @@ export function focusScreenHome({ around = [], leaving }: Leaving): void {
       else letGoOfLetters?.()
     })
   tryIn(DRAW_WAIT_FRAMES)
+}
+
+/**
+ * Puts the keyboard into what the person has just opened beside a chat: words for it would otherwise go into the message. `part` is the
+ * pane, or its row of tabs.
+ */
+export function focusPaneHome(part: Element | null): void {
+  if (part?.parentElement) focusScreenHome({ around: [part.parentElement], leaving: true })
 }
 
 /** Puts the keyboard into the reply box beside an element, also in a chat that stands outside every tab. */

@@ -3,11 +3,16 @@ import { Folder } from 'lucide-react'
 import { BROWSER_HREF } from '../../../../shared/screen-routes.ts'
 import { Button } from '../../ui/button.tsx'
 import { useFilesStartHref } from '../app-tabs/files-start.ts'
+import { focusPaneHome } from '../keyboard-home/screen-home.ts'
 
 /** A new tab beside a chat. */
 export function PaneStart() {
   const { history } = useRouter()
   const filesStart = useFilesStartHref()
+  const goTo = (href: string, pressed: Element) => {
+    history.push(href)
+    focusPaneHome(pressed.closest('[data-file-pane]'))
+  }
   return (
     <div className="grid size-full place-items-center p-6">
       <div className="grid justify-items-center gap-3 text-center text-muted-foreground">
@@ -16,10 +21,10 @@ export function PaneStart() {
         </div>
         <p className="text-base text-pretty">You can open files, folders and web pages next to your chat.</p>
         <div className="flex gap-2">
-          <Button onClick={() => history.push(filesStart)} size="sm" type="button">
+          <Button onClick={({ currentTarget }) => goTo(filesStart, currentTarget)} size="sm" type="button">
             Open Files
           </Button>
-          <Button onClick={() => history.push(BROWSER_HREF)} size="sm" type="button" variant="outline">
+          <Button onClick={({ currentTarget }) => goTo(BROWSER_HREF, currentTarget)} size="sm" type="button" variant="outline">
             Open Browser
           </Button>
         </div>

@@ -6,7 +6,7 @@ import { inTheirPlaces, type ChatCommand } from './chat-commands.ts'
 const { backgroundProcesses } = rpcClient.workspace.chats
 const NONE: never[] = []
 
-/** What a task, or a whole chat with its tasks, left running. */
+/** The background commands of a task, or of a whole chat with its tasks. */
 export function useTaskBackgroundProcesses(chatId: string | undefined, sessionId?: string) {
   const client = useQueryClient()
   const isAsked = chatId !== undefined
@@ -16,21 +16,21 @@ export function useTaskBackgroundProcesses(chatId: string | undefined, sessionId
   const { data: change } = useQuery(liveOptions(backgroundProcesses.events.changed)({ input: { id: chatId ?? '' }, enabled: isAsked }))
   const revision = change?.revision
   useEffect(() => {
-    // Those that ended are read again with those that run.
+    // Refresh the ended commands together with the running ones.
     if (revision !== undefined) void client.invalidateQueries({ queryKey: backgroundProcesses.key(), predicate: isNoStream })
   }, [client, revision])
   return data
 }
 
-/** The news itself streams: reading it anew would only tell once more what is known. */
+/** Leaves out the event stream: refreshing it would only repeat known events. */
 const isNoStream = ({ queryKey }: { queryKey: readonly unknown[] }) => !JSON.stringify(queryKey[0]).includes('"events"')
 
-/** Every command that a chat and its tasks started and that is still known of, the oldest first. */
+/** Every command of a chat and its tasks that is still known, oldest first. */
 export function useChatCommands(chatId: string | undefined): ChatCommand[] {
   const running = useTaskBackgroundProcesses(chatId)
   const { data: ended } = useQuery(backgroundProcesses.ended.queryOptions({ input: { id: chatId ?? '' }, enabled: chatId !== undefined }))
   const known = useMemo(() => inTheirPlaces(running, ended), [ended, running])
-  // One that has just ended is in neither list until both were read again.
+  // A command that has just ended is in neither list until both have been read again, so keep the previous list meanwhile.
   const isReading = useIsFetching({ queryKey: backgroundProcesses.key(), predicate: isNoStream }) > 0
   const [settled, setSettled] = useState(known)
   if (!isReading && settled !== known) setSettled(known)

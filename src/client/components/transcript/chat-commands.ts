@@ -7,24 +7,24 @@ export type ChatCommand = {
   command?: string
   /** In milliseconds since the epoch. */
   startedAt: number
-  /** How long it ran; missing while it runs. */
+  /** How long the command ran. Missing while it runs. */
   ranMs?: number
-  /** When it is ended if it still runs. */
+  /** When the command will be stopped if it is still running. */
   dueAt?: number
 }
 
-/** In the order of their start, which none leaves as it ends: the next one's Stop stays where the person sees it. */
+/** Orders commands by their start. One that ends keeps its place, so that the next one's Stop button doesn't move. */
 export const inTheirPlaces = (running: readonly ChatCommand[], ended: readonly ChatCommand[] = []): ChatCommand[] =>
   [...running, ...ended].toSorted((one, other) => one.startedAt - other.startedAt)
 
-/** The commands of the chat and its tasks, the oldest first. The chat's screen provides them (`useChatCommands`). */
+/** The commands of the chat and its tasks, oldest first. The chat's screen provides them with `useChatCommands`. */
 export const ChatCommandsContext = createContext<readonly ChatCommand[]>([])
 export const useTranscriptCommands = (): readonly ChatCommand[] => useContext(ChatCommandsContext)
 
-/** The chat's screen around a transcript. Without one, nothing in it can be stopped. */
+/** What the chat's screen gives to the transcript in it. Without a screen, nothing in the transcript can be stopped. */
 type TranscriptSurface = {
   onStopCommand: (command: ChatCommand) => void
-  /** The end of what a command has printed so far. */
+  /** Returns the end of what a command has printed so far. */
   readOutput?: (command: ChatCommand) => Promise<string>
 }
 export const TranscriptSurfaceContext = createContext<TranscriptSurface | undefined>(undefined)

@@ -138,7 +138,7 @@ const renderText = ({ file: { hostPath, url }, wrapLines }: ViewerContext) => (
   <PlainTextView key={hostPath} url={url} wrapLines={wrapLines} />
 )
 
-/** The text of a file that its own view draws as something else. */
+/** Shows the text of a file whose own view draws something richer. */
 export const renderSource = (context: ViewerContext, fileType: FileType) => {
   const {
     file: { filename, hostPath },
@@ -157,7 +157,7 @@ export const renderSource = (context: ViewerContext, fileType: FileType) => {
   )
 }
 
-/** It fills the surface and scrolls by itself, so that of a long file only the lines on screen are drawn. */
+/** The editor fills the surface and scrolls itself, so that only the visible lines of a long file are drawn. */
 const renderCodeEditor = (context: ViewerContext, variant: 'code' | 'text') => {
   const {
     file: { filename, hostPath },
@@ -190,10 +190,10 @@ function renderAudio(context: ViewerContext) {
   return <AudioPlayer autoPlay={mayStartItself(context)} key={hostPath} name={filename} onError={onImageError} src={url} />
 }
 
-/** What the person has just opened plays; what stood open when the window began waits for them. */
+/** A file that the person has just opened plays at once. A file that was already open when the window started waits for them. */
 const mayStartItself = ({ editable }: ViewerContext): boolean => editable && navigator.userActivation.hasBeenActive
 
-/** A viewer whose libraries are so large that a window fetches them with the first file of their kind, and not before. */
+/** Loads a viewer only when the first file of its type is shown, because its libraries are large. */
 function whenShown<Props extends object>(load: () => Promise<ComponentType<Props>>): (props: Props) => ReactNode {
   const useModule = onDemand(async () => ({ Component: await load() }))
   return function Shown(props) {

@@ -1,4 +1,4 @@
 import { keptAtom } from '../../../lib/kept-state.ts'
 
-/** Whether text and code break long lines at the view's width, in every file. */
+/** Whether long lines of text and code wrap at the view's width. Applies to every file. */
 export const wrapLinesAtom = keptAtom<boolean>('view', 'wrap-lines.v1', true)

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { cn } from '../../../lib/cn.ts'
 
 type PptxSlideRailProps = {
-  /** From 0. */
+  /** Zero-based. */
   activeIndex: number
   controller: PptxViewerController | null
   onSelect: (index: number) => void
@@ -31,7 +31,7 @@ export const PptxSlideRail = ({ activeIndex, controller, onSelect, slideCount }:
   </div>
 )
 
-/** A slide painted small. Each is a live drawing of its own: only those in sight are painted, and given back as they go. */
+/** A small live drawing of a slide. Only visible ones are painted, and they are released when they scroll away. */
 function PptxSlideThumbnail({ controller, index }: { controller: PptxViewerController | null; index: number }) {
   const [host, setHost] = useState<HTMLElement | null>(null)
   const [isNear, setNear] = useState(false)

@@ -11,13 +11,13 @@ import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, 
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { PptxSlideRail } from './pptx-slide-rail.tsx'
 
-/** Sizes in a presentation are in units of which an inch has 914,400. */
+/** A presentation measures in EMUs, of which an inch has 914,400. */
 const EMU_PER_PIXEL = 9525
-/** Slides keep their place whether or not a scrollbar shows. */
+/** The stable gutter keeps slides in place whether or not a scrollbar shows. */
 const VIEWPORT_STYLE = { background: 'var(--shell)', paddingInline: 0, scrollbarGutter: 'stable both-edges' } as const
 const [MIN_ZOOM, MAX_ZOOM] = [0.1, 4]
 
-/** A presentation, slide under slide. */
+/** Shows a presentation with its slides below each other. */
 export function PptxViewer({ url }: { url: string }) {
   const reading = useReading()
   return (
@@ -38,7 +38,7 @@ const readPresentation = async (url: string, signal: AbortSignal) =>
     })
   ).bytes
 
-/** A placeholder without a type holds a slide's text; the viewer's component would draw it tiny and without its bullets. */
+/** A placeholder without a type holds a slide's body text. The viewer's component would otherwise draw it tiny and without bullets. */
 const typedPlaceholders = (xml: string): string => xml.replaceAll(/<p:ph(?![^>]*\btype=)/g, '<p:ph type="body"')
 
 function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<ArrayBuffer> }) {
@@ -69,7 +69,7 @@ function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<
     controller?.clearSearchHighlights()
     const result = among[index]
     if (!controller || !result) return
-    // Only a slide that is drawn can be marked.
+    // Only a slide that has been drawn can be highlighted.
     await controller.goToSlide(result.slideIndex)
     await controller.highlightSearchResult(result)
   }
@@ -127,7 +127,7 @@ function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<
   )
 }
 
-/** Copies every slide once all is selected: only those near the view are in the page. */
+/** Makes Copy include every slide once all is selected, because only those near the view are in the page. */
 function useWholeCopy(controller: PptxViewerController | null, viewport: HTMLElement | null): void {
   useEffect(() => {
     if (!controller || !viewport) return undefined
@@ -143,7 +143,7 @@ function useWholeCopy(controller: PptxViewerController | null, viewport: HTMLEle
   }, [controller, viewport])
 }
 
-/** What is selected may reach through all of the window, and through tabs that are out of sight. */
+/** Check where the person is: a selection may span the whole window, including hidden tabs. */
 function hasPerson(viewport: HTMLElement): boolean {
   const { activeElement } = document
   const surface = viewport.closest('[data-find-surface]') ?? viewport

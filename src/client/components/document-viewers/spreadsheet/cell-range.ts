@@ -1,9 +1,9 @@
 import type { XlsxViewerController } from '@extend-ai/react-xlsx'
 
-/** Of the sheet up, from 0, both ends included. */
+/** Rows and columns of a sheet, zero-based, with both ends included. */
 export type CellRange = { firstCol: number; firstRow: number; lastCol: number; lastRow: number }
 
-/** What is selected, as far as the sheet is used: a whole column ends with its last cell. */
+/** The selected range, limited to the used part of the sheet: a selected column ends at its last used cell. */
 export function selectedRange(controller: Pick<XlsxViewerController, 'activeCell' | 'activeSheet' | 'selection'>): CellRange | undefined {
   const { activeCell, activeSheet, selection } = controller
   const start = selection?.start ?? activeCell
@@ -20,7 +20,7 @@ export function selectedRange(controller: Pick<XlsxViewerController, 'activeCell
 
 type Cells = Pick<XlsxViewerController, 'activeSheet' | 'getCellDisplayValue' | 'getCellSnapshotAsync'>
 
-/** What the cells show, row by row. */
+/** Reads the displayed text of the cells, row by row. */
 export function readRange(controller: Cells, { firstCol, firstRow, lastCol, lastRow }: CellRange): Promise<string[][]> {
   const sheet = controller.activeSheet?.workbookSheetIndex ?? 0
   const read = async (row: number, col: number) =>

@@ -2,7 +2,7 @@ import type { XlsxViewerController } from '@extend-ai/react-xlsx'
 
 export type SheetMatch = { col: number; row: number; /** The place of its sheet's tab. */ tab: number }
 
-/** A common letter in a large workbook would fill the window's memory. */
+/** Without a limit, the matches for a common letter in a large workbook would fill the window's memory. */
 export const MAX_SHEET_MATCHES = 10_000
 const ROWS_READ_AT_ONCE = 5000
 
@@ -11,7 +11,7 @@ type CellValue = boolean | number | string | null | undefined
 type Row = { cells?: readonly { col: number; value?: CellValue }[]; index: number }
 
 type Search = {
-  /** Told of all that was found so far, after each part of the workbook that held more. */
+  /** Called with all matches so far, after each part of the workbook that adds some. */
   onMatches: (matches: readonly SheetMatch[]) => void
   signal: AbortSignal
   words: string
@@ -22,7 +22,7 @@ export const showsWords = (value: CellValue, words: string): boolean =>
     .toLowerCase()
     .includes(words.toLowerCase())
 
-/** Finds the cells of all sheets that show the words, in any case. A workbook of 200,000 rows is read in parts, so that it can be ended. */
+/** Finds the cells in all sheets that show the words, ignoring case. Reads a long workbook in parts, so that the search can be aborted. */
 export async function findInSheets({ getRowsBatchAsync, sheets, tabs }: Sheets, { onMatches, signal, words }: Search): Promise<void> {
   let matches: readonly SheetMatch[] = []
   for (const { index: tab, workbookSheetIndex } of tabs) {

@@ -3,7 +3,7 @@ import { useCallback, useLayoutEffect, useRef } from 'react'
 
 const NUMBER = /^[-+(]?\p{Sc}?\s?\d[\d.,\s/:-]*[%)]?(?:\s?(?:\p{Sc}|[A-Z]{3}))?$/u
 
-/** Numbers and dates stand on the right where the workbook does not say otherwise. */
+/** Aligns numbers and dates to the right, unless the workbook says otherwise. */
 export const alignNumbers = ({ resolvedStyle, value }: XlsxCellStyleContext) =>
   !resolvedStyle.textAlign && isNumber(value) ? { textAlign: 'right' as const } : undefined
 
@@ -12,15 +12,15 @@ export const isNumber = (value: string): boolean => NUMBER.test(value)
 const [DIGIT_WIDTH, CELL_PADDING] = [8, 10]
 
 /**
- * Widens the columns whose numbers would lose a digit: 37,096 reads as 7,096 there. Answers what must be told of each cell as it is
- * drawn, since the longest numbers of a sheet often stand at its end.
+ * Widens columns that would cut off digits: 37,096 would read as 7,096. Call the returned function for each cell as it is drawn, because
+ * the longest numbers are often at the end of a sheet.
  */
 export function useWholeNumbers(controller: XlsxViewerController): (cell: Pick<XlsxCellStyleContext, 'cell' | 'value'>) => void {
   const latest = useRef(controller)
   useLayoutEffect(() => {
     latest.current = controller
   })
-  /** By sheet and column, so that one which the person has narrowed since stays so. */
+  /** The widths already set, by sheet and column, so that a column that the person narrows afterwards stays narrow. */
   const widened = useRef(new Map<string, number>())
   return useCallback(({ cell: { col }, value }) => {
     const { activeSheet } = latest.current
@@ -30,7 +30,7 @@ export function useWholeNumbers(controller: XlsxViewerController): (cell: Pick<X
     const column = `${activeSheet.workbookSheetIndex}:${col}`
     if (width <= Math.max(shown, widened.current.get(column) ?? 0) || shown <= 0) return
     widened.current.set(column, width)
-    // Not while the sheet is being drawn.
+    // The column can't be resized while the sheet is being drawn.
     requestAnimationFrame(() => widened.current.get(column) === width && latest.current.resizeColumn(col, width))
   }, [])
 }

@@ -1,6 +1,6 @@
 /**
- * One relationships part with its absolute targets made relative to the part that it belongs to. Some programs write them absolute, and
- * the viewer's component would miss each chart, picture and comment behind one.
+ * Makes the absolute targets in a relationships part relative to the part that it belongs to. Some programs write absolute ones, and the
+ * viewer's component misses every chart, picture and comment behind those.
  */
 export function relativeTargets(relsPath: string, xml: string): string {
   const folder = relsPath
@@ -16,7 +16,7 @@ export function relativeTargets(relsPath: string, xml: string): string {
 
 function relativeTo(folder: readonly string[], target: string): string {
   const segments = target.split('/')
-  // The last segment is the part's own name, and no folder.
+  // The last segment is the part's own name, not a folder.
   const own = segments.slice(0, -1)
   const parting = own.findIndex((segment, index) => segment !== folder[index])
   const shared = parting < 0 ? Math.min(own.length, folder.length) : parting

@@ -5,7 +5,7 @@ import { ViewerFindControl } from '../toolbar/viewer-toolbar.tsx'
 import { findInSheets, MAX_SHEET_MATCHES, type SheetMatch } from './find-in-sheets.ts'
 import { scrollerIn } from './use-sheet-place.ts'
 
-/** A long workbook takes seconds to search: one that is being typed waits for its next letter. */
+/** Searching a long workbook takes seconds, so the search waits for a pause in typing. */
 const TYPING_PAUSE_MS = 150
 
 type Found = { isOver: boolean; matches: readonly SheetMatch[]; words: string }
@@ -13,13 +13,13 @@ const NONE: readonly SheetMatch[] = []
 
 type SheetFindProps = {
   controller: XlsxViewerController
-  /** Holds the grid. */
+  /** The element that contains the grid. */
   grid: HTMLElement | null
   onWords: (words: string) => void
   words: string
 }
 
-/** Finds in the cells of all sheets, and picks the one that the person has come to. */
+/** Searches the cells of all sheets, and selects the current match. */
 export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) {
   const { activeSheet, activeTabIndex, getRowsBatchAsync, selectCell, setActiveTabIndex, sheets, tabs, zoomScale } = controller
   const [found, setFound] = useState<Found>()
@@ -48,18 +48,18 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
   const sheet = tab === activeTabIndex ? activeSheet : null
   useEffect(() => {
     if (match) setActiveTabIndex(match.tab)
-    // By a step alone: the person may look at another sheet while the search is open.
+    // Only a new match switches the sheet: the person may look at another one while the search is open.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [match])
   useEffect(() => {
     if (!grid || !sheet || col === undefined || row === undefined) return undefined
-    // A sheet that has just come up forgets what was picked in it before.
+    // A sheet that has just been opened clears its selection first.
     const frame = requestAnimationFrame(() => {
       selectCell({ col, row })
       showCell({ cell: { col, row }, grid, sheet, zoom: zoomScale / 100 })
     })
     return () => cancelAnimationFrame(frame)
-    // Another zoom keeps its own place, and a column that was widened is no reason to go back to the match.
+    // `zoomScale` and the column widths are left out on purpose: changing them is no reason to scroll back to the match.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [col, grid, row, sheet?.workbookSheetIndex])
 
@@ -69,7 +69,7 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
       found={match ? `${step + 1} of ${count}` : isOver ? 'No matches' : ''}
       hasMatches={matches.length > 0}
       isStepping={wanted !== '' && !isOver}
-      // The cells, which its keys walk.
+      // Focus the cells, so that the arrow keys move between them.
       onClosed={() => grid?.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true })}
       onStep={(isForward) => matches.length && setStep((step + (isForward ? 1 : -1) + matches.length) % matches.length)}
       onWords={(next) => {
@@ -83,7 +83,7 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
 
 type ShownCell = { cell: { col: number; row: number }; grid: HTMLElement; sheet: XlsxSheetData; zoom: number }
 
-/** Scrolls a cell into sight; the component does so for its own keys alone. */
+/** Scrolls a cell into view. The component does so only for its own keys. */
 function showCell({ cell, grid, sheet, zoom }: ShownCell): void {
   const scroller = scrollerIn(grid)
   if (!scroller) return
@@ -97,7 +97,7 @@ function showCell({ cell, grid, sheet, zoom }: ShownCell): void {
 
 type Sizes = { hidden?: readonly number[]; line: number; own: Readonly<Record<number, number>>; usual: number }
 
-/** Where a row or column begins, before it is enlarged. */
+/** The position where a row or column begins, at 100 % zoom. */
 function startOf(index: number, { hidden = [], line, own, usual }: Sizes): number {
   let start = index * (usual + line)
   for (const [at, size] of Object.entries(own)) if (Number(at) < index) start += size - usual

@@ -6,10 +6,10 @@ import { markdownTable } from '../asks/markdown-cell.ts'
 import { releasePoint } from '../asks/release-point.ts'
 import { readRange, selectedRange, type CellRange } from './cell-range.ts'
 
-/** More cells would be cut off the excerpt anyway. */
+/** The excerpt would be cut before it reached more cells. */
 const MAX_QUOTED_CELLS = 1000
 
-/** Offers a selected block of the sheet to be asked about, and selects the block again that an ask names. */
+/** Lets the person ask about a selected block of the sheet, and selects the block that an ask names. */
 export function useSheetAsks(controller: XlsxViewerController, grid: HTMLElement | null): void {
   const present = useAskSelection()?.present
   const sheet = controller.tabs[controller.activeTabIndex]?.name
@@ -22,11 +22,11 @@ export function useSheetAsks(controller: XlsxViewerController, grid: HTMLElement
       const tab = controller.tabs.findIndex(({ name }) => name === place?.sheet)
       if (!place || tab < 0) return
       controller.setActiveTabIndex(tab)
-      // The sheet has to be up before anything in it can be selected.
+      // The sheet has to be open before anything in it can be selected.
       requestAnimationFrame(() => controller.selectRange(place.range))
     },
   })
-  /** Where the pointer was let go of, until it is pressed again. */
+  /** Where the pointer was last released, until it is pressed again. */
   const [released, setReleased] = useState<AskReference>()
   useEffect(() => {
     if (!grid || !present) return undefined
@@ -41,7 +41,7 @@ export function useSheetAsks(controller: XlsxViewerController, grid: HTMLElement
       isPressed = false
     }
     grid.addEventListener('pointerdown', onPress, { capture: true })
-    // The component keeps it to itself.
+    // The component stops this event, so capture it.
     window.addEventListener('pointerup', onRelease, { capture: true })
     return () => {
       point.stop()
@@ -55,7 +55,7 @@ export function useSheetAsks(controller: XlsxViewerController, grid: HTMLElement
     const isBlock = range && (range.firstRow < range.lastRow || range.firstCol < range.lastCol)
     present?.(isBlock ? offerOf(range, released) : undefined)
   })
-  // The component takes a selection in a while after the pointer has made it.
+  // The component reports the selection a moment after the pointer has made it.
   const { selection } = controller
   useEffect(() => {
     offer()
@@ -63,7 +63,7 @@ export function useSheetAsks(controller: XlsxViewerController, grid: HTMLElement
   }, [present, released, selection, sheet])
 }
 
-/** A block as a small table, with the sheet's own names of rows and columns. */
+/** Makes a small table of a block, with the sheet's names for its rows and columns. */
 async function quoteRange(controller: XlsxViewerController, range: CellRange): Promise<string> {
   const width = range.lastCol - range.firstCol + 1
   const lastRow = Math.min(range.lastRow, range.firstRow + Math.max(1, Math.floor(MAX_QUOTED_CELLS / width)) - 1)
@@ -72,7 +72,7 @@ async function quoteRange(controller: XlsxViewerController, range: CellRange): P
   return markdownTable([['', ...columns], ...rows.map((cells, index) => [String(range.firstRow + index + 1), ...cells])])
 }
 
-/** A place in the sheet, for who has no pointer in it. */
+/** A place inside the sheet, for when the pointer wasn't used. */
 const insideOf = (grid: HTMLElement): AskReference => ({
   contextElement: grid,
   getBoundingClientRect() {

@@ -1,12 +1,12 @@
 import type { XlsxCellRange, XlsxViewerController } from '@extend-ai/react-xlsx'
 import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
 
-/** Where in a workbook the person reads: the sheet by its name, what is picked there, and how it is scrolled. */
+/** Where in a workbook the person is reading: the sheet's name, the selection, the scroll position and the zoom. */
 export type SheetPlace = { left: number; selection: XlsxCellRange | null; sheet: string; top: number; zoom: number }
 
 type UseSheetPlace = { controller: XlsxViewerController; grid: HTMLElement | null; placeRef: RefObject<SheetPlace | undefined> }
 
-/** Keeps where the person reads, and opens the next version of the workbook there. */
+/** Remembers where the person is reading, and opens the next version of the workbook there. */
 export function useSheetPlace({ controller, grid, placeRef }: UseSheetPlace): void {
   const { activeTabIndex, isLoading, selection, tabs, zoomScale } = controller
   const [isBack, setBack] = useState(false)
@@ -26,7 +26,7 @@ export function useSheetPlace({ controller, grid, placeRef }: UseSheetPlace): vo
   })
   useEffect(() => {
     if (isBack || !isDrawn) return undefined
-    // A sheet that has just come up forgets what was picked in it before, and has its size a frame later.
+    // A sheet that has just been opened clears its selection, and gets its size one frame later.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(() => goBack())
     })
@@ -45,6 +45,6 @@ export function useSheetPlace({ controller, grid, placeRef }: UseSheetPlace): vo
   }, [grid, isBack, placeRef, selection, sheet, zoomScale])
 }
 
-/** The part of the component that scrolls the cells. */
+/** The element of the component that scrolls the cells. */
 export const scrollerIn = (grid: HTMLElement): Element | undefined =>
   Array.from(grid.querySelectorAll('*')).find((element) => /auto|scroll/.test(getComputedStyle(element).overflowY))

@@ -26,13 +26,13 @@ import { useSheetAsks } from './use-sheet-asks.ts'
 import { useSheetPlace, type SheetPlace } from './use-sheet-place.ts'
 import { cn } from '../../../lib/cn.ts'
 
-/** Reading more of a sheet's own parts stops the window for half a second a megabyte. */
+/** Parsing a sheet's XML blocks the window for half a second per megabyte. */
 const MAX_SHEET_XML_BYTES = 1024 * 1024
 const MAX_FILE_BYTES = 300 * 1024 * 1024
-/** More would keep the window from anything else while it is copied. */
+/** Copying more cells would block the window for too long. */
 const MAX_COPIED_CELLS = 100_000
 
-/** An Excel workbook, to be read. */
+/** Shows an Excel workbook, read-only. */
 export function XlsxViewer({ filename, url }: { filename: string; url: string }) {
   const placeRef = useRef<SheetPlace>(undefined)
   return (
@@ -141,7 +141,7 @@ function XlsxWorkbook({ file, filename, isLarge, placeRef }: XlsxWorkbookProps) 
 
 type SheetTabsProps = { active: number; onSelect: (index: number) => void; tabs: readonly XlsxWorkbookTab[] }
 
-/** The sheets of a workbook, at its foot. */
+/** The tabs of a workbook's sheets, below the cells. */
 const SheetTabs = ({ active, onSelect, tabs }: SheetTabsProps) => (
   <div aria-label="Sheets" className="flex h-8 flex-none items-center gap-0.5 overflow-x-auto border-t border-border px-2" role="tablist">
     {tabs.map(({ id, index, name }) => (

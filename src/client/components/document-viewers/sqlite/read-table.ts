@@ -11,7 +11,7 @@ const numbers = new Intl.NumberFormat(displayLocale)
 
 type ReadTable = { path: string; table: DatabaseTable['name']; signal: AbortSignal; onFirst: (content: TableContent) => void }
 
-/** Reads a table or view. Its first rows are handed on as soon as they are there. */
+/** Reads a table or view, and passes its first rows to `onFirst` as soon as they have arrived. */
 export async function readTable({ onFirst, path, signal, table }: ReadTable): Promise<TableContent> {
   let declared: { name: string; type: string }[] = []
   const rows: GridRow[] = []
@@ -26,7 +26,7 @@ export async function readTable({ onFirst, path, signal, table }: ReadTable): Pr
       } else if (part.isCut) note = noteOf(rows.length, part.total)
     }
   } catch (error) {
-    // What a slow view has given by then is worth seeing.
+    // Show the rows that a slow view returned before it failed.
     if (signal.aborted || !rows.length) throw error
     note = `${noteOf(rows.length)}. ${error instanceof Error ? error.message : ''}`
   }

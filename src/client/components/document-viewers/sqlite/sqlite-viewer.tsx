@@ -17,10 +17,10 @@ import { useGridAsk } from '../asks/use-grid-ask.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { readTable, type TableContent } from './read-table.ts'
 
-/** `url` changes with the file, which is then read again. */
+/** `url` changes whenever the file does, and the database is then read again. */
 type DatabaseFile = { hostPath: string; url: string }
 
-/** A database's tables and views, one at a time. It is only read. */
+/** Shows a database's tables and views, one at a time and read-only. */
 export function SqliteViewer({ hostPath, url }: DatabaseFile) {
   const { data: tables, error } = useQuery({
     queryKey: ['database-tables', hostPath, url],
@@ -53,7 +53,7 @@ function TableContents({ hostPath, onPick, table, tables, url }: TableContentsPr
     structuralSharing: false,
   })
   const picker = <TablePicker onPick={onPick} table={table} tables={tables} />
-  // Another table may well be readable.
+  // Keep the picker: another table may be readable.
   if (error && !data)
     return (
       <div className="absolute inset-0 flex flex-col">

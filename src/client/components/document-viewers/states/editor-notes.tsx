@@ -7,18 +7,18 @@ export const CANT_SAVE_TEXT_FORMAT = 'Tesselwick can’t save files in this text
 export const UNSAVEABLE_TEXT_NOTE = `${CANT_SAVE_TEXT_FORMAT}, so this one opens read only.`
 export const MAY_NOT_CHANGE = 'You can read this file, but you don’t have permission to change it.'
 
-/** Why a file that was read can't be written; nothing where it can. */
+/** Why a file that could be read can't be saved, or undefined if it can. */
 export const readOnlyNoteOf = ({ isLocked, saveable }: Pick<ReadText, 'isLocked' | 'saveable'>): string | undefined => {
   if (!saveable) return UNSAVEABLE_TEXT_NOTE
   return isLocked && MAY_NOT_CHANGE
 }
 
-/** Over an editor whose file cannot be written: why. */
+/** Says above an editor why its file can't be saved. */
 export const ReadOnlyNote = ({ children }: { children: ReactNode }) => (
   <div className="border-b border-border px-4 py-1.5 text-xs text-muted-foreground">{children}</div>
 )
 
-/** At the foot of an editor whose last save failed. */
+/** Shown at the bottom of an editor whose last save failed. */
 export const SaveFailedPill = ({ onRetry }: { onRetry: () => void }) => (
   <div className="pointer-events-none absolute inset-x-0 bottom-4 z-10 flex justify-center">
     <div

@@ -1,19 +1,19 @@
 import { useEffect, useState } from 'react'
 import { COMPUTER_FILE_REFUSAL_HEADER, getComputerFileUrl } from '../../../../shared/app-files.ts'
 
-/** Who keeps the app out: the operating system, or the rights of the person's account. */
+/** What denies access to a file: the operating system's privacy settings, or the permissions of the person's account. */
 export type FileRefusal = 'account' | 'system'
 
 type FileAnswer = { kind: 'readable' } | { kind: 'refused'; reason: FileRefusal } | { kind: 'private' }
 
-/** What the answer for a file's first byte says of the file. */
+/** Reads from the response for a file's first byte whether the file can be read. */
 export function fileAnswerOf({ headers, status }: Pick<Response, 'headers' | 'status'>): FileAnswer {
   if (status !== 403) return { kind: 'readable' }
   const reason = headers.get(COMPUTER_FILE_REFUSAL_HEADER)
   return reason === 'account' || reason === 'system' ? { kind: 'refused', reason } : { kind: 'private' }
 }
 
-/** Asks for a file's first byte when it is opened; nothing until that is answered. */
+/** Requests a file's first byte when it is opened. Returns undefined until the response arrives. */
 export function useFileAnswer(hostPath: string): FileAnswer | undefined {
   const [told, setTold] = useState<{ hostPath: string; answer: FileAnswer }>()
   useEffect(() => {
@@ -26,7 +26,7 @@ export function useFileAnswer(hostPath: string): FileAnswer | undefined {
         void response.body?.cancel()
         tell(fileAnswerOf(response))
       },
-      // Without an answer the viewer tells by itself what it could read.
+      // If the request fails, let the viewer itself find out whether it can read the file.
       () => tell({ kind: 'readable' }),
     )
     return () => left.abort()

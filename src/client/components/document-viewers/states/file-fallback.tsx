@@ -11,13 +11,13 @@ import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/co
 import { contextMenuComponents } from '../../ui/menu-components.ts'
 
 type FilePreviewFallbackProps = {
-  /** Goes before the name's own for the icon. */
+  /** Chooses the icon, in place of the extension in the file's name. */
   extension?: string
-  /** Without a path it is no file of this computer, and no program can open it. */
+  /** Without a path it isn't a file on this computer, so no program can open it. */
   file: Pick<FileRef, 'filename'> & { hostPath?: string }
 }
 
-/** A file that the window cannot show: what it is, and the program of the computer that can. */
+/** Stands in for a file that the window can't show: says what it is, and offers the program that can open it. */
 export function FilePreviewFallback({ extension, file }: FilePreviewFallbackProps) {
   const error = useContext(ViewerErrorContext)
   const { filename, hostPath } = file
@@ -62,7 +62,7 @@ const FileActionsMenuItems = late(async () => (await import('../../open-elsewher
 
 type MenuProps = { children: ReactElement; file: { filename: string; hostPath?: string } }
 
-/** A right click on the card of a file that is not shown offers what can be done with the file. */
+/** The context menu of the card, with the actions for its file. */
 const FilePreviewFallbackContextMenu = ({ children, file: { filename, hostPath } }: MenuProps) =>
   hostPath === undefined ? (
     children

@@ -1,10 +1,10 @@
 import { Spinner } from '../../ui/spinner.tsx'
 import { useHasWaited } from '../../ui/delayed.tsx'
 
-/** A file that is there sooner shows no sign of having been waited for. */
+/** A file that loads faster than this shows no spinner. */
 const SPINNER_DELAY_MS = 500
 
-/** A view whose file is on its way. While it says "quiet", what lay under the view may stay in sight. */
+/** Shown while a view's file loads. While it is "quiet", the previous view may stay visible. */
 export function FileLoading() {
   if (!useHasWaited(SPINNER_DELAY_MS)) return <span data-file-loading="quiet" hidden />
   return (

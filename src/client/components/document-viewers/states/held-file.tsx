@@ -3,14 +3,17 @@ import { FILE_SCROLLER_ATTRIBUTE } from '../../../hooks/open-files/scroll-open-f
 import { leaveView, placeOf, showLeftView } from './left-views.ts'
 import { HOLD_LIMIT_MS, WAITING } from './use-held-view.ts'
 
-/** What stands in a view that is not ready; the last is the drawing canvas' own. */
+/** Matches elements of a view that isn't ready yet. The last one belongs to the drawing canvas. */
 const NOT_READY = `[data-file-loading], [${WAITING}], .excalidraw .LoadingMessage`
-/** What a file may show besides words. */
+/** Matches what a file may show besides text. */
 const SHOWS = 'audio, canvas, img, pre, video, .cm-editor, [contenteditable]'
 
 type HeldFileProps = { children: ReactNode; isOff?: boolean }
 
-/** Scrolls a file's view. What stood in its place stays in sight until this shows something: stepping through files shows no blank frame. */
+/**
+ * A scroll container for a file's view. The previous view stays visible until this one shows something, so that no blank frame appears
+ * between two files.
+ */
 export function HeldFile({ children, isOff = false }: HeldFileProps) {
   const rootRef = useRef<HTMLDivElement>(null)
   const holdRef = useRef<HTMLDivElement>(null)
@@ -22,7 +25,7 @@ export function HeldFile({ children, isOff = false }: HeldFileProps) {
     const until = performance.now() + HOLD_LIMIT_MS
     let frame = 0
     const look = () => {
-      // On a busy computer the sign that a file is on its way can come later than the limit.
+      // On a busy computer the loading sign may appear only after the limit, so wait while it is there.
       const isQuiet = root.querySelector('[data-file-loading=quiet]') !== null
       if (!isShowing(root) && (isQuiet || performance.now() < until)) return void (frame = requestAnimationFrame(look))
       held = undefined

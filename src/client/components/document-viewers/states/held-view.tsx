@@ -3,11 +3,11 @@ import { useHeldView } from './use-held-view.ts'
 
 type HeldViewProps = {
   children: ReactNode
-  /** Selects what stands in this view once it has been drawn; without it, its first picture tells. */
+  /** Selects an element that exists once the view has been drawn. Without it, the view's first picture counts. */
   drawn?: string
 }
 
-/** Fills its place. What stood there before stays in sight until this has drawn its first page. */
+/** Fills its place with a view. The previous view stays visible until this one has drawn its first page. */
 export function HeldView({ children, drawn }: HeldViewProps) {
   const rootRef = useRef<HTMLDivElement>(null)
   const holdRef = useRef<HTMLDivElement>(null)

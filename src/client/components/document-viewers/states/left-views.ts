@@ -2,17 +2,17 @@ type Place = { left: number; top: number; width: number; height: number }
 type Scrolled = { element: Element; left: number; top: number }
 type LeftView = { place: Place; root: Element; scrolled: Scrolled[] }
 
-/** Views that went in this very task of the window. */
+/** Views that were removed in the current task of the event loop. */
 const leftViews = new Set<LeftView>()
-/** What was ever scrolled. Asking each element of a long document for its position takes many times longer than leaving it may. */
+/** Every element that was ever scrolled. Asking each element of a long document for its position would take far too long. */
 const moved = new WeakSet<EventTarget>()
 addEventListener('scroll', ({ target }) => target && moved.add(target), { capture: true, passive: true })
-/** Editors that empty their place as they end. */
+/** Editors that remove their content when they are destroyed. */
 const LIVE = '.cm-editor, .ProseMirror'
 
-/** For a view that goes: the next one in its place may show it for as long as it has nothing of its own. */
+/** Call this as a view is removed. The next view in its place may show it until it has something of its own. */
 export function leaveView(root: Element, place = placeOf(root)): void {
-  // What goes with the view around it is in the picture already.
+  // If a view around this one is being removed too, it already includes this one.
   if (Array.from(leftViews).some((view) => view.root.contains(root))) return
   const scrolled = [root, ...root.querySelectorAll('*')]
     .filter((element) => moved.has(element) && (element.scrollLeft || element.scrollTop))
@@ -22,7 +22,7 @@ export function leaveView(root: Element, place = placeOf(root)): void {
   setTimeout(() => leftViews.delete(view))
 }
 
-/** Puts the view that went from the place of `root` just now into a layer over it, as it was. */
+/** Puts the view that has just been removed from the place of `root` into a layer over it, scrolled as it was. */
 export function showLeftView(root: Element, layer: Element): Element | undefined {
   const place = placeOf(root)
   const view = Array.from(leftViews).find((left) => isSamePlace(left.place, place))
@@ -31,7 +31,7 @@ export function showLeftView(root: Element, layer: Element): Element | undefined
   const scrolled = stilled(view)
   layer.replaceChildren(view.root)
   for (const { element, left, top } of scrolled) {
-    // It may go again before the window tells of this.
+    // The view may be removed again before the scroll event arrives.
     moved.add(element)
     element.scrollLeft = left
     element.scrollTop = top
@@ -39,7 +39,7 @@ export function showLeftView(root: Element, layer: Element): Element | undefined
   return view.root
 }
 
-/** Puts a copy in the place of each editor. */
+/** Replaces each editor in the view with a static copy. */
 function stilled({ root, scrolled }: LeftView): Scrolled[] {
   let now = scrolled
   for (const editor of root.querySelectorAll(LIVE)) {

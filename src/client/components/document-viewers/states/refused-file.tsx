@@ -9,7 +9,7 @@ const REFUSED: Readonly<Record<FileRefusal, { title: string; advice: string }>> 
   },
 }
 
-/** In place of a file that can't be read: whose right is missing, and who gives it. */
+/** Stands in for a file that can't be read. Says which permission is missing and where to grant it. */
 export function RefusedFile({ name, reason }: { name: string; reason: FileRefusal }) {
   const { advice, title } = REFUSED[reason]
   return (

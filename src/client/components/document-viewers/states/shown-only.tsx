@@ -2,7 +2,10 @@ import { useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useOpenInApp } from '../../open-elsewhere/use-open-in-app.ts'
 import { ReadOnlyNote } from './editor-notes.tsx'
 
-/** A document with a caret or a picked cell that takes no words: whoever types into it hears so, and where it can be edited. */
+/**
+ * Around a document that has a caret or a selected cell but can't be edited here. If the person types, tells them so and where they can
+ * edit it.
+ */
 export function ShownOnly({ children, hostPath }: { children: ReactNode; hostPath: string }) {
   const [hasTyped, setHasTyped] = useState(false)
   return (

@@ -1,6 +1,6 @@
 import { toast } from '../../ui/toast/index.ts'
 
-/** Says that an agent wrote where the person did, and that nothing is lost. */
+/** Tells the person that an agent edited the same place, and that nothing was lost. */
 export const tellMerged = (): string =>
   toast.info('Merged the agent’s edit with yours', {
     id: 'merged-edits',

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react'
 import { AnimatePresence, motion } from 'motion/react'
 import type { UpdatedNoteState } from './use-updated-note.ts'
 
-/** Floats over the top of a view, which must be a positioned box. */
+/** Floats over the top of a view. The view must be a positioned element. */
 export const UpdatedNote = ({ ago, shown, turn }: UpdatedNoteState) => (
   <div className="pointer-events-none absolute inset-x-0 top-3 z-10 flex justify-center">
     <AnimatePresence initial={false}>

@@ -1,22 +1,22 @@
 import { useLayoutEffect, type RefObject } from 'react'
 import { leaveView, placeOf, showLeftView } from './left-views.ts'
 
-/** After this, a view that has drawn nothing yet is shown as it is. */
+/** After this long, a view is shown even if it has drawn nothing yet. */
 export const HOLD_LIMIT_MS = 2000
-/** A page that has come is filled, fitted and scrolled to its place within this. */
+/** A new page is filled, fitted and scrolled to its place within this time. */
 const SETTLES_MS = 100
-/** A view that has yet to draw its first page. */
+/** Marks a view that hasn't drawn its first page yet. */
 export const WAITING = 'data-view-waiting'
 
 type HeldView = {
-  /** Selects what tells that the first page is there, if it is no picture. */
+  /** Selects an element that exists once the first page is drawn, if that isn't a picture. */
   drawn?: string | undefined
-  /** An empty layer over `rootRef`. */
+  /** An empty layer over the element of `rootRef`. */
   holdRef: RefObject<HTMLElement | null>
   rootRef: RefObject<HTMLElement | null>
 }
 
-/** Keeps the pages of the version before this one in sight until this one has drawn its first. */
+/** Keeps the previous version's pages visible until this version has drawn its first page. */
 export function useHeldView({ drawn, holdRef, rootRef }: HeldView): void {
   useLayoutEffect(() => {
     const root = rootRef.current

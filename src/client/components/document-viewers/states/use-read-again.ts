@@ -4,7 +4,7 @@ import { useMarkUpdated } from './use-updated-note.ts'
 
 export type ReadAgain = () => Promise<{ data: { version: string } | undefined }>
 
-/** For a file that is only shown where others of its kind are edited: reads it again when it is written, and says so. */
+/** For a read-only view of a file that is usually edited live: reads the file again after each write, and tells the person. */
 export function useReadAgain(hostPath: string, version: string, readAgain: ReadAgain | undefined): void {
   const markUpdated = useMarkUpdated()
   const shown = useRef(version)

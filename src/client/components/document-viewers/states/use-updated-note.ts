@@ -4,16 +4,16 @@ import { formatRelativeTime } from '../../../lib/relative-time.ts'
 import { whenWindowSeen } from '../../../lib/window-seen.ts'
 
 const UPDATED_NOTE_MS = 3000
-/** A write that is told this late is told with its age. */
+/** A write older than this is reported with its age. */
 const SAY_AGO_MS = 60_000
-/** What a view takes in so soon after its tab came back, it missed while the tab was away. */
+/** A change that a view picks up this soon after its tab was opened again happened while the tab was hidden. */
 const RETURN_MS = 2000
 
 export type UpdatedNoteState = { shown: boolean; ago?: string; /** Counts the notes of one run of writes. */ turn: number }
-/** Says that the view took in a write, with when that was. */
+/** Reports that the view shows a new write, made at `at`. */
 export type MarkUpdated = (at?: number) => void
 
-/** Tells the person that the file which they look at, or come back to, was rewritten. */
+/** Tells the person that the file on screen was rewritten, also when they return to its tab. */
 export function useUpdatedNote(): UpdatedNoteState & { mark: MarkUpdated } {
   const isActive = useIsActiveTab()
   const tab = useRef<{ leftAt?: number; backAt?: number }>({})
@@ -48,7 +48,7 @@ export function useUpdatedNote(): UpdatedNoteState & { mark: MarkUpdated } {
   return { mark, shown: note !== undefined, turn: note?.turn ?? 0, ...(note?.ago !== undefined && { ago: note.ago }) }
 }
 
-/** When the person would say the write happened: one that was missed while the tab was away keeps its own time. */
+/** The time to name for a write. A write that was missed while the tab was hidden keeps its own time. */
 function momentOf(
   { at, markedAt }: { at: number; markedAt: number },
   { backAt = 0, leftAt }: { leftAt?: number; backAt?: number },
@@ -58,6 +58,6 @@ function momentOf(
 }
 
 export const UpdatedNoteContext = createContext<MarkUpdated | undefined>(undefined)
-/** For a live editor that merged another writer's change. It does nothing where no viewer tells of updates. */
+/** For a live editor that has merged another writer's change. Does nothing where no viewer shows such notes. */
 export const useMarkUpdated = (): MarkUpdated => useContext(UpdatedNoteContext) ?? nothing
 const nothing = () => {}

@@ -1,6 +1,6 @@
 import { createContext } from 'react'
 
-/** The engine refused to open a PDF. `reason` is "other" for a fault, and else lies in the file. */
+/** The engine couldn't open a PDF. With `reason` "other" the engine is at fault, otherwise the file is. */
 export class PdfOpenError extends Error {
   override readonly name = 'PdfOpenError'
   readonly code: number
@@ -15,7 +15,7 @@ export class PdfOpenError extends Error {
   }
 }
 
-/** A file of drawings whose text is none, or is still being written. */
+/** The text of a drawing file isn't a drawing, or is still being written. */
 export class BrokenDrawingError extends Error {
   override readonly name = 'BrokenDrawingError'
   constructor() {
@@ -23,10 +23,10 @@ export class BrokenDrawingError extends Error {
   }
 }
 
-/** What the viewer around the caller failed with; nothing where it did not. */
+/** The error of the viewer around the caller, or undefined if it hasn't failed. */
 export const ViewerErrorContext = createContext<unknown>(undefined)
 
-/** The line under the name of a file that is not shown. */
+/** The line under the name of a file that can't be shown. */
 export function describeViewerError(error?: unknown): string {
   if (error instanceof BrokenDrawingError) return error.message
   return error instanceof PdfOpenError && error.reason === 'password'
@@ -34,7 +34,10 @@ export function describeViewerError(error?: unknown): string {
     : 'Preview unavailable in Tesselwick'
 }
 
-/** What a report of a failed viewer says besides the error; nothing where the file itself explains the failure. */
+/**
+ * What to add to the error report of a failed viewer. Returns undefined if the file itself explains the failure, which then needs no
+ * report.
+ */
 export function viewerErrorReport(error: unknown): { pdfErrorCode?: number } | undefined {
   if (error instanceof BrokenDrawingError) return undefined
   if (!(error instanceof PdfOpenError)) return {}

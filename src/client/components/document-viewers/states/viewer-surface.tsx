@@ -5,13 +5,13 @@ import { ViewerErrorContext, viewerErrorReport } from './viewer-errors.ts'
 
 type ViewerSurfaceProps = {
   children: ReactNode
-  /** Drawn in place of a viewer that fails. */
+  /** Drawn in place of a viewer that has failed. */
   fallback: ReactNode
-  /** Another one draws the viewer afresh. */
+  /** Changing it draws a failed viewer again. */
   resetKey: string
 }
 
-/** Around a document's viewer: one that fails takes itself away, and nothing else. */
+/** The error boundary around a document's viewer, so that a failure affects nothing else. */
 export const ViewerSurface = ({ children, fallback, resetKey }: ViewerSurfaceProps) => (
   <ErrorBoundary
     fallback={(error) => <ViewerErrorContext value={error}>{fallback}</ViewerErrorContext>}

@@ -5,15 +5,15 @@ import { HeldView } from './held-view.tsx'
 
 type WholeDocumentProps<Read> = {
   children: (document: Read) => ReactNode
-  /** Selects what the view holds once its first page is drawn. */
+  /** Selects an element that exists once the first page is drawn. */
   drawn: string
-  /** Keeps what is read for one kind of view from what is read for another. */
+  /** Separates the cached documents of one kind of view from those of another. */
   kind: string
   read: (url: string, signal: AbortSignal) => Promise<Read>
   url: string
 }
 
-/** A document that is read whole and then drawn. Its next version has another address; the one shown stays until that is drawn. */
+/** Reads a whole document and then draws it. The next version has another address, and the current one stays until that is drawn. */
 export function WholeDocument<Read>({ children, drawn, kind, read, url }: WholeDocumentProps<Read>) {
   const { data, error } = useQuery({
     queryKey: [kind, url],

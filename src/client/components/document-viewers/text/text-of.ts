@@ -1,12 +1,12 @@
 const MOST_BYTES_A_CHAR = 4
 
-/** A file as far as it was read. */
+/** A file, or its beginning if `isCut`. */
 export type ReadFile = { bytes: Blob; isCut: boolean }
 
-/** A file that was asked for. One that is longer is read a little beyond `mostChars`. */
+/** Reads a response's file. Stops a little beyond `mostChars` if the file is longer. */
 export async function readFile(response: Response, mostChars = Infinity): Promise<ReadFile> {
   const mostBytes = mostChars * MOST_BYTES_A_CHAR
-  // The browser takes a file in by itself, where the window would stand still.
+  // The browser reads a blob in the background, where reading chunks would block the window.
   const length = response.headers.get('content-length')
   if (length !== null && Number(length) <= mostBytes) return { bytes: await response.blob(), isCut: false }
   const chunks: Uint8Array<ArrayBuffer>[] = []
@@ -24,12 +24,12 @@ export async function readFile(response: Response, mostChars = Infinity): Promis
 }
 
 export async function textOf({ bytes, isCut }: ReadFile): Promise<string> {
-  // It knows the alphabets of half the world, which few windows ever need.
+  // Loaded on demand: it includes tables for many old encodings, which few windows need.
   const { textToShow } = await import('../../../../shared/file-text.ts')
   return textToShow(new Uint8Array(await bytes.arrayBuffer()), isCut)
 }
 
-/** The whole lines of a text that is longer than it may be. */
+/** Shortens a text that is too long, at the end of a line. */
 export function cutText(text: string, mostChars: number): { isCut: boolean; text: string } {
   const isCut = text.length > mostChars
   return { isCut, text: isCut ? text.slice(0, text.lastIndexOf('\n', mostChars) + 1 || mostChars) : text }

@@ -9,13 +9,13 @@ import { CodeBlock } from '../code/code-block.tsx'
 import { FileLoading } from '../states/file-loading.tsx'
 import { FileTextError, GLANCE_CHARS, HowItBegins, useFileText } from './use-file-text.tsx'
 
-/** Breaks lines at the view's width and keeps everything else as the file has it. */
+/** Wraps lines at the view's width, and keeps all other whitespace. */
 const wrapLinesClassName = 'whitespace-pre-wrap wrap-anywhere'
 const wholeLinesClassName = 'whitespace-pre'
 
 type TextViewProps = { url: string; wrapLines: boolean }
 
-/** A code file as coloured source. */
+/** Shows a code file with highlighting. */
 export const CodeView = ({ filename, url, wrapLines }: TextViewProps & { filename: string }) => (
   <FileText url={url}>
     {(text) => (
@@ -31,7 +31,7 @@ export const CodeView = ({ filename, url, wrapLines }: TextViewProps & { filenam
   </FileText>
 )
 
-/** A plain text file, set to be read. Each line runs as its own script does. */
+/** Shows a plain text file for reading. Each line takes the direction of its own script. */
 export const PlainTextView = ({ url, wrapLines }: TextViewProps) => (
   <FileText url={url}>
     {(text) => (
@@ -47,7 +47,7 @@ export const PlainTextView = ({ url, wrapLines }: TextViewProps) => (
   </FileText>
 )
 
-/** A Markdown file as it reads; one that holds a message, as that message. */
+/** Shows a formatted Markdown file. A file that holds a message is shown as that message. */
 export const MarkdownPreview = ({ url }: { url: string }) => (
   <FileText url={url}>
     {(text) =>

@@ -4,12 +4,15 @@ import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
 import { readFile, textOf } from './text-of.ts'
 
 type AskedText = {
-  /** A longer text is read a little beyond this, and no further. */
+  /** Reading a longer text stops a little beyond this. */
   mostChars?: number
   url: string
 }
 
-/** A file's text as it is shown. A new version of the file is a new address; until its text is there, the last one stays. */
+/**
+ * The text of a file, ready to be shown. Each version of the file has its own address, and the previous text stays until the next one has
+ * loaded.
+ */
 export const useFileText = (asked: AskedText) =>
   useQuery({
     queryKey: ['file-text', asked.url],
@@ -24,7 +27,7 @@ export async function readFileText({ mostChars, signal, url }: AskedText & { sig
   return textOf(await readFile(response, mostChars))
 }
 
-/** As much as a glance shows: the window would stand still while it lays a longer text out. */
+/** How much a glance at a file shows. Laying out a longer text would freeze the window. */
 export const GLANCE_CHARS = 1_000_000
 export const HowItBegins = () => <ReadOnlyNote>This file is very long, so only its beginning is shown.</ReadOnlyNote>
 

@@ -1,10 +1,10 @@
 import { useLayoutEffect, useState } from 'react'
 import { MAX_ZOOM, MIN_ZOOM } from './zoom-controls.tsx'
 
-/** What of the container's width stays free beside a page. */
+/** The part of the container's width that stays free beside a page. */
 const GUTTER = 32
 
-/** The zoom at which a page, `pageWidth` wide at 100 %, fills its container; it follows the container's width. */
+/** The zoom at which a page fills its container. `pageWidth` is its width at 100 %. Follows the container's width. */
 export function useFitWidth({ container, pageWidth }: { container: HTMLElement | null; pageWidth: number }): number {
   const [width, setWidth] = useState(0)
   useLayoutEffect(() => {

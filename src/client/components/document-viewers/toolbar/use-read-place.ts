@@ -1,12 +1,14 @@
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 
-/** How far down a page the person reads, as a part of its height, so that it holds at any zoom. */
+/** How far down a page the person is reading, as a fraction of its height, so that it holds at any zoom. */
 type ReadPlace = { page: number; part: number }
 
-/** So long a place has to hold before it is taken for good. */
+/** How many frames a scroll position has to stay unchanged to count as final. */
 const CALM_FRAMES = 6
 
-/** How a document is read. Whoever draws its versions keeps it, so that each next one opens as the one before was left. */
+/**
+ * The state of reading a document. The component that draws its versions keeps it, so that each version opens as the previous one was left.
+ */
 export function useReading() {
   const placeRef = useRef<ReadPlace>(undefined)
   const [chosenZoom, setChosenZoom] = useState<number>()
@@ -16,16 +18,16 @@ export function useReading() {
 export type Reading = ReturnType<typeof useReading>
 
 type UseReadPlace = {
-  /** Draws a page, where only those near the view are drawn. */
+  /** Draws a page, for viewers that draw only the pages near the view. */
   drawPage?: (number: number) => Promise<unknown>
-  /** The attribute in which a page carries its number. */
+  /** The attribute that holds a page's number. */
   numberAttribute: string
   placeRef: RefObject<ReadPlace | undefined>
-  /** Once its pages are there. */
+  /** Null until the pages exist. */
   scroller: HTMLElement | null
 }
 
-/** Keeps where the person reads, and opens the next version of the file there. */
+/** Remembers where the person is reading, and opens the next version of the file there. */
 export function useReadPlace({ drawPage, numberAttribute, placeRef, scroller }: UseReadPlace): void {
   const draw = useEffectEvent((number: number) => drawPage?.(number))
   useEffect(() => {
@@ -44,12 +46,13 @@ export function useReadPlace({ drawPage, numberAttribute, placeRef, scroller }: 
       }
     }
     async function goBack() {
-      // The pages have their size once the zoom has reached them.
+      // The pages get their final size once the zoom has been applied.
       await nextFrame()
       await nextFrame()
       if (before && !left.signal.aborted) await draw(before.page)
       const signal = AbortSignal.any([left.signal, actsOn(scroller!.closest('[data-find-surface]') ?? scroller!, left.signal)])
-      // Whoever draws the pages may lay them out once more, and then puts the view back where it found it before.
+      // The component may lay out the pages once more and then restore the old scroll position, so repeat this until the position is
+      // stable.
       for (let frames = 0; before && frames < CALM_FRAMES && !signal.aborted; frames++) {
         const page = pages().find((one) => numberOf(one) === before.page) ?? pages().at(-1)
         const box = page?.getBoundingClientRect()
@@ -67,7 +70,7 @@ export function useReadPlace({ drawPage, numberAttribute, placeRef, scroller }: 
   }, [numberAttribute, placeRef, scroller])
 }
 
-/** Aborted as soon as the person does something there, which may scroll it. */
+/** Aborted as soon as the person does anything in that place, since it may scroll the view. */
 function actsOn(place: Element, left: AbortSignal): AbortSignal {
   const acted = new AbortController()
   for (const type of ['keydown', 'pointerdown', 'wheel'])

@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react'
 
 type TrackedPages = {
-  /** The attribute in which a drawn page carries its index, from 0. */
+  /** The attribute that holds a page's zero-based index. */
   pageIndexAttribute: string
   scrollElement: HTMLElement | null
 }
 
-/** The number, from 1, of the page being read. Only the pages near the view need to be drawn. */
+/** The number of the page being read, counted from 1. Only pages near the view need to be drawn. */
 export function useVisiblePage({ pageIndexAttribute, scrollElement }: TrackedPages): number {
   const [page, setPage] = useState(1)
   useEffect(() => {
@@ -39,8 +39,8 @@ export function useVisiblePage({ pageIndexAttribute, scrollElement }: TrackedPag
 type DrawnPage = { index: number; bottom: number }
 
 /**
- * The page at the top edge of the view is the one being read. By the largest part in sight, two pages that fit into a tall view would
- * change places with the first pixel of scrolling.
+ * Picks the page at the top edge of the view. If the page with the largest visible part counted, two pages that fit into a tall view would
+ * swap with the first pixel of scrolling.
  */
 export function pickVisiblePage({ pages, viewportTop }: { pages: readonly DrawnPage[]; viewportTop: number }): number {
   const inOrder = pages.toSorted((one, other) => one.index - other.index)

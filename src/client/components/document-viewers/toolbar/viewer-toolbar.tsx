@@ -5,7 +5,7 @@ import { useFindTarget } from '../../../lib/find-target.ts'
 import { IconButton } from '../../icon-button.tsx'
 import { FindRow } from '../../transcript/find/find-row.tsx'
 
-/** The bar of tools over a document: left what is looked at, right what is done with it. */
+/** The toolbar above a document: navigation on the left, actions on the right. */
 export const ViewerToolbar = ({ className, ...props }: ComponentProps<'div'>) => (
   <div
     aria-label="Document"
@@ -18,7 +18,7 @@ export const ViewerToolbar = ({ className, ...props }: ComponentProps<'div'>) =>
 
 export const ViewerToolbarSpacer = () => <span aria-hidden className="min-w-2 flex-1" />
 
-/** Opens and closes the column of a document's pages. */
+/** Shows and hides a document's thumbnails. */
 export const ViewerRailToggle = ({ onToggle, open }: { onToggle: () => void; open: boolean }) => (
   <IconButton
     aria-pressed={open}
@@ -32,9 +32,9 @@ export const ViewerRailToggle = ({ onToggle, open }: { onToggle: () => void; ope
 
 type ViewerPageControlProps = {
   count: number
-  /** The page being read, from 1. */
+  /** The page being read, counted from 1. */
   page: number
-  /** What this document calls a page. */
+  /** What this document calls a page, such as "slide". */
   name?: string
 }
 
@@ -43,21 +43,21 @@ export const ViewerPageControl = ({ count, name = 'Page', page }: ViewerPageCont
 )
 
 type ViewerFindControlProps = {
-  /** What was found, in words: "2 of 14". */
+  /** The position among the matches, in words: "2 of 14". */
   found: string
   hasMatches: boolean
   isStepping?: boolean
-  /** Takes the keyboard from the field. */
+  /** Moves the focus out of the search field. */
   onClosed?: () => void
   onStep: (isForward: boolean) => void
-  /** No words: the search was closed. */
+  /** Called with empty words when the search is closed. */
   onWords: (words: string) => void
   words: string
 }
 
 /**
- * Finds in the document by its viewer's own search, in the bar. The window's find commands reach it in a viewer whose root is marked
- * `data-find-surface`.
+ * The search field in a document's toolbar. It uses the viewer's own search. The window's find commands reach it if the viewer's root is
+ * marked `data-find-surface`.
  */
 export function ViewerFindControl({ onClosed, onStep, onWords, words, ...found }: ViewerFindControlProps) {
   const [isOpen, setOpen] = useState(false)

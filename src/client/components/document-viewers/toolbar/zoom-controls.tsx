@@ -19,7 +19,7 @@ import {
   DropdownMenuTrigger,
 } from '../../ui/dropdown-menu.tsx'
 
-/** The range of documents' viewers, as factors: the whole ladder. */
+/** The zoom range of document viewers, as factors. */
 export const MIN_ZOOM = ZOOM_LADDER_PERCENTS[0] / 100
 export const MAX_ZOOM = ZOOM_LADDER_PERCENTS[ZOOM_LADDER_PERCENTS.length - 1] / 100
 
@@ -27,16 +27,16 @@ const FIT = 'fit'
 const percentOf = (zoom: number) => Math.round(zoom * 100)
 
 type Fit = {
-  /** Left out where nothing can be fitted. */
+  /** Left out where fitting isn't possible. */
   onFit?: () => void
   isFit?: boolean
-  /** What the menu calls it. */
+  /** The name of the fitted zoom in the menu. */
   fitLabel?: string
 }
 
 type ViewerZoomControlProps = Fit & { max?: number; min?: number; onZoomChange: (zoom: number) => void; zoom: number }
 
-/** A document's zoom, as a factor: a step out, the level with its menu, a step in. */
+/** The zoom controls of a document: zoom out, the level with its menu, zoom in. `zoom` is a factor. */
 export function ViewerZoomControl({ max = MAX_ZOOM, min = MIN_ZOOM, onZoomChange, zoom, ...fit }: ViewerZoomControlProps) {
   const step = (direction: 'in' | 'out') => onZoomChange(steppedZoom({ direction, factor: zoom, max, min }))
   return (
@@ -57,11 +57,11 @@ type ZoomStepperControlProps = {
   className?: string
   onZoomIn: () => void
   onZoomOut: () => void
-  /** Stands between the two buttons. */
+  /** Shown between the two buttons. */
   readout: ReactNode
-  /** "sm" is that of a toolbar. */
+  /** "sm" fits a toolbar. */
   size?: 'default' | 'sm'
-  /** Negative in a menu, whose arrows walk its rows alone. */
+  /** Negative in a menu, whose arrow keys move only between its rows. */
   tabIndex?: number
 }
 
@@ -89,15 +89,15 @@ type ZoomLevelMenuProps = Fit & {
   compact?: boolean
   max: number
   min: number
-  /** Tells the key beside the level that it leads back to. */
+  /** Shows the shortcut that resets the zoom beside its level. */
   namesResetKey?: boolean
-  /** Drawn as a row of the menu around it. */
+  /** Draws the menu as a row of the menu around it. */
   nested?: boolean
   onSelect: (zoom: number) => void
   zoom: number
 }
 
-/** The zoom as a readout that opens into the fixed levels. */
+/** Shows the zoom, and opens a menu of fixed levels. */
 export function ZoomLevelMenu({
   compact = false,
   fitLabel = 'Fit to width',
@@ -150,7 +150,7 @@ export function ZoomLevelMenu({
   )
 }
 
-/** The levels in a menu's row. It opens by a press alone, as the middle of a stepper does. */
+/** The levels as a submenu of a menu's row. Between the two zoom buttons it opens only on a click, not on hover. */
 const NestedZoomLevelMenu = ({ className, levels, zoom }: { className?: string; levels: ReactNode; zoom: number }) => (
   <DropdownMenuSub>
     <DropdownMenuSubTrigger className={cn('justify-center tabular-nums [&>svg]:hidden', className)} openOnHover={false}>

@@ -3,15 +3,15 @@ import { useEffect, useRef } from 'react'
 import { cn } from '../../../lib/cn.ts'
 
 const THUMBNAIL_WIDTH = 88
-/** Of a longer document, pages far from the one being read are drawn as the person comes to them. */
+/** In a longer document, pages far from the current one are drawn only when the person comes to them. */
 const MAX_PAGES_DRAWN_AHEAD = 80
 
 type DocxThumbnailRailProps = {
-  /** From 1. */
+  /** Counted from 1. */
   currentPage: number
   onSelect: (index: number) => void
   pageCount: number
-  /** Holds the pages as they are drawn at full size. */
+  /** The element that holds the full-size pages. */
   pages: HTMLElement | null
 }
 
@@ -42,7 +42,7 @@ export function DocxThumbnailRail({ currentPage, onSelect, pageCount, pages }: D
   )
 }
 
-/** A small copy of the page as it is drawn, kept while it is in sight. */
+/** A small copy of a drawn page, kept while it is visible. */
 function PageThumbnail({ number, pages }: { number: number; pages: HTMLElement | null }) {
   const hostRef = useRef<HTMLSpanElement>(null)
   useEffect(() => {
@@ -52,10 +52,10 @@ function PageThumbnail({ number, pages }: { number: number; pages: HTMLElement |
     const scale = THUMBNAIL_WIDTH / page.offsetWidth
     host.style.height = `${page.offsetHeight * scale}px`
     const draw = () => {
-      // Far from the view, a page gives its content back; the copy keeps it.
+      // A page far from the view drops its content. Keep the copy that was made before.
       if (!page.childElementCount) return
       const copy = page.cloneNode(true) as HTMLElement
-      // The tools that go by these marks must find the page itself.
+      // Code that looks pages up by this attribute must find the page itself, not the copy.
       copy.removeAttribute('data-page-number')
       copy.style.cssText += `; transform: scale(${scale}); transform-origin: 0 0; margin: 0; box-shadow: none`
       host.replaceChildren(copy)

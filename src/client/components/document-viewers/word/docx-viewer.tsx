@@ -17,13 +17,13 @@ import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
 import './docx-viewer.css'
 import { placeAt, usePageText } from './use-page-text.ts'
 
-// A document's fonts are those of this computer. Otherwise the missing ones would be asked of a public server.
+// Use only this computer's fonts. Otherwise the component would request missing ones from a public server.
 setGoogleFontsEnabled(false)
 
-/** What the component leaves free beside a page. */
+/** The margins that the component leaves beside a page. */
 const PAGE_MARGINS = 48
 
-/** A Word document, page under page. */
+/** Shows a Word document with its pages below each other. */
 export function DocxViewer({ url }: { url: string }) {
   const reading = useReading()
   return (
@@ -44,7 +44,7 @@ function DocxPages({ reading, source }: { reading: Reading; source: Uint8Array<A
   const [words, setWords] = useState('')
   const [step, setStep] = useState(0)
   const { pageCount, pageWidth, scroller } = useDrawnPages(host)
-  // Pages are marked with their number, and not with their index.
+  // The attribute holds the page's number, not its index.
   const page = useVisiblePage({ pageIndexAttribute: 'data-page-number', scrollElement: scroller }) - 1
   const fitZoom = Math.min(1.5, useFitWidth({ container: scroller, pageWidth: pageWidth && pageWidth + PAGE_MARGINS }))
   const zoom = chosenZoom ?? fitZoom
@@ -131,7 +131,7 @@ function DocxPages({ reading, source }: { reading: Reading; source: Uint8Array<A
   )
 }
 
-/** What the component has laid out: it tells of its pages in the page alone. */
+/** Reads the page count and size from the elements that the component has drawn: it reports them in no other way. */
 function useDrawnPages(host: HTMLElement | null) {
   const [drawn, setDrawn] = useState({ pageCount: 0, pageWidth: 0, scroller: null as HTMLElement | null })
   useEffect(() => {
@@ -157,7 +157,10 @@ function useDrawnPages(host: HTMLElement | null) {
 
 type DocumentMatch = { from: number; to: number }
 
-/** Every place that holds the words, in any case, drawn or not. A paragraph's text is searched as one, however many styles it has. */
+/**
+ * Finds all places with these words in a document, ignoring case, even on pages that aren't drawn. Searches each paragraph as one text,
+ * however many styles it has.
+ */
 function findInDocument(document: Node, words: string): DocumentMatch[] {
   const wanted = words.toLowerCase()
   const matches: DocumentMatch[] = []
@@ -170,7 +173,7 @@ function findInDocument(document: Node, words: string): DocumentMatch[] {
       text += node.text ?? ''
     })
     const searched = text.toLowerCase()
-    // A few letters grow longer in lower case; there the places would be wrong.
+    // A few letters get longer in lower case, which would shift the positions.
     const held = searched.length === text.length ? searched : text
     for (let at = held.indexOf(wanted); at >= 0; at = held.indexOf(wanted, at + wanted.length)) {
       matches.push({ from: positions[at]!, to: positions[at + wanted.length - 1]! + 1 })

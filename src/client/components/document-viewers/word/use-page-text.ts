@@ -1,17 +1,17 @@
 import type { EditorView } from 'prosemirror-view'
 import { useEffect, useEffectEvent } from 'react'
 
-/** A piece of the document's own text on a page. Heads and feet count their places by themselves. */
+/** Matches a piece of the document's main text on a page. Headers and footers count their positions separately. */
 const TEXT = '.layout-page-content .layout-run[data-pm-start]'
 
-/** What stands in the text without being a letter. */
+/** The plain text for nodes that aren't letters. */
 const WRITTEN: Readonly<Record<string, string | undefined>> = { hardBreak: '\n', tab: '\t' }
 
 type End = { node: Node; place: number }
 
 /**
- * Copies what is selected on the pages out of the document itself: the pages hold it line by line, and only near the view. They also get
- * the window's menu in place of the component's, which is for writing.
+ * Copies selected text from the document itself, because the drawn pages hold it line by line and only near the view. Also replaces the
+ * component's context menu, which is meant for editing, with the window's.
  */
 export function usePageText(host: HTMLElement | null, viewOf: () => EditorView | null | undefined): void {
   const getView = useEffectEvent(viewOf)
@@ -20,7 +20,7 @@ export function usePageText(host: HTMLElement | null, viewOf: () => EditorView |
     const left = new AbortController()
     const { signal } = left
     let ends: { from?: End; to?: End } = {}
-    // All of the window may be selected, of which this is what the person meant.
+    // The selection may span the whole window. It counts here only if the focus is in this document.
     const selected = () => {
       const selection = getSelection()
       const range = selection?.rangeCount && !selection.isCollapsed ? selection.getRangeAt(0) : undefined
@@ -62,14 +62,14 @@ export function usePageText(host: HTMLElement | null, viewOf: () => EditorView |
   }, [host])
 }
 
-/** Where in the document an end of the selection is. One whose page has been given back since stays where it was. */
+/** The document position of one end of the selection. If its page is no longer drawn, the end keeps its last position. */
 function endAt(node: Node, offset: number, before: End | undefined): End | undefined {
   const place = placeAt(node, offset)
   if (place !== undefined) return { node, place }
   return before?.node.isConnected ? undefined : before
 }
 
-/** Where in the document a place on a page is. */
+/** The document position of a place on a drawn page. */
 export function placeAt(node: Node, offset: number): number | undefined {
   const text = (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>(TEXT)
   if (!text) return undefined

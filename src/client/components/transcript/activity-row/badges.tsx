@@ -10,11 +10,11 @@ const SITES_SHOWN = 4
 type BadgesProps = {
   apps: readonly string[]
   sites: readonly string[]
-  /** Those whose destructive calls are told in words. */
+  /** Steps whose destructive calls are described in words. */
   steps?: readonly TurnStep[]
 }
 
-/** The apps and sites that a row reached. One that comes later slides in after the last. */
+/** The apps and sites that a row's steps have used. New ones slide in at the end. */
 export function Badges({ apps, sites, steps = [] }: BadgesProps) {
   const shown = sites.slice(0, SITES_SHOWN)
   const keys = [...apps.map((slug) => `app:${slug}`), ...shown.map((host) => `site:${host}`)]

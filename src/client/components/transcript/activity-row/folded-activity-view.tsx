@@ -4,17 +4,17 @@ import type { ActivityRow } from '@tesselwick/workspace/lib/transcript/turns/tur
 import { RowThread } from './row-line.tsx'
 import { StepRow } from './step-row.tsx'
 
-/** What an activity did, counted: "3 rows added, 1 mail sent". */
+/** Counts what an activity did: "3 rows added, 1 mail sent". */
 export const countsLine = (counts: ActivityRow['counts']): string => counts.map(({ count, label }) => `${count} ${label}`).join(', ')
 
 type FoldedActivityViewProps = {
   chatId?: string
   row: ActivityRow
-  /** The next activity goes straight on from this one. */
+  /** The next activity continues this one. */
   goesOn?: boolean
 }
 
-/** One activity of an opened Worked row: its name over the calls that it took. */
+/** One activity in an opened Worked row: its name above its calls. */
 export const FoldedActivityView = memo(function FoldedActivityView({ chatId, goesOn = false, row }: FoldedActivityViewProps) {
   const { calls, heading } = foldedActivityLines(row)
   const counts = countsLine(row.counts)

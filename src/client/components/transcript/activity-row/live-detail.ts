@@ -1,20 +1,19 @@
 import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts'
 import { toolLook } from '@tesselwick/workspace/lib/transcript/tools.ts'
 
-/** What a call of a tool is doing while it is in flight. */
+/** What a tool's call is doing while it runs, in words. */
 const getToolStreamingLabel = (tool: string): string | undefined =>
   tool === 'reasoning' ? undefined : toolLook(tool).workingLabel || undefined
 
-/** The call that a row is at: others may be written already, and wait for their turn. */
+/** The step that a row is at. Later calls may already be written and waiting for their turn. */
 export const currentStep = <Step extends Pick<StepPart, 'status'>>(steps: readonly Step[]): Step | undefined =>
   steps.findLast(({ status }) => status === 'running' || status === 'writing') ?? steps.at(-1)
 
-/** What tells one detail from the next. A count that rises is no new one. */
+/** A key that tells one detail from the next. It ignores a rising count of lines. */
 export const rollKeyOf = (detail: string): string => detail.replace(/\d+ lines?$/, '')
 
 /**
- * The words under a row that is working. They never repeat the row's own, and there are always some: the row keeps its height
- * while they change.
+ * The words under a working row. They never repeat the row's label, and are never empty, so that the row keeps its height as they change.
  */
 export function liveDetail(
   label: string,

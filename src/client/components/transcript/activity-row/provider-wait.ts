@@ -3,7 +3,7 @@ import { isConnectionFailure } from '@tesselwick/workspace/lib/session-message/r
 import type { ProviderWait } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { formatClock } from '../time.ts'
 
-/** Why a turn stands still that its provider holds up, and when it goes on. */
+/** Says why a provider is holding up a turn, and when the turn will continue. */
 export function waitWords({ error, provider, providerName, until }: ProviderWait, now: number): { why: string; next: string } {
   const metadata = PROVIDER_METADATA.find(({ type }) => type === provider)
   const name = providerName?.trim() || metadata?.name || 'The provider'

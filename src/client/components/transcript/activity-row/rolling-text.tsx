@@ -6,7 +6,7 @@ export type RollingTextProps = { children?: ReactNode; className?: string; rollK
 
 const useRoll = onDemand(() => import('./rolling-words.tsx'))
 
-/** Words that roll in place when `rollKey` changes. They stand still until what moves them has come. */
+/** Text that rolls in place when `rollKey` changes. It doesn't move until the code for the animation has loaded. */
 export function RollingText(props: RollingTextProps) {
   const roll = useRoll(true)
   if (roll) return <roll.RollingWords {...props} />

@@ -7,8 +7,8 @@ import type { RollingTextProps } from './rolling-text.tsx'
 const ROLL_TRANSITION = { duration: 0.2, ease: [0.2, 0.8, 0.2, 1] } satisfies Transition
 
 /**
- * Words that roll in place when `rollKey` changes. What changes while they roll takes the place of the words that are coming in:
- * however many changes come in a burst, one roll is seen.
+ * Text that rolls in place when `rollKey` changes. A change during a roll replaces the text that is rolling in, so a burst of changes shows
+ * as a single roll.
  */
 export function RollingWords({ children, className, rollKey }: RollingTextProps) {
   const [roll, setRoll] = useState({ seen: rollKey, slot: rollKey, isRolling: false })

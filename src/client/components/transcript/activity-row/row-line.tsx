@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import type { RowLineProps } from '../contexts.ts'
 
-/** The one line that every row of work is drawn as. A thread joins its mark to the next: this is one piece of work, in order. */
+/** The line that every row of work is drawn as. A thread connects its mark to the next row of the same piece of work. */
 export function RowLine(props: RowLineProps) {
   const { children, detail, goesOn = false, isLive = false, isOpen = false, label, mark, onClick, places, right, rowId } = props
   const words = (
@@ -60,26 +60,26 @@ export function RowLine(props: RowLineProps) {
   )
 }
 
-/** It runs past the words of an opened step, and behind its card. */
+/** Runs past the text of an opened step, and behind its card. */
 const THREAD_CLASS_NAME =
   'before:absolute before:top-[25px] before:-bottom-[5px] before:left-[9.5px] before:w-px before:bg-input before:opacity-55'
-/** The last row's thread leads to the card that it opened, and nowhere else. */
+/** The last row's thread leads only to the card that the row has opened. */
 const THREAD_TO_CARD_CLASS_NAME = [
   'after:absolute after:top-[25px] after:-bottom-[5px] after:left-[9.5px] after:hidden after:w-px after:bg-input after:opacity-55',
   'group-has-[>[data-slot=row-opened]>[data-slot=tool-card]:first-child]/row:after:block',
 ].join(' ')
 
-/** A sentence stands at the label's edge, a card takes the whole width. */
+/** Text is aligned with the label. A card takes the whole width. */
 const Opened = ({ children }: { children: ReactNode }) => (
   <div className="py-1 transition-opacity duration-(--time-quick) *:data-step-words:pl-7 starting:opacity-0" data-slot="row-opened">
     {children}
   </div>
 )
 
-/** Rows of one piece of work. */
+/** The rows of one piece of work. */
 export const RowThread = ({ children, className }: { children?: ReactNode; className?: string }) => (
   <div className={cn('flex min-w-0 flex-col gap-0.5', className)}>{children}</div>
 )
 
-/** The dot between words and a clock. A typed one would sit lower than the digits beside it. */
+/** The dot between text and a clock. A typed one would sit lower than the digits beside it. */
 export const MidDot = () => <span aria-hidden className="mr-1 inline-block size-0.5 shrink-0 rounded-full bg-current align-middle" />

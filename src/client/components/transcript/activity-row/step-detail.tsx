@@ -11,7 +11,7 @@ import { SessionMarkdown } from '../session-markdown.tsx'
 
 type StepDetailProps = { chatId?: string; step: TurnStep }
 
-/** What an opened step shows. All that cards need is imported from here; a closed row does without. */
+/** The content of an opened step. It imports everything that the cards need, so that closed rows don't load it. */
 export function StepDetail({ chatId, step }: StepDetailProps) {
   const { openPermissions, StepRead } = useTranscriptServices()
   const { blocked } = step
@@ -33,7 +33,7 @@ function PartDetail({ chatId, part, step }: PartDetailProps) {
   if (part && isToolPart(part)) return <ToolCallBody chatId={chatId} part={part} />
   if (step.tool === 'reasoning') {
     const words = part?.text ?? step.explanation ?? ''
-    // The step carries its beginning, which stands until the whole has come.
+    // The step holds the beginning of the text, which is shown until the whole text has loaded.
     return <SessionMarkdown className="pl-7 text-soft-foreground" isStreaming={step.status === 'running'} markdown={words} size="xs" />
   }
   if (part === null) return <StepSentence>This step can’t be shown.</StepSentence>

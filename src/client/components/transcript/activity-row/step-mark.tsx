@@ -19,10 +19,10 @@ import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts
 import { cn } from '../../../lib/cn.ts'
 import { WarningMark } from '../../warning-mark.tsx'
 
-/** The tool's name of a step: the key of its icon. */
+/** The name of a step's tool, which selects its icon. */
 const toolOf = ({ tool }: Pick<StepPart, 'tool'>): string => tool.replace(/^tool-/, '')
 
-/** Whether a step went wrong. One that was cut off did not, unless it took too long. */
+/** Whether a step went wrong. A step that was cut off counts only if it took too long. */
 export const isWarned = ({ blocked, status, stoppedBy }: Pick<StepPart, 'blocked' | 'status' | 'stoppedBy'>): boolean =>
   blocked !== undefined || (status === 'failed' && (stoppedBy ?? 'timeout') === 'timeout')
 
@@ -44,20 +44,20 @@ const TOOL_ICONS: Record<ToolName | 'reasoning', LucideIcon> = {
 }
 
 function glyphOf(step: StepPart | undefined): keyof typeof TOOL_ICONS {
-  // A command that drives the browser is known by the page.
+  // A command that drives the browser gets the icon of a web page.
   return step?.shows?.kind === 'page' ? 'web_fetch' : glyphNamed(step ? toolOf(step) : '')
 }
 
 const glyphNamed = (tool: string) => (Object.hasOwn(TOOL_ICONS, tool) ? (tool as keyof typeof TOOL_ICONS) : 'unavailable')
 
-/** The icon of a tool by its parts' type; that of any other step where no tool is known by it. */
+/** The icon for a tool, by the type of its parts. Unknown tools get a general one. */
 export const toolIcon = (type = ''): LucideIcon => TOOL_ICONS[glyphNamed(toolOf({ tool: type }))]
 
 type StepMarkProps = {
   step?: StepPart
-  /** Whether it warns; by itself when the step went wrong. */
+  /** Shows a warning. By default it does so if the step went wrong. */
   warns?: boolean
-  /** It takes the place of another mark. */
+  /** Fades the mark in, because it replaces another one. */
   arrives?: boolean
 }
 

@@ -12,11 +12,11 @@ type StepRowProps = {
   step: TurnStep
   label?: string
   opensByItself?: boolean
-  /** The next row belongs to the same run of work. */
+  /** The next row continues the same work. */
   goesOn?: boolean
 }
 
-/** One call or thought of the agent. Until it is opened, nothing but the step itself is read. */
+/** One call or thought of the agent. Its details are loaded only once it is opened. */
 export const StepRow = memo(function StepRow({ chatId, goesOn, label, opensByItself = false, step }: StepRowProps) {
   const [chosen, setChosen] = useState<boolean>()
   const releaseAutoScroll = useReleaseAutoScroll()
@@ -40,7 +40,7 @@ export const StepRow = memo(function StepRow({ chatId, goesOn, label, opensByIts
   )
 })
 
-/** What a step reached, each once. */
+/** The apps and sites that a step used, without duplicates. */
 function placesOf({ facts, sites = [] }: TurnStep): { apps: string[]; sites: string[] } {
   return {
     apps: [...new Set((facts?.apps ?? []).map(({ app }) => app))],

@@ -13,11 +13,14 @@ import { ChatSeparatorRow } from '../notes/separator.tsx'
 import { OpenerView } from '../turn/opener-view.tsx'
 import { ThinkingRow } from '../turn/thinking-row.tsx'
 
-/** A transcript's viewport. The column's width is a track's: were it the rows' own, the browser would not hold the view while it changes. */
+/**
+ * The classes of a transcript's viewport. The column is a grid track: if the rows had the width themselves, the browser wouldn't keep the
+ * scroll position while the width changes.
+ */
 export const TRANSCRIPT_COLUMN =
   'grid grid-cols-[min(var(--transcript-column),100cqw-50px)] auto-rows-max justify-center [scrollbar-gutter:stable_both-edges]'
 
-/** The words that started a chat, in the very places that its first turn will take. */
+/** The message that started a chat, laid out exactly as the chat's first turn will be. */
 export function SentPrompt({ chatId, message }: { chatId: string; message: TranscriptMessage }) {
   const { createdAt } = message.metadata
   return (
@@ -31,7 +34,7 @@ export function SentPrompt({ chatId, message }: { chatId: string; message: Trans
   )
 }
 
-/** Leads to the end of the transcript. `waiting`: the chat waits there for the person. */
+/** Scrolls to the end of the transcript. `waiting` says that the chat waits there for the person. */
 export const JumpToLatest = ({ busy, waiting }: { busy: boolean; waiting: boolean }) => (
   <div className="pointer-events-none absolute inset-x-0 bottom-2 z-10 grid place-items-center">
     <MessageScrollerButton busy={busy} className="pointer-events-auto" waiting={waiting} />
@@ -53,7 +56,7 @@ export function TranscriptTopFade() {
 
 export const NoMessages = () => <p className="grid min-h-40 place-items-center text-sm text-muted-foreground">No messages yet</p>
 
-/** Stands where an archived chat's composer would. */
+/** Takes the place of the composer in an archived chat. */
 export function ArchivedFoot({ chatId }: { chatId: ChatId }) {
   const client = useQueryClient()
   return (

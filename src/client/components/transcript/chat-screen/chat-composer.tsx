@@ -14,7 +14,7 @@ import type { ConversationSends } from '../contexts.ts'
 import { createReplyDraft, type ReplyDraft } from '../sending/reply-draft.ts'
 import { ChatScreenServicesContext } from './chat-screen-services.ts'
 
-/** What the person is writing in a chat, and its draft. Both outlive the composer, which an archived chat does not show. */
+/** What the person is writing in a chat, and its draft. Both outlive the composer, which isn't shown while the chat is archived. */
 export function useReplyDraft(chatId: ChatId): { box: ComposerBox; draft: ReplyDraft; isEmpty: boolean } {
   const store = useStore()
   const [{ box, draft }] = useState(() => {
@@ -35,12 +35,12 @@ export function useReplyDraft(chatId: ChatId): { box: ComposerBox; draft: ReplyD
 }
 
 type ChatComposerProps = {
-  /** Whether the chat's model can answer right now. Where it can't, the note over the box says why. */
+  /** Whether the chat's model can answer right now. If it can't, the note above the box says why. */
   canAnswer?: () => boolean
   chatId: ChatId
   composer: RefObject<PromptInputHandle | null>
   isUp: boolean
-  /** What is wrong with the model, over the box. */
+  /** A note above the box about a problem with the model. */
   modelNotice?: ReactNode
   modelPicker: ReactNode
   modelURI: AIGatewayModelURI | undefined
@@ -51,7 +51,7 @@ type ChatComposerProps = {
   reply: ReturnType<typeof useReplyDraft>
 }
 
-/** The box in which the person replies. It keeps what they write as the chat's draft. */
+/** The box in which the person replies. It saves the reply as the chat's draft. */
 export function ChatComposer(props: ChatComposerProps) {
   const { chatId, composer, isUp, reply } = props
   const { BesideReply, hasMarkedAsks, MarkedAsks, menu } = useContext(ChatScreenServicesContext)
@@ -62,7 +62,7 @@ export function ChatComposer(props: ChatComposerProps) {
     if (shown) composer.current?.swapIn(shown)
   }, [composer, draft, drafts])
   useFolderItems({ draft: draft.held(), input: composer, staging: draft.folder })
-  // Which draft the box shows can change while none of them does.
+  // The box can switch to another draft without a change to any draft, so that switch has to redraw it.
   const [, drawAgain] = useReducer((count: number) => count + 1, 0)
   const other = draft.others().at(0)
   const attached = pathsOf(useSyncExternalStore(box.subscribe, box.shown).items)
@@ -89,7 +89,7 @@ export function ChatComposer(props: ChatComposerProps) {
           {props.modelNotice}
         </>
       }
-      // Who walks the chats by keys goes on walking.
+      // If the person is moving through the chat list by keyboard, leave the focus there.
       autoFocus={isUp && !isKeyboardInList()}
       box={box}
       chooseModel={props.chooseModel}
@@ -119,9 +119,9 @@ export function ChatComposer(props: ChatComposerProps) {
   )
 }
 
-/** Another reply that was begun here: put aside, written in another window, or not sent while the chat was closed. */
+/** Offers another unfinished reply to this chat: one put aside, written in another window, or left unsent when the chat was closed. */
 const OtherReply = ({ onBringBack, words }: { onBringBack: () => void; words: string }) => (
-  // What is being dictated belongs to the one that is written now.
+  // Hidden during dictation, which belongs to the reply in the box.
   <ReplyNote
     action={<ReplyNoteButton onClick={onBringBack}>Bring it back</ReplyNoteButton>}
     className="in-data-dictating:hidden"

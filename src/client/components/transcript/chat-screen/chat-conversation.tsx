@@ -48,12 +48,12 @@ const ContextRing = late(async () => (await import('./context-ring.tsx')).Contex
 export type ChatConversationProps = {
   chatId: ChatId
   isArchived: boolean
-  /** The person stopped the agent, and has not written since. */
+  /** The person stopped the agent and hasn't written since. */
   isStopped: boolean
   isUp: boolean
   /** What the person has in view when they send a message. */
   sendContext: () => Promise<ViewContext | undefined>
-  /** The words that have just started the chat. */
+  /** The message that has just started the chat. */
   sentPrompt?: SentWords
   sessionId: SessionId
 }
@@ -61,7 +61,7 @@ export type ChatConversationProps = {
 const NO_MESSAGES: readonly TranscriptMessage[] = []
 const NO_LINES: readonly string[] = []
 
-/** One session of a chat: its transcript, what it waits on, and the box in which the person replies. */
+/** One session of a chat: its transcript, its open questions and the reply box. */
 export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendContext, sentPrompt, sessionId }: ChatConversationProps) {
   const services = useContext(ChatScreenServicesContext)
   const feed = useTranscriptFeed({ id: chatId, sessionId })
@@ -81,7 +81,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const reply = useReplyDraft(chatId)
   const slideToSentRef = useRef(() => {})
   const questions = useQuestions(chatId)
-  // An archived chat has no place over its foot where they could be answered.
+  // An archived chat has no room for the cards that would answer them.
   const hasCard = !isArchived && questions.hasCard
 
   const sends = useConversationSends({
@@ -104,7 +104,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     takeAsks: () => services.takeMarkedAsks?.(chatId),
   })
   const { onContinue: sendContinue, onRetry: sendAgain } = sends
-  // The view goes to what is sent here, wherever the reader is.
+  // Sending scrolls to the sent message, wherever the reader is.
   const onContinue = useCallback(() => {
     slideToSentRef.current()
     sendContinue()
@@ -117,7 +117,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     [sendAgain],
   )
   const isRunning = isAgentRunning || sends.isRunningTurn || isAgentAlive || isFollowingSubmit || hasPending
-  /** Without a session, the chat's tasks are stopped with it. */
+  /** Without a session, this stops the chat and all its tasks. */
   const stop = (own: { sessionId?: SessionId } = {}) => {
     const stopping = rpcClient.workspace.agent.stop.call({ id: chatId, ...own })
     stopping.catch((cause: unknown) => toast.error('Couldn’t stop the agent', { description: 'It may still be at work.', cause }))
@@ -126,7 +126,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const conversation = useConversationHeight()
   const canStop = isAgentRunning || isFollowingSubmit
   useRunningReply(conversation, canStop ? () => stop({ sessionId }) : undefined)
-  // A card that goes asks for it while the box itself is being drawn.
+  // Wait a moment: a card that closes calls this while the box is still being drawn.
   const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])
   const { column, findRow, folds, view, viewport, wantedTurns } = useTranscriptFind({
     anchor: conversation,
@@ -138,7 +138,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   })
 
   const suggested = services.nextSteps?.(chatId) ?? NO_LINES
-  // An archived chat is not written to.
+  // Nothing can be sent to an archived chat.
   const lines = isArchived ? NO_LINES : suggested
   const { onSend } = sends
   const nextSteps = useMemo(() => ({ isBoxEmpty: reply.isEmpty, lines, onSend }), [lines, onSend, reply.isEmpty])
@@ -241,7 +241,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   )
 }
 
-/** The questions that wait over the reply box. A permission comes first: work stands still for it. */
+/** The questions shown above the reply box. Permissions come first, because they block the agent's work. */
 function useQuestions(chatId: ChatId) {
   const asks = useOpenAsks(chatId)
   const shown = useRef<{ id: string; question: QuestionOnShow }>(undefined)
@@ -275,7 +275,7 @@ function useQuestions(chatId: ChatId) {
   }
 }
 
-/** Writes the conversation's height where its foot can take its measure from it, without drawing anything again. */
+/** Sets the conversation's height as a CSS variable. The parts below the transcript can size themselves by it without a render. */
 function useConversationHeight() {
   const conversation = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {

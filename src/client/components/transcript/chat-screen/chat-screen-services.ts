@@ -5,25 +5,28 @@ import type { DraftPath } from '../../../../shared/drafts.ts'
 import type { PromptInputProps } from '../../composer/prompt-input.tsx'
 import type { TakenAsks } from '../sending/use-conversation-sends.ts'
 
-/** What a chat's screen takes from other rooms. Each is optional: without it the control that needs it is left out. */
+/** What a chat's screen uses from other folders. Each is optional: without it, its control is left out. */
 export type ChatScreenServices = {
-  /** What the composer's menus offer: skills, apps and commands. */
+  /** The entries of the composer's menus: skills, apps and commands. */
   menu?: Pick<PromptInputProps, 'actions' | 'apps' | 'commands' | 'skills'>
-  /** Places in files that the person marked for this chat, as they stand over the composer and as they go with its next message. */
+  /** Places in files that the person has marked for this chat: shown above the composer, and sent with the next message. */
   MarkedAsks?: ComponentType<{ chatId: ChatId }>
   hasMarkedAsks?: (chatId: ChatId) => boolean
   takeMarkedAsks?: (chatId: ChatId) => TakenAsks | undefined
-  /** What stands beside the chat and goes with the next message, over the composer. `attached` lies in its box. */
+  /**
+   * Shown above the composer: what is open beside the chat and will be sent with the next message. `attached` lists the files that are
+   * already in the box.
+   */
   BesideReply?: ComponentType<{
     attached: readonly DraftPath[]
     chatId: ChatId
     onAttach: (items: readonly DraftPath[]) => void
   }>
-  /** A message has gone, with what stood beside it. */
+  /** Called after a message was sent, with what was open beside the chat. */
   onSent?: (chatId: ChatId, viewing: ViewContext | undefined) => void
-  /** Messages that the chat suggests to send next. */
+  /** Messages that the chat suggests sending next. */
   nextSteps?: (chatId: ChatId) => readonly string[]
-  /** The task whose page stands beside the chat. */
+  /** The task whose page is open beside the chat. */
   shownTask?: (chatId: ChatId) => string | undefined
 }
 export const ChatScreenServicesContext = createContext<ChatScreenServices>({})

@@ -19,13 +19,13 @@ type ChatScreenProps = Omit<ChatConversationProps, 'isArchived' | 'isStopped' | 
   onGone: () => void
 }
 
-/** A chat that is being made, or synced, may be found a moment later. */
+/** A chat that is still being created or synced may appear a moment later. */
 const MISSING_GRACE_MS = 3000
 const ASK_AGAIN_MS = 1000
-/** A chat can go while it is on screen, deleted in another window or on another computer. */
+/** Checks again after this time, because a chat can be deleted in another window or on another computer while it is on screen. */
 const KNOWN_FOR_MS = 2000
 
-/** One chat, whole. Another chat is another screen: nothing of the one before stays. */
+/** One chat's whole screen. The key gives each chat a fresh one, so that no state carries over. */
 export const ChatScreen = (props: ChatScreenProps) => <FoundChat key={props.chatId} {...props} />
 
 function FoundChat(props: ChatScreenProps) {
@@ -35,7 +35,7 @@ function FoundChat(props: ChatScreenProps) {
     rpcClient.workspace.chats.session.queryOptions({
       input: { id: chatId },
       enabled: listed === undefined,
-      // It is asked again anyway, and a failure that lasts is to be told soon.
+      // The interval below asks again anyway, and without retries a lasting failure shows sooner.
       retry: false,
       refetchInterval: ({ state }) => (state.data?.sessionId ? KNOWN_FOR_MS : ASK_AGAIN_MS),
       staleTime: ({ state }) => (state.data?.sessionId ? KNOWN_FOR_MS : 0),
@@ -47,9 +47,9 @@ function FoundChat(props: ChatScreenProps) {
   const isGone = useStaysMissing(data !== undefined && !found && sentPrompt === undefined)
   const [reason, setReason] = useState('')
   if (error && reasonOf(error) !== reason) setReason(reasonOf(error))
-  // By the count: each new try takes the error itself away.
+  // Use the count, because each new attempt clears the error itself.
   const isUnreadable = useStaysMissing(data === undefined && !sessionId && errorUpdateCount > 0)
-  // What is on screen stays there until it is certain.
+  // Keep showing the chat until it is certain that it is gone.
   if (sessionId && !isGone) return <ChatScreenOfRecord {...props} sessionId={sessionId} />
   if (isGone)
     return (
@@ -73,7 +73,7 @@ function FoundChat(props: ChatScreenProps) {
   )
 }
 
-/** What the person was writing in a chat that is gone can begin another. */
+/** Lets the person start a new chat with the reply that they were writing in a deleted one. */
 function ReplyLeft({ chatId }: Pick<ChatScreenProps, 'chatId'>) {
   const left = useAtomValue(draftsAtom).filter((draft) => draft.chatId === chatId)
   const applyOps = useSetAtom(applyDraftOpsAtom)
@@ -93,7 +93,7 @@ function ReplyLeft({ chatId }: Pick<ChatScreenProps, 'chatId'>) {
 
 const rowOf = (rows: readonly ChatListRow[], chatId: string) => rows.find(({ id }) => id === chatId)
 
-/** Whether something has been missing for longer than it may. */
+/** Whether something has been missing for longer than the grace period. */
 function useStaysMissing(missing: boolean): boolean {
   const [hasLasted, setLasted] = useState(false)
   if (!missing && hasLasted) setLasted(false)
@@ -114,7 +114,7 @@ function ChatScreenOfRecord(props: ChatScreenProps & Pick<ChatConversationProps,
   return <ChatConversation {...props} isArchived={isArchived} isStopped={isStopped} key={sessionId} />
 }
 
-/** One plain value, so that other changes of the row draw nothing here. */
+/** Returns a plain value, so that other changes to the row don't cause a render. */
 const unreadOf = (row: ChatListRow | undefined) => row && (row.unreadByUser ? 'by-user' : row.unread ? 'yes' : 'no')
 
 const Notice = ({ children, words }: { children: React.ReactNode; words: string }) => (
@@ -124,23 +124,23 @@ const Notice = ({ children, words }: { children: React.ReactNode; words: string 
   </div>
 )
 
-/** A glance in passing is no reading. */
+/** A shorter look at a chat doesn't mark it as read. */
 const LOOK_MS = 600
 
 type Looked = { chatId: ChatId; isUp: boolean }
 type Look = Looked & { before: Looked | undefined; unread: boolean; unreadByUser: boolean }
 
-/** How long a chat must be looked at before it counts as read; nothing when it is not to be marked now. */
+/** How long a chat must be looked at before it counts as read, or undefined if it shouldn't be marked now. */
 function readDelay({ before, chatId, isUp, unread, unreadByUser }: Look): number | undefined {
   if (!isUp || !(unread || unreadByUser)) return undefined
-  // Who marks the chat in front of them as unread wants to find it so: only coming back to it reads it.
+  // A person who marks the open chat as unread wants it to stay so. It is marked as read only when they come back to it.
   const stayed = before?.isUp === true && before.chatId === chatId
   return unreadByUser && stayed ? undefined : LOOK_MS
 }
 
 type ReadOnView = { chat: Pick<ChatListRow, 'unread' | 'unreadByUser'> | undefined; chatId: ChatId; isUp: boolean }
 
-/** Marks a chat read once it has been looked at, in a window that shows. */
+/** Marks a chat as read once the person has looked at it for a while in a visible window. */
 function useReadOnView({ chat, chatId, isUp }: ReadOnView): void {
   const before = useRef<Looked>(undefined)
   const { unread = false, unreadByUser = false } = chat ?? {}

@@ -12,10 +12,10 @@ import { CircularProgressIcon } from '../../updates/update-status-badge.tsx'
 
 type ContextRingProps = { messages: readonly TranscriptMessage[]; modelURI: AIGatewayModelURI | null | undefined }
 
-/** An experiment, for those who have turned it on. */
+/** An experimental feature, shown only to those who have turned it on. */
 export const ContextRing = (props: ContextRingProps) => useAtomValue(featuresAtom).context_ring && <Ring {...props} />
 
-/** How much of what the chat's model can read at once the conversation takes, as its last reply measured it. */
+/** Shows how much of the model's context window the conversation fills, as of its last reply. */
 function Ring({ messages, modelURI }: ContextRingProps) {
   const { catalog } = useCatalog()
   const last = messages.findLast(({ metadata }) => metadata.usage?.inputTokens)?.metadata
@@ -31,7 +31,7 @@ function Ring({ messages, modelURI }: ContextRingProps) {
         <span
           aria-label={`Context: ${percent}%`}
           className="grid size-7 shrink-0 place-items-center rounded-sm text-muted-foreground"
-          // The words keep the keyboard.
+          // Keep the focus in the reply box.
           onMouseDown={(event) => event.preventDefault()}
           role="img"
           tabIndex={0}

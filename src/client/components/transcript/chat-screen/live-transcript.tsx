@@ -35,7 +35,7 @@ type LiveTranscriptProps = { chatId: ChatId; children: ReactNode; onRetry?: Conv
 
 const openPermissions = () => openSettings({ kind: 'page', tab: 'Permissions' })
 
-/** What rows and cards can do in a chat that is there: read their steps whole, and stop what still runs. */
+/** Lets rows and cards of a live chat load their steps in full and stop what is still running. */
 export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProps) {
   const given = useTranscriptServices()
   const givenPieces = useTurnPieces()

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { constants, existsSync } from 'node:fs'
+import { constants, existsSync, lstatSync } from 'node:fs'
 import { access, mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -8,6 +8,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
+import { tellPersonsFile } from '../persons-files.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
 import { applyTextEdits, type TextEdit } from '../../../src/shared/text-edits.ts'
 import { isBeingWritten } from './being-written.ts'
@@ -139,9 +140,11 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
         const before = () => there?.text ?? (bytes ? decodeFileText(bytes).text : '')
         const saved = encodeFileText(typeof content === 'string' ? content : applyTextEdits(before(), content), encoding)
         if (stamp === undefined) await bringFolderBack(path.dirname(at))
+        const was = lstatSync(at, { throwIfNoEntry: false })
         // Another program wrote the file in the meantime. Start over with its text.
         if (!(await writeWhole(at, saved, { mode: modes.get(at), stamp }))) continue
         noteOwnFile(at)
+        tellPersonsFile({ at, saved: { bytes: saved, was } })
         return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }
       }
     })

@@ -1,8 +1,10 @@
 import { Worker } from 'node:worker_threads'
-import { type Changes, NO_CHANGES } from './held-files.ts'
+import { followMoves } from '../../../files/actions/path-followers.ts'
+import { followPersonsFiles } from '../../../files/persons-files.ts'
+import { type Changes, NO_CHANGES, type PersonsDoing, seenAt } from './held-files.ts'
 
 /** With `places`, holds the files there for a call. Without, asks what became of them. */
-export type HoldAsked = { call: number; places?: readonly string[]; isLetGo?: boolean }
+export type HoldAsked = { call: number; places?: readonly string[]; isLetGo?: boolean } | { persons: PersonsDoing }
 export type HoldTold = 'started' | { call: number; changes: Changes }
 
 /** Lies beside the bundled main process, or beside this source file in development. */
@@ -28,7 +30,22 @@ function startFileHolder(): Holder {
   const { promise: started, resolve: hasStarted } = Promise.withResolvers<void>()
   const holder: Holder = { worker: new Worker(ENTRY), open: new Set(), started, waiting: new Map() }
   holder.worker.unref()
+  const tell = (persons: PersonsDoing) => {
+    if (holder.open.size) holder.worker.postMessage({ persons } satisfies HoldAsked)
+  }
+  const unfollow = [
+    followMoves((from, to) => tell({ from, to })),
+    followPersonsFiles(({ at, saved }) => {
+      const seen = holder.open.size && saved ? seenAt(at) : undefined
+      tell({
+        at,
+        ...(saved &&
+          seen && { saved: { bytes: saved.bytes, seen, was: saved.was && { changedAt: saved.was.ctimeMs, size: saved.was.size } } }),
+      })
+    }),
+  ]
   const lose = () => {
+    for (const end of unfollow) end()
     if (current === holder) current = undefined
     hasStarted()
     for (const answer of holder.waiting.values()) answer(NO_CHANGES)
@@ -56,7 +73,7 @@ export async function holdFiles(places: readonly string[]): Promise<(isLetGo?: b
   }
 }
 
-async function ask(holder: Holder, asked: HoldAsked): Promise<Changes> {
+async function ask(holder: Holder, asked: Extract<HoldAsked, { call: number }>): Promise<Changes> {
   const { open, waiting, worker } = holder
   if (current !== holder) return NO_CHANGES
   clearTimeout(holder.idle)

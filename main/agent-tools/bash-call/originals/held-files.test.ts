@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, uti
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { createHeldFiles, type Changes } from './held-files.ts'
+import { createHeldFiles, seenAt, type Changes } from './held-files.ts'
 
 function openFolder() {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'held-'))
@@ -87,4 +87,31 @@ test('a folder that is moved from one named place to another goes as one', () =>
   files.hold(1, [from, to])
   renameSync(from, to)
   expect(files.changed(1)).toEqual({ changed: [], made: [], moved: [{ from, to }], partly: [] })
+})
+
+test('what the person saves, makes and moves while a command runs is not its doing, and comes back if it removes that', () => {
+  const { folder, texts, write } = openFolder()
+  const at = (name: string) => path.join(folder, name)
+  for (const name of ['mine.txt', 'gone.txt', 'both.txt', 'songs/a.txt', 'old.txt']) write(name, 'old')
+  const files = createHeldFiles()
+  files.hold(1, [folder])
+  const save = (name: string, text: string) => {
+    const was = seenAt(at(name))
+    write(name, text)
+    files.take({ at: at(name), saved: { bytes: Buffer.from(text), seen: seenAt(at(name))!, was } })
+  }
+  save('mine.txt', 'by the person')
+  save('gone.txt', 'by the person')
+  write('both.txt', 'by the program')
+  save('both.txt', 'by the program and the person')
+  write('new/made.txt', 'made')
+  files.take({ at: at('new') })
+  renameSync(at('songs'), at('lieder'))
+  files.take({ from: at('songs'), to: at('lieder') })
+  renameSync(at('old.txt'), at('older.txt'))
+  files.take({ from: at('old.txt'), to: at('older.txt') })
+  rmSync(at('gone.txt'))
+  const changes = files.changed(1)
+  expect(texts(changes)).toEqual({ 'both.txt': 'old', 'gone.txt': 'by the person' })
+  expect(changes).toMatchObject({ made: [], moved: [], partly: [] })
 })

@@ -17,7 +17,7 @@ const READ_WITHIN_MS = 1000
 const REMEMBERED = 4
 
 /** `changedAt` also moves when a program sets back a file's modification time. `id` stays with a file when it is moved. */
-type SeenFile = { changedAt: number; id: string; mode: number; size: number; writtenAt: number }
+export type SeenFile = { changedAt: number; id: string; mode: number; size: number; writtenAt: number }
 /** Without `read`, only the file's name is known. */
 type HeldFile = SeenFile & { read?: Read }
 type Held = {
@@ -39,6 +39,10 @@ export type Changes = {
   made: string[]
   partly: string[]
 }
+/** What the person did through the app while commands run: moved something, made it, or saved a text over another. */
+export type PersonsDoing =
+  | { from: string; to: string }
+  | { at: string; saved?: { bytes: Uint8Array; seen: SeenFile; was: Stamp | undefined } }
 export const NO_CHANGES: Changes = { changed: [], moved: [], made: [], partly: [] }
 
 export function createHeldFiles(clock = () => performance.now()) {
@@ -66,6 +70,13 @@ export function createHeldFiles(clock = () => performance.now()) {
       open.set(call, { places, files, folders: look.folders, partly: look.partly })
       recent = [files, ...recent].slice(0, REMEMBERED)
     },
+    /** Takes what the person does for how the commands that run found it, unless one had changed it before. */
+    take(doing: PersonsDoing): void {
+      for (const held of open.values()) {
+        if ('from' in doing) moveHeld(held, doing)
+        else if (held.places.some((place) => isAtOrIn(place, doing.at))) takeHeld(held, doing)
+      }
+    },
     letGo: (call: number): void => void open.delete(call),
     /** Returns the files that have changed, with their earlier contents. */
     changed(call: number): Changes {
@@ -84,6 +95,34 @@ export function createHeldFiles(clock = () => performance.now()) {
       return { changed, ...placesChanged(held, after), partly: [...held.partly.union(after.partly)] }
     },
   }
+}
+
+function moveHeld({ files, folders }: Held, { from, to }: { from: string; to: string }): void {
+  for (const [file, seen] of Array.from(files)) {
+    if (!isAtOrIn(from, file)) continue
+    files.delete(file)
+    // A rename changes the file's time of change, and nothing in it.
+    const now = seenAt(to + file.slice(from.length))
+    const isUntouched = now?.id === seen.id && now.writtenAt === seen.writtenAt
+    files.set(to + file.slice(from.length), isUntouched ? { ...seen, ...now } : seen)
+  }
+  for (const [id, folder] of folders) if (isAtOrIn(from, folder)) folders.set(id, to + folder.slice(from.length))
+}
+
+function takeHeld({ files, folders }: Held, { at, saved }: Exclude<PersonsDoing, { from: string }>): void {
+  if (saved) {
+    const before = files.get(at)
+    const isUntouched = before ? saved.was && isSame(before, saved.was) : !saved.was
+    if (isUntouched) files.set(at, { ...saved.seen, read: { bytes: saved.bytes, real: at } })
+    return
+  }
+  const made = lookAt([at], () => false)
+  const read = createReader()
+  for (const [file, seen] of made.files) {
+    const found = seen.size <= MOST_OF_ONE ? read(file, seen.size) : undefined
+    if (!files.has(file)) files.set(file, { ...seen, ...(found && { read: found }) })
+  }
+  for (const [id, folder] of made.folders) folders.set(id, folder)
 }
 
 const copied = (read: Read | undefined) => read && { bytes: read.bytes.slice(), real: read.real }
@@ -112,7 +151,8 @@ function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made
   return { moved, made: [...made] }
 }
 
-const isSame = (one: SeenFile, other: SeenFile) => one.changedAt === other.changedAt && one.size === other.size
+type Stamp = Pick<SeenFile, 'changedAt' | 'size'>
+const isSame = (one: Stamp, other: Stamp) => one.changedAt === other.changedAt && one.size === other.size
 
 type Look = { files: [string, SeenFile][]; folders: Map<string, string>; partly: Set<string> }
 
@@ -181,7 +221,7 @@ function idAt(place: string): string | undefined {
   return stats && idOf(stats)
 }
 
-function seenAt(file: string): SeenFile | undefined {
+export function seenAt(file: string): SeenFile | undefined {
   const stats = statsAt(file)
   return stats?.isFile()
     ? { changedAt: stats.ctimeMs, id: idOf(stats), mode: stats.mode, size: stats.size, writtenAt: stats.mtimeMs }

@@ -8,7 +8,9 @@ if (!parentPort) throw new Error('This file runs as a worker of the main process
 const port = parentPort
 const files = createHeldFiles()
 
-port.on('message', ({ call, isLetGo, places }: HoldAsked) => {
+port.on('message', (asked: HoldAsked) => {
+  if ('persons' in asked) return files.take(asked.persons)
+  const { call, isLetGo, places } = asked
   if (places) files.hold(call, places)
   if (isLetGo) files.letGo(call)
   port.postMessage({ call, changes: places || isLetGo ? NO_CHANGES : files.changed(call) } satisfies HoldTold)

@@ -7,9 +7,9 @@ import { formatClock } from './time.ts'
 /** A command that a chat or its tasks started. */
 export type ListedCommand = {
   startedAt: Date | number
-  /** How long it ran, in milliseconds; missing while it runs. */
+  /** How long the command ran, in milliseconds. Missing while it runs. */
   ranMs?: number
-  /** When it is ended if it still runs. */
+  /** When the command will be stopped if it is still running. */
   dueAt?: Date | number
 }
 
@@ -33,7 +33,7 @@ function spokenTime(at: number, now: number): string {
   return `${DAY_WORDS[days] ?? `on ${DAY.format(at)} `}at ${CLOCK_TIME.format(at)}`
 }
 
-/** "12 seconds", "4 minutes", "2 hours": as exact as anybody asks afterwards. */
+/** A rounded duration: "12 seconds", "4 minutes", "2 hours". */
 function formatRoughSpan(ms: number): string {
   const of = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
   const seconds = Math.round(ms / 1000)

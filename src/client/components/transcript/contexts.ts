@@ -4,104 +4,107 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ReasoningPart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts'
 
-// What the pieces of a transcript agree on. `TranscriptScrollContext`, which hands scrolling back to the reader, lies with the
-// code blocks, since documents use it too; `MessageScrollerProvider` fills it.
+// The types and contexts that the parts of a transcript share. `TranscriptScrollContext` lives with the code blocks instead, because
+// documents use it too. `MessageScrollerProvider` provides it.
 
-/** A file as it is sent: by its place on this computer, or with its bytes. */
+/** A file to send: either its path on this computer, or its content. */
 export type SentFile = { filename: string; mimeType?: string; size?: number } & ({ path: string } | { content: string })
-/** What a composer hands over. */
+/** What a composer submits. */
 export type Submit = { prompt: string; modelURI?: string; files?: SentFile[]; folders?: { path: string }[] }
-/** What of it stands in the chat until its message is there. */
+/** The parts of a submitted message that the chat shows until the message itself arrives. */
 export type SentWords = Pick<Submit, 'files' | 'folders' | 'prompt'> & {
   asks?: DataParts['asks']['asks']
   viewing?: DataParts['viewContext']
 }
 export type RunAgainOptions = { ifIdle?: boolean; modelURI?: string }
 
-/** The ways in which a chat's screen sends to the agent. */
+/** The ways in which a chat's screen sends something to the agent. */
 export type ConversationSends = {
   onSubmit: (value: Submit) => void
-  /** Sends words as the person's next message. */
+  /** Sends text as the person's next message. */
   onSend: (words: string) => void
   onRetry: (prompt: string) => void
-  /** Runs a turn on the messages that are there. */
+  /** Runs a turn on the existing messages. */
   onRunAgain: (options?: RunAgainOptions) => void
-  /** Makes a model the chat's, and runs the turn again on it. */
+  /** Switches the chat to a model, and runs the turn again on it. */
   onModelChange: (modelURI: string) => void
   onContinue: () => void
 }
 
-/** The one line that every row of work is drawn as. */
+/** The line that every row of work is drawn as. */
 export type RowLineProps = {
-  /** Stands in the 20 px box at the left. */
+  /** Drawn in the 20 px box on the left. */
   mark: ReactNode
   label: ReactNode
-  /** After the label: the apps and sites that the row reached. */
+  /** Drawn after the label: the apps and sites that the row has used. */
   places?: ReactNode
-  /** At the right end, such as a running clock. */
+  /** Drawn at the right end, such as a running clock. */
   right?: ReactNode
-  /** A second line. A row that is working keeps one for as long as it works, so that its height holds. */
+  /** A second line. A working row always has one, so that its height doesn't change. */
   detail?: ReactNode
   isOpen?: boolean
-  /** The row opens and closes on a press; without it, it cannot be pressed. */
+  /** Opens and closes the row. Without it, the row can't be clicked. */
   onClick?: () => void
-  /** The id of the step that it stands for. */
+  /** The id of the step that the row shows. */
   rowId?: string
   isLive?: boolean
-  /** The next row belongs to the same run of work: the thread goes on to its mark. */
+  /** The next row belongs to the same work, so the thread continues to its mark. */
   goesOn?: boolean
-  /** What stands under the line while the row is open. */
+  /** Shown below the line while the row is open. */
   children?: ReactNode
 }
 
 /** A command that the agent left running. */
 export type RunningProcess = { id: string; sessionId?: SessionId; command?: string; startedAt?: number }
 
-/** What a card knows of the call that it draws. */
+/** What a card knows about the call that it shows. */
 export type ToolCallSession = { backgroundProcess?: RunningProcess; isRunning: boolean; isStreaming: boolean }
 export const ToolCallSessionContext = createContext<ToolCallSession>({ isRunning: false, isStreaming: false })
 export const useToolCallSession = (): ToolCallSession => useContext(ToolCallSessionContext)
 
 export type ToolCardProps = { chatId?: string; part: ToolPart; onRetry?: (prompt: string) => void }
 
-/** An app as the cards that ask for it follow it. */
+/** What the cards that ask to connect an app know about it. */
 export type ConnectableApp = {
   slug: string
   status: string
-  /** As the agent or the person named it. */
+  /** The account's name, as the agent or the person gave it. */
   account?: string
   connection?: { account?: string; ended?: string }
 }
 
 /**
- * What rows and cards need of the window around the transcript. The chat's screen fills it. Each is optional: without it a card
- * stands, and leaves out the control or the words that need it.
+ * What rows and cards need from the window around the transcript. The chat's screen provides it. Each is optional: without it, a card
+ * leaves out the control or the text that depends on it.
  */
 export type TranscriptServices = {
-  /** Reads a step's call or thought whole while it is mounted, and draws what `children` make of it: `undefined` until it is there, `null` when it cannot be read. */
+  /**
+   * Loads a step's call or thought in full while it is mounted, and renders `children` with it: `undefined` while it loads, `null` if it
+   * can't be read.
+   */
   StepRead?: ComponentType<{ step: StepPart; children: (part: ToolPart | ReasoningPart | null | undefined) => ReactNode }>
-  /** Cards that other rooms draw, by their tool's name: questions, generated images, feedback. */
+  /** Cards from other folders, by their tool's name: questions, generated images, feedback. */
   cards?: Partial<Record<string, ComponentType<ToolCardProps>>>
 
   /** Sends a prompt again, for cards in opened steps. */
   onRetry?: ConversationSends['onRetry']
 
-  /** What the chat's agent left running. */
+  /** The commands that the chat's agent left running. */
   runningProcesses?: readonly RunningProcess[]
   stopProcess?: (input: { id: string; processId: string; sessionId?: string }) => Promise<unknown>
   stopAllProcesses?: (input: { id: string; sessionId?: string }) => Promise<unknown>
 
-  /** Opens the page of the settings that says what the agent may do. */
+  /** Opens the settings page for the agent's permissions. */
   openPermissions?: () => void
-  /** Opens the sign-in and add-provider modal; `onDone` once the person has completed it. */
+  /** Opens the dialog to sign in or add a provider. Calls `onDone` once the person has finished it. */
   openLogin?: (onDone: () => void) => void
   modelName?: (modelId: string) => string
 
-  /** The window's apps; absent until they were read. */
+  /** The window's apps, or undefined until they have loaded. */
   apps?: readonly ConnectableApp[]
-  /** The apps whose sign-in this window started and waits for. */
+  /** The apps whose sign-in this window has started and is waiting for. */
   signInsWaiting?: ReadonlySet<string>
-  /** What the person does to connect one: gives a key, signs in, or allows a program. It stands under the app's row. */
+  /** Shown under an app's row to connect it: the person enters a key, signs in or allows a program. */
   ConnectApp?: ComponentType<{ chatId?: string; slug: string }>
   skipApp?: (slug: string) => void
 }

@@ -18,7 +18,7 @@ const { loadThrough, olderPage, transcriptFeedOptions } = createTranscriptFeed({
 })
 export { transcriptFeedOptions }
 
-/** A session's transcript as it stands now, and the ways to reach what lies above it. */
+/** A session's live transcript, with functions that load its older messages. */
 export function useTranscriptFeed(input: FeedInput | undefined, { enabled = true }: { enabled?: boolean } = {}) {
   const client = useQueryClient()
   const query = useQuery({ ...transcriptFeedOptions(input), enabled })
@@ -40,7 +40,7 @@ export function useTranscriptFeed(input: FeedInput | undefined, { enabled = true
   const isLoadingOlder = loads > 0
   const canLoad = !isLoadingOlder && query.data?.hasOlder === true && query.data.messages.length > 0
   const loadOlder = useCallback(
-    // A page that failed is asked for again when the reader next comes near.
+    // If a page fails to load, it is requested again when the reader next comes near it.
     () =>
       canLoad
         ? counted((feed) => olderPage(client, feed), undefined).catch((error: unknown) => captureException(error))
@@ -56,7 +56,7 @@ export function useTranscriptFeed(input: FeedInput | undefined, { enabled = true
 
 const NO_MESSAGES: readonly TranscriptMessage[] = []
 
-/** What a task of the live chat says and does, followed only while it works. */
+/** The messages of a task in the live chat. They are followed only while the task is working. */
 export function useTaskMessages(sessionId: SessionId, isWorking: boolean): readonly TranscriptMessage[] {
   const records = useContext(TranscriptRecordsContext)
   const id = useLiveChat()
@@ -65,7 +65,7 @@ export function useTaskMessages(sessionId: SessionId, isWorking: boolean): reado
   return (records ? records.taskMessages?.[sessionId] : isRead ? data?.messages : undefined) ?? NO_MESSAGES
 }
 
-/** The stored call or thought behind a step, read whole while the step is open; `null` when it cannot be read. */
+/** Loads the full call or thought behind a step while the step is open. Returns `null` if it can't be read. */
 function useStepPart({ metadata }: StepPart, isOpen: boolean): ReasoningPart | ToolPart | null | undefined {
   const id = useLiveChat()
   const { id: partId, messageId, sessionId } = metadata
@@ -81,7 +81,7 @@ function useStepPart({ metadata }: StepPart, isOpen: boolean): ReasoningPart | T
   return part && (isToolPart(part) || part.type === 'reasoning') ? part : null
 }
 
-/** The `StepRead` of a live transcript's services. */
+/** The `StepRead` service for live transcripts. */
 export const LiveStepRead = ({
   children,
   step,

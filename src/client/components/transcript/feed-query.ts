@@ -8,12 +8,15 @@ export type FeedProcedures = {
   feed: (input: FeedInput, options: { signal: AbortSignal }) => Promise<AsyncIterable<TranscriptFeedEvent>>
   older: (input: FeedInput & { before: MessageId; through?: string }) => Promise<TranscriptPage>
 }
-/** A page of older turns on its way. `isStale`: something happened above the held messages that the page may not know of. */
+/**
+ * A page of older turns that is loading. `isStale` says that something above the loaded messages has changed since, which the page may not
+ * include.
+ */
 type PendingPage = { before?: MessageId; isStale: boolean; settled: Promise<void> }
 
 const keyOf = (input: FeedInput | undefined) => ['transcript-feed', input?.id, input?.sessionId]
 
-/** A session's transcript in the window's query cache: one feed keeps it current for every view of the session. */
+/** Keeps sessions' transcripts in the window's query cache. One feed updates a session for all its views. */
 export function createTranscriptFeed({ feed, older }: FeedProcedures) {
   const pending = new WeakMap<QueryClient, Map<string, PendingPage>>()
   const pendingIn = (client: QueryClient) => {
@@ -37,22 +40,22 @@ export function createTranscriptFeed({ feed, older }: FeedProcedures) {
               client.setQueryData(key, page)
             }
             signal.throwIfAborted()
-            // With what older pages have put above it meanwhile.
+            // The cached transcript may have gained older pages in the meantime.
             const held = client.getQueryData<TranscriptPage>(key) ?? page
             if (!page || !held) throw new Error('The transcript’s feed closed before it sent anything.')
             return held
           }
         : skipToken,
       retry: 1,
-      // The feed tells of every change. Comparing whole transcripts would cost more with every word.
+      // The feed reports every change, and comparing whole transcripts would get slower with every word.
       structuralSharing: false,
       refetchOnReconnect: false,
       refetchOnWindowFocus: false,
     })
 
   /**
-   * Puts the turns before the held messages above them. Whoever asks while a page is on its way waits for that one.
-   * With `through`, the page is a long one on the way to that message.
+   * Loads the turns before the oldest loaded message. A second call while a page is loading waits for that page. With `through`, loads a
+   * long page on the way to that message.
    */
   function olderPage(client: QueryClient, input: FeedInput, through?: string): Promise<void> {
     const key = keyOf(input)
@@ -77,7 +80,7 @@ export function createTranscriptFeed({ feed, older }: FeedProcedures) {
     return page.settled
   }
 
-  /** Loads older pages until a message is held; false when the session's start comes first. */
+  /** Loads older pages until a message is included. Resolves to false if the session has no such message. */
   async function loadThrough(client: QueryClient, input: FeedInput, messageId: string): Promise<boolean> {
     for (;;) {
       const page = client.getQueryData<TranscriptPage>(keyOf(input))

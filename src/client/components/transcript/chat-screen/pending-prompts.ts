@@ -3,10 +3,10 @@ import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { SentWords } from '../contexts.ts'
 
-/** Words that were sent and are not in the transcript yet, as they stand there meanwhile. */
+/** A prompt that was sent but has no message in the transcript yet, as the message that stands in for it. */
 export type PendingPrompt = {
   message: TranscriptMessage
-  /** The messages that the transcript held when they were sent. */
+  /** The ids of the messages that the transcript held when the prompt was sent. */
   seen: ReadonlySet<string>
 }
 
@@ -15,7 +15,7 @@ const CLOCK_STEP_MS = 1000
 
 type Sent = { messages: readonly TranscriptMessage[]; sent: SentWords; sessionId: SessionId }
 
-/** Nothing for a prompt without words. */
+/** Returns undefined for a prompt without text. */
 export function pendingPrompt({ messages, sent, sessionId }: Sent): PendingPrompt | undefined {
   const text = sent.prompt.trim()
   if (!text) return undefined
@@ -35,7 +35,7 @@ export function pendingPrompt({ messages, sent, sessionId }: Sent): PendingPromp
   }
 }
 
-/** What goes with the words has its room from the start, or its message would push them down as it comes. */
+/** Includes the attachments, so that the prompt has its full height at once and doesn't grow when its message arrives. */
 function attachmentsOf({ files = [], folders = [] }: SentWords): DataParts['attachments'] | undefined {
   if (!files.length && !folders.length) return undefined
   return {
@@ -48,8 +48,8 @@ function attachmentsOf({ files = [], folders = [] }: SentWords): DataParts['atta
 }
 
 /**
- * The prompts that still wait for their message, in the order sent. Each stored message settles one of them at most, and only one
- * that was sent before it: a page of older turns can hold the same words.
+ * The prompts still waiting for their message, in the order sent. A stored message settles at most one of them, and only a prompt that was
+ * sent before it: an older turn may contain the same text.
  */
 export function unsettledPrompts(pending: readonly PendingPrompt[], messages: readonly TranscriptMessage[]): PendingPrompt[] {
   const claimed = new Set<string>()
@@ -66,7 +66,7 @@ function isStoredFor({ message: sent, seen }: PendingPrompt, { id, metadata, rol
   return metadata.createdAt.getTime() >= sent.metadata.createdAt.getTime() - CLOCK_STEP_MS
 }
 
-/** The words of a message as they were sent. */
+/** The text of a message as it was sent. */
 const textOf = ({ parts }: TranscriptMessage): string =>
   parts
     .flatMap((part) => (part.type === 'text' ? part.text : []))

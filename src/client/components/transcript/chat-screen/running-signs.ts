@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 
-/** A reply's last pieces can be drawn after its session has stopped: a file's card, a diagram. */
+/** The last parts of a reply, such as a file's card or a diagram, may be drawn after its session has stopped. */
 const TURN_SETTLE_WINDOW_MS = 1500
 
 /** Whether the turn that has just ended may still grow. */
@@ -19,10 +19,10 @@ export function useTurnSettleWindow(isAgentAlive: boolean): boolean {
   return isSettling
 }
 
-/** An agent that was sent a message is at work long before this. */
+/** An agent starts on a message well within this time. */
 const STARTS_WITHIN_MS = 10_000
 
-/** Whether something was sent that the agent has not begun with yet. Its own signs take over from there. */
+/** Tracks whether a message was sent that the agent hasn't started on yet. Once the agent is running, its own signs take over. */
 export function useFollowingSubmit(isAgentAlive: boolean): { isFollowingSubmit: boolean; follow: () => void; letGo: () => void } {
   const [sentAt, setSentAt] = useState<number>()
   if (sentAt !== undefined && isAgentAlive) setSentAt(undefined)

@@ -2,7 +2,7 @@ import { useLayoutEffect, type RefObject } from 'react'
 import { useMessageScroller } from '../message-scroller/index.ts'
 import { Transcript, type TranscriptProps } from '../turn/transcript.tsx'
 
-/** The transcript inside its scroller. While it is drawn, a message that is sent slides up into its place. */
+/** The transcript inside its scroller. Sets up the slide that brings a sent message into its place. */
 export function TranscriptStream({ slideToSentRef, ...transcript }: TranscriptProps & { slideToSentRef: RefObject<() => void> }) {
   const { armSlide } = useMessageScroller()
   useLayoutEffect(() => {

@@ -7,7 +7,9 @@ import { chatListed } from '../../../lib/chat-list/chat-list-state.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { WindowContext } from '../../window/context.ts'
 
-/** Copies the chat up to a reply into one of its own, and shows that. Absent where no other chat can be shown. */
+/**
+ * Returns a function that copies the chat up to a reply into a new chat, and opens that one. Undefined where no other chat can be opened.
+ */
 export function useBranchChat(chatId: ChatId): ((messageId: string) => Promise<void>) | undefined {
   const client = useQueryClient()
   const window = useContext(WindowContext)

@@ -6,7 +6,10 @@ import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { useDefaultModelURI } from '../../main-model/use-default-model-uri.ts'
 import { toast } from '../../ui/toast/index.ts'
 
-/** The model that the person chose in the chat, else the one that answered last, else the one for new chats. */
+/**
+ * The model for the next message: the one that the person chose in this chat, otherwise the one that answered last, otherwise the default
+ * for new chats.
+ */
 export function useConversationModel(chatId: ChatId, messages: readonly TranscriptMessage[]) {
   const client = useQueryClient()
   const options = liveOptions(rpcClient.workspace.chats.live.model)({ input: { id: chatId } })
@@ -15,7 +18,7 @@ export function useConversationModel(chatId: ChatId, messages: readonly Transcri
   const last = messages.findLast(({ metadata }) => metadata.aiGatewayModel)?.metadata.aiGatewayModel?.uri
 
   const setChosenModel = (modelURI: AIGatewayModelURI) => {
-    // At once: the next message may be on its way before the choice is written.
+    // Update at once: the next message may be sent before the choice is saved.
     client.setQueryData(options.queryKey, modelURI)
     void keep(modelURI, chosen)
   }

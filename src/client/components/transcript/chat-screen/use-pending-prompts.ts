@@ -4,17 +4,17 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 import type { SentWords } from '../contexts.ts'
 import { pendingPrompt, unsettledPrompts, type PendingPrompt } from './pending-prompts.ts'
 
-/** A message that was made is in the feed before this. */
+/** A message that was created reaches the feed well within this time. */
 const ARRIVES_WITHIN_MS = 10_000
 
 type Sent = {
   messages: readonly TranscriptMessage[]
-  /** The words that started the chat, while they are held. */
+  /** The message that started the chat, until the chat itself has it. */
   sentPrompt?: SentWords
   sessionId: SessionId
 }
 
-/** What was sent from this screen and has no message yet, behind the messages that are there. */
+/** Adds the prompts that were sent from this screen, and have no message yet, after the existing messages. */
 export function usePendingPrompts({ messages, sentPrompt, sessionId }: Sent) {
   const [pending, setPending] = useState<readonly PendingPrompt[]>([])
   const latest = useRef(messages)
@@ -26,7 +26,7 @@ export function usePendingPrompts({ messages, sentPrompt, sessionId }: Sent) {
   const isOpeningHeld = sentPrompt !== undefined && !messages.length
   const shown = useMemo(() => {
     if (!waiting.length) return messages
-    // The words that started the chat stand above those sent right after them, whichever message comes first.
+    // The prompt that started the chat stays above those sent right after it, whichever message arrives first.
     const before = isOpeningHeld && opening ? [opening] : messages
     return [...before, ...waiting.map(({ message }) => message)]
   }, [isOpeningHeld, messages, opening, waiting])
@@ -35,7 +35,7 @@ export function usePendingPrompts({ messages, sentPrompt, sessionId }: Sent) {
     const entry = pendingPrompt({ messages: latest.current, sent, sessionId })
     const drop = () => setPending((entries) => entries.filter((each) => each !== entry))
     if (entry) setPending((entries) => [...entries, entry])
-    // Should its message read otherwise than what was sent, the chat must not look at work for ever.
+    // Drop the prompt after a while even if no message matches its text. Otherwise the chat would look busy forever.
     return { drop, delivered: () => void setTimeout(drop, ARRIVES_WITHIN_MS) }
   }
   return { hasPending: waiting.length > 0, opening, shown, showPending }

@@ -13,18 +13,18 @@ const ChatFind = late(async () => (await import('../find/chat-find.tsx')).ChatFi
 const NO_FOLDS: ReadonlySet<string> = new Set()
 
 type TranscriptFindOptions = {
-  /** Lies in the surface whose search this is. */
+  /** An element inside the surface that this search belongs to. */
   anchor: RefObject<Element | null>
   chatId: ChatId
   /** Whether the surface can be searched now. */
   isUp?: boolean
   loadOlderThrough: (messageId: string) => Promise<boolean>
-  /** The keyboard goes back to where the person reads or writes. */
+  /** Called when the search closes, to move the focus back to where the person reads or writes. */
   onClosed: (viewport: HTMLElement | null) => void
   sessionId: SessionId
 }
 
-/** The search of a transcript, with the viewport and the column that it needs around the rows. */
+/** The search of a transcript, and the viewport and column to put around its rows. */
 export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: TranscriptFindOptions) {
   const [viewport, viewportRef] = useElement()
   const [content, contentRef] = useElement()
@@ -69,10 +69,10 @@ export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: Trans
   }
 }
 
-/** The row of the search takes room above the transcript. What the reader looks at stays where it is. */
+/** Keeps what the reader is looking at in place when the search row opens or closes above the transcript. */
 function useStillView(viewport: HTMLElement | null, content: HTMLElement | null): void {
   const inset = useRef<number>(undefined)
-  // Where the view stood before: near the end, the browser moves it too as the room goes.
+  // The scroll position before the change. Near the end, the browser changes it too when the search row disappears.
   const top = useRef(0)
   useLayoutEffect(() => {
     const note = () => void (top.current = viewport?.scrollTop ?? 0)

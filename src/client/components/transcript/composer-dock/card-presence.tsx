@@ -10,11 +10,11 @@ const OPEN = { height: 'auto', marginTop: 0, opacity: 1 }
 type CardPresenceProps = {
   children: ReactNode
   className?: string
-  /** It grows into place; otherwise it is there at once. */
+  /** The card grows into place. Otherwise it appears at once. */
   opens: boolean
 }
 
-/** The place of a live card inside an `AnimatePresence`. Its `custom` is true when a card that goes is to fold away. */
+/** Holds a live card inside an `AnimatePresence`. If that has `custom` set to true, a card that leaves folds away. */
 export function CardPresence({ children, className, opens }: CardPresenceProps) {
   const [isPresent, remove] = usePresence()
   const folds = usePresenceData() === true
@@ -42,10 +42,10 @@ export function CardPresence({ children, className, opens }: CardPresenceProps) 
   )
 }
 
-/** A card that comes back so soon was only drawn anew, by another part of the screen. */
+/** A card that reappears this soon was only drawn again by another part of the screen. */
 const RETURN_WITHOUT_OPENING_MS = 500
 
-/** Whether a card that shows up now grows into place. */
+/** Whether a card that appears now should grow into place. */
 export function useCardOpens(isShown: boolean): boolean {
   const [opens, setOpens] = useState(true)
   const wasShown = useRef(isShown)

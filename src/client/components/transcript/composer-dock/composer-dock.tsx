@@ -4,15 +4,15 @@ import { FOLD_MS } from '../../../lib/motion.ts'
 import { focusDockedCard, FocusReplyBoxContext } from './dock-focus.ts'
 
 type ComposerDockProps<Card> = {
-  /** The card that waits for the person now. */
+  /** The card that is waiting for the person now. */
   first: Card | undefined
-  /** Draws it; a card that is leaving folds away as it last was. */
+  /** Draws a card. One that is leaving is drawn in its last state while it folds away. */
   children: (card: Card, isLeaving: boolean) => ReactNode
 }
 
 /**
- * The place over the reply box for what the chat waits on. It opens and folds frame by frame, so that the transcript above moves
- * with it, and the keyboard goes with the cards: into the next one, and after the last into the reply box.
+ * The place above the reply box for what the chat waits on. Its height animates frame by frame, so that the transcript above moves along.
+ * The focus moves from one card to the next, and after the last into the reply box.
  */
 export function ComposerDock<Card extends { id: string }>({ children, first }: ComposerDockProps<Card>) {
   const dock = useRef<HTMLDivElement>(null)
@@ -20,7 +20,7 @@ export function ComposerDock<Card extends { id: string }>({ children, first }: C
   const isLeaving = first === undefined
   const noteKeyboard = useKeyboardWithCards(dock, first?.id)
   useLayoutEffect(() => {
-    // Not as it is drawn: the browser would take the keyboard from the card before it could be handed on.
+    // Set this after the render. As a prop, it would make the browser take the focus from the card before the focus can be passed on.
     if (dock.current) dock.current.inert = isLeaving
   })
   if (!shown) return null
@@ -33,7 +33,7 @@ export function ComposerDock<Card extends { id: string }>({ children, first }: C
   )
 }
 
-/** The first card, or the one that has just gone, for as long as the dock folds. */
+/** The first card or, while the dock folds, the one that has just left. */
 function useShownCard<Card extends { id: string }>(first: Card | undefined): Card | undefined {
   const [last, setLast] = useState(first)
   if (first && first !== last) setLast(first)
@@ -46,7 +46,7 @@ function useShownCard<Card extends { id: string }>(first: Card | undefined): Car
   return first ?? last
 }
 
-/** Answers what a card calls as it goes, with whether it held the keyboard. */
+/** Passes the focus on between cards. Each card calls the returned function as it leaves, and says whether it had the focus. */
 function useKeyboardWithCards(dock: RefObject<HTMLDivElement | null>, id: string | undefined): (hadKeyboard: boolean) => void {
   const focusReplyBox = useContext(FocusReplyBoxContext)
   const hadKeyboard = useRef(false)
@@ -62,7 +62,7 @@ function useKeyboardWithCards(dock: RefObject<HTMLDivElement | null>, id: string
   return (had) => void (hadKeyboard.current = had)
 }
 
-/** Notices whether the keyboard is in a card at the last moment before it is taken out. */
+/** Checks whether a card has the focus at the last moment before it is removed. */
 function CardPlace({ children, onLeave }: { children: ReactNode; onLeave: (hadKeyboard: boolean) => void }) {
   const place = useRef<HTMLDivElement>(null)
   const leave = useRef(onLeave)
@@ -81,7 +81,7 @@ function CardPlace({ children, onLeave }: { children: ReactNode; onLeave: (hadKe
   )
 }
 
-/** Takes its content's height, and goes from one height to the next on the curve of the transcript's folds. */
+/** Follows the height of its content, with the same animation as the transcript's folds. */
 function DockFold({ children, isClosed, ref }: { children: ReactNode; isClosed: boolean; ref: RefObject<HTMLDivElement | null> }) {
   const content = useRef<HTMLDivElement>(null)
   const [height, setHeight] = useState(0)
@@ -99,7 +99,7 @@ function DockFold({ children, isClosed, ref }: { children: ReactNode; isClosed: 
     <div
       className={cn(
         'relative mx-auto w-[min(var(--transcript-column)+26px,100%-24px)] shrink-0 transition-[height,opacity] duration-(--time-travel) ease-(--curve-both)',
-        // The card's shadow shows beside it, and nothing of it under the edge from which it comes.
+        // Show the card's shadow at its sides, but not below the edge that it comes from.
         (isMoving || isClosed) && '[clip-path:inset(-24px_-24px_0_-24px)]',
         isClosed && 'opacity-0',
       )}
@@ -116,7 +116,7 @@ function DockFold({ children, isClosed, ref }: { children: ReactNode; isClosed: 
   )
 }
 
-/** A card with the edges of those that wait beneath it. However much an agent writes into one, the reply box stays in sight. */
+/** A card with the edges of the waiting cards beneath it. A long card scrolls, so that the reply box stays visible. */
 export const DockedCard = ({ children, className, count }: { children: ReactNode; className?: string; count: number }) => (
   <>
     <section
@@ -137,5 +137,5 @@ const CardEdge = ({ className }: { className: string }) => (
   <div aria-hidden className={cn('relative h-2 rounded-b-xl bg-card shadow-sm', className)} data-slot="card-edge" />
 )
 
-/** Where a card stands among those that wait; nothing to say for the only one. */
+/** The position of the first waiting card, or undefined if it is the only one. */
 export const placeAmong = (count: number): string | undefined => (count > 1 ? `1 of ${count}` : undefined)

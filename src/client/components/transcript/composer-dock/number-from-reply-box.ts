@@ -1,24 +1,24 @@
 import { useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
 
-/** A number may also begin a reply: it is one as soon as more is typed. */
+/** A number may also be the start of a reply. It counts as a choice only if nothing else is typed within this time. */
 const CHOOSES_AFTER_MS = 600
 const REPLY_BOX = '[data-keyboard-home="1"]'
 
 type NumberKeys = {
   card: RefObject<HTMLElement | null>
-  /** How many numbers the card shows. */
+  /** How many numbered choices the card shows. */
   count: number
   onNumber: (number: number) => void
-  /** Sends what is picked; missing while there is nothing to send. */
+  /** Sends the picked answers. Undefined while there is nothing to send. */
   onReturn: (() => void) | undefined
-  /** Several can be picked, one press after the other. */
+  /** Several choices can be picked, one after the other. */
   takesSeveral: boolean
 }
 
 /**
- * The keyboard rests in the reply box, so a choice's number that is pressed there while nothing is written answers the card above.
- * Answers the number that is about to, for as long as more letters can still make it the beginning of a reply.
+ * Lets the person answer the card with a number typed into the empty reply box, which usually has the focus. Returns the number that is
+ * about to be picked, as long as more typing could still turn it into the start of a reply.
  */
 export function useNumberFromReplyBox({ card, ...given }: NumberKeys): number | undefined {
   const [pressed, setPressed] = useState<number>()
@@ -49,7 +49,7 @@ export function useNumberFromReplyBox({ card, ...given }: NumberKeys): number | 
     const onKey = (event: KeyboardEvent) => {
       const { altKey, ctrlKey, key, metaKey, repeat, target } = event
       const box = target instanceof Element ? target.closest(REPLY_BOX) : null
-      // A card that has been answered folds away, and takes nothing any more.
+      // An answered card takes no more input while it folds away.
       const isOpen = card.current?.closest('[inert]') === null
       const isHere = isOpen && box && card.current?.closest('[data-slot=chat-conversation]')?.contains(box)
       if (!isHere || altKey || ctrlKey || metaKey || event.isComposing || key === 'Shift') return
@@ -63,7 +63,7 @@ export function useNumberFromReplyBox({ card, ...given }: NumberKeys): number | 
         if (key === 'Enter') {
           take(event)
           const { count, takesSeveral } = latest.current
-          // The last number stands for the person's own words, which are still to come.
+          // The last number stands for an answer in the person's own words, which they have yet to write.
           const isLastPick = takesSeveral && held.number < count
           flushSync(choose)
           if (isLastPick) latest.current.onReturn?.()
@@ -71,7 +71,7 @@ export function useNumberFromReplyBox({ card, ...given }: NumberKeys): number | 
         }
         const number = letGo()
         if (key === 'Escape' || key === 'Backspace') return take(event)
-        // It was the first letter of words: it stands before the one that is typed now.
+        // The number was the start of a reply, so insert it before the character that was just typed.
         document.execCommand('insertText', false, String(number))
         return
       }

@@ -11,27 +11,27 @@ import { focusDockedCard, revealTypedRow } from './dock-focus.ts'
 import { useNumberFromReplyBox } from './number-from-reply-box.ts'
 import { canSettle, isAnswered, openCard, repliesOf, settle, toggled, UNTOUCHED, withDraft, type CardState } from './question-draft.ts'
 
-/** The question that a card shows, as it goes with a message that is sent meanwhile. */
+/** The question that a card shows. It goes along with a message that is sent in the meantime. */
 export type QuestionOnShow = NonNullable<ViewContext['question']>
 
 type QuestionCardProps = {
-  /** Answers in progress are kept under it while the window lives, also while the card is not drawn. */
+  /** The key under which unfinished answers are kept while the window is open, even if the card isn't drawn. */
   id?: string
   questions: readonly ChooseQuestion[]
-  /** A held card can be filled in, and sends once it is open. */
+  /** A held card can be filled in. Its answers are sent once it is open. */
   status: 'open' | 'held'
-  /** Where it stands among the cards that wait. */
+  /** The card's position among the waiting cards. */
   place?: string
-  /** Fails when the answer could not be given: the card can send it again then. */
+  /** Rejects if the answer couldn't be sent, so that the card can send it again. */
   onAnswer: (answer: QuestionAnswer) => Promise<unknown>
   onShown?: (question: QuestionOnShow) => void
-  /** Begins with these answers, already on their way. */
+  /** Answers that are already being sent when the card appears. */
   sending?: CardState
 }
 
 const cardsInProgress = new Map<string, { state: CardState; note?: string }>()
 
-/** What the agent asks the person: one question after the other, and all answers go back together. */
+/** The agent's questions to the person, one at a time. All answers are sent together. */
 export function QuestionCard({ id, onAnswer, onShown, place, questions, sending, status }: QuestionCardProps) {
   const [kept] = useState(() => (id === undefined ? undefined : cardsInProgress.get(id)))
   const [state, setState] = useState(kept?.state ?? sending ?? openCard(questions.length))
@@ -64,7 +64,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
       await onAnswer({ replies: repliesOf(answered), ...(words && { note: words }) })
       if (id !== undefined) cardsInProgress.delete(id)
     } catch {
-      // Who gave the answer on has told the person; the card stays with what they chose.
+      // `onAnswer` has already reported the error. The card keeps the person's choices.
       setSending(false)
     }
   }
@@ -78,7 +78,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
   useLayoutEffect(() => void (sendLatest.current = send))
   const wasHeldAnswered = useRef(false)
   useEffect(() => {
-    // All was answered while the card had to wait.
+    // Send now what was fully answered while the card was held.
     if (isOpen && wasHeldAnswered.current) void sendLatest.current(state)
     wasHeldAnswered.current = !isOpen && isAnswered(state) && note === undefined
   }, [isOpen, note, state])
@@ -219,7 +219,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
   )
 }
 
-/** Who answers by keyboard goes on by keyboard: the next question's first answer takes it over. */
+/** Keeps the focus in the card for people who answer by keyboard: it moves to the next question's first answer. */
 function useKeyboardInCard(card: { current: HTMLElement | null }, step: number): () => void {
   const isIn = useRef(false)
   useLayoutEffect(() => {
@@ -229,11 +229,11 @@ function useKeyboardInCard(card: { current: HTMLElement | null }, step: number):
   return () => void (isIn.current = card.current?.contains(document.activeElement) ?? false)
 }
 
-/** A choice's number picks it, and the arrows go from one to the next. */
+/** Number keys pick a choice, and arrow keys move between choices. */
 function onCardKey(event: KeyboardEvent<HTMLElement>, { choices }: ChooseQuestion, pick: (label: string) => void) {
   const { altKey, ctrlKey, currentTarget, key, metaKey, target } = event
   const isWriting = target instanceof HTMLTextAreaElement && target.value !== ''
-  // A key that is still held down answered the question before.
+  // A key that is still held down has already answered the previous question.
   if (event.repeat && !(target instanceof HTMLTextAreaElement) && !key.startsWith('Arrow')) return event.preventDefault()
   if (altKey || ctrlKey || metaKey || isWriting) return
   const rows = Array.from(currentTarget.querySelectorAll<HTMLElement>('[data-choice]'))
@@ -268,7 +268,7 @@ const QuestionTab = ({ children, isOnShow, isSettled, onClick }: QuestionTabProp
   </button>
 )
 
-/** The number of a choice: round where one is picked, with corners where many can be. */
+/** The number of a choice: round if only one can be picked, square if several can. */
 const ChoiceNumber = ({ children, isMulti, isSelected }: { children: ReactNode; isMulti: boolean; isSelected: boolean }) => (
   <span
     aria-hidden

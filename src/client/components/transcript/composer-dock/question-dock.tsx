@@ -7,24 +7,24 @@ import type { QuestionOnShow } from './question-card.tsx'
 
 const QuestionCard = late(async () => (await import('./question-card.tsx')).QuestionCard)
 
-/** A card of questions that waits for the person. */
+/** A card of questions that is waiting for the person. */
 type DockedQuestion = {
   id: string
   card: readonly ChooseQuestion[]
-  /** The turn that asked still runs: the answer waits for its end. */
+  /** The turn that asked is still running, so the answer waits for its end. */
   held?: boolean
-  /** The computer that an answer came from while the one that asked was away. */
+  /** The computer that an answer came from while the computer that asked was away. */
   away?: { by: string }
-  /** This computer asked. */
+  /** Whether this computer asked. */
   here: boolean
-  /** The name of the one that did. */
+  /** The name of the computer that asked. */
   computer: string
 }
 type QuestionsDock = {
-  /** In their order. */
+  /** In the order in which they are shown. */
   docked: readonly DockedQuestion[]
   send: (id: string, answer: QuestionAnswer) => Promise<unknown>
-  /** Hears of the question on show. */
+  /** Called with the question that a card shows. */
   setShown: (id: string, question: QuestionOnShow) => void
 }
 

@@ -1,34 +1,34 @@
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 
-/** The person's working answer to one question. */
+/** The person's unfinished answer to one question. */
 type QuestionDraft = {
   /** Labels, in the order in which they were picked. */
   picked: readonly string[]
-  /** The words of an answer of their own. */
+  /** An answer in the person's own words. */
   own: string
   skipped: boolean
-  /** They are done with it: picks and words that are still being made are no answer yet. */
+  /** The person has finished this answer. Until then, its picks and words don't count. */
   isSettled: boolean
 }
 export const UNTOUCHED: QuestionDraft = { picked: [], own: '', skipped: false, isSettled: false }
 
 export type CardState = {
-  /** One for each question. */
+  /** One draft for each question. */
   drafts: readonly QuestionDraft[]
-  /** The question on show. */
+  /** The index of the question on show. */
   step: number
 }
 export const openCard = (questions: number): CardState => ({ drafts: Array.from({ length: questions }, () => UNTOUCHED), step: 0 })
 
 export const isAnswered = ({ drafts }: CardState): boolean => drafts.every(({ isSettled }) => isSettled)
-/** Whether there is enough in a draft to be done with it. */
+/** Whether a draft holds enough to be settled. */
 export const canSettle = ({ own, picked }: QuestionDraft): boolean => picked.length > 0 || own.trim() !== ''
 
 export function withDraft(state: CardState, draft: QuestionDraft): CardState {
   return { ...state, drafts: state.drafts.with(state.step, draft) }
 }
 
-/** Settles the question on show, and goes to the next one that is left, or else back to the first. */
+/** Settles the current question and moves on to the next open one, starting again from the first after the last. */
 export function settle(state: CardState, draft: Omit<QuestionDraft, 'isSettled'>): CardState {
   const drafts = state.drafts.with(state.step, { ...draft, isSettled: true })
   const isLeft = ({ isSettled }: QuestionDraft) => !isSettled
@@ -37,7 +37,7 @@ export function settle(state: CardState, draft: Omit<QuestionDraft, 'isSettled'>
   return { drafts, step: left < 0 ? state.step : left }
 }
 
-/** A label of a question with many answers is picked, or taken back. The person goes on choosing. */
+/** Picks a label of a multiple-choice question, or takes it back. The question stays open. */
 export const toggled = ({ own, picked }: QuestionDraft, label: string): QuestionDraft => ({
   own,
   picked: picked.includes(label) ? picked.filter((each) => each !== label) : [...picked, label],

@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { Button } from '../../ui/button.tsx'
 
-/** The button of a note over the reply box; `emphasis` where it is the way back into the chat. */
+/** The button of a note above the reply box. `emphasis` marks the one that leads back into the chat. */
 export const ReplyNoteButton = ({ className, emphasis = false, ...props }: ComponentProps<'button'> & { emphasis?: boolean }) => (
   <Button
     type="button"

@@ -4,16 +4,16 @@ import { cn } from '../../../lib/cn.ts'
 type ReplyNoteProps = {
   children: ReactNode
   className?: string | undefined
-  /** `warn` where the message cannot go before something is done. */
+  /** `warn` says that the message can't be sent until the person does something. */
   tone?: 'neutral' | 'warn'
-  /** The buttons at its end. */
+  /** The buttons at the end of the note. */
   action?: ReactNode
-  /** Each new count has the note light up: what it says has just kept the person from something. */
+  /** Each new count highlights the note, because what it says has just stopped the person from doing something. */
   nudge?: number
   'data-slot'?: string
 }
 
-/** A line over the reply box about what is written there. */
+/** A line above the reply box about the reply. */
 export const ReplyNote = ({ action, children, className, nudge = 0, tone = 'neutral', ...marks }: ReplyNoteProps) => (
   <div
     className={cn(

@@ -6,7 +6,7 @@ import type { DeveloperNotesLayerProps } from './developer-notes-layer.tsx'
 
 const DeveloperNotesLayer = whenDrawn(async () => (await import('./developer-notes-layer.tsx')).DeveloperNotesLayer)
 
-/** The developer notes of a live transcript, while they are wanted. */
+/** The developer notes of a live transcript, if they are turned on. */
 export function ChatNotes(props: DeveloperNotesLayerProps) {
   const isWanted = useAtomValue(chatNotesAtom)
   return useTabDeveloperMode() && isWanted && <DeveloperNotesLayer {...props} />

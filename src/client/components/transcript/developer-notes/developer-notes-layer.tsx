@@ -11,7 +11,7 @@ import { useNoteCard } from './use-note-card.ts'
 
 export type DeveloperNotesLayerProps = { chatId: ChatId; sessionId: SessionId }
 
-/** Marks in the margins of a transcript for all that its model was told. It stands in the scroller, behind the rows. */
+/** Marks in the transcript's margins for everything that its model was told. It is drawn inside the scroller, behind the rows. */
 export function DeveloperNotesLayer({ chatId, sessionId }: DeveloperNotesLayerProps) {
   const notes = useDeveloperNotes(chatId, sessionId)
   const stacks = useMemo(() => stacksOf(notes), [notes])
@@ -27,7 +27,7 @@ export function DeveloperNotesLayer({ chatId, sessionId }: DeveloperNotesLayerPr
           {card.kind === 'note' ? (
             <NoteCard chatId={chatId} note={card.note} sessionId={sessionId} />
           ) : (
-            // It stays by the line that counts it: the note's own may have no room.
+            // Keep the card beside the line with the count, because the note's own line may be hidden.
             <NoteList notes={card.notes} onOpen={(note) => show({ ...card, kind: 'note', note }, true)} />
           )}
         </CardFrame>
@@ -66,7 +66,7 @@ const Lines = memo(function Lines(props: { cardKey: string | undefined; stack: N
 
 const raise = (element: HTMLElement | null) => element?.showPopover()
 
-/** Lies over all else, so that no edge of the transcript cuts it off. */
+/** A card on the top layer, so that the transcript's edges don't cut it off. */
 const CardFrame = ({ children, side }: { children: ReactNode; side: NoteCardShown['side'] }) => (
   <div
     className="inset-auto mx-1.5 my-0 flex max-h-[48vh] w-[min(26rem,100vw-4rem)] flex-col rounded-lg border border-border bg-popover px-3 py-2 text-popover-foreground shadow-md"
@@ -79,7 +79,7 @@ const CardFrame = ({ children, side }: { children: ReactNode; side: NoteCardShow
   </div>
 )
 
-/** Finds the viewport of the scroller that it is drawn in. */
+/** Finds the viewport of the scroller around it. */
 function ViewportProbe({ onFound }: { onFound: (viewport: HTMLElement) => void }) {
   const probe = useRef<HTMLSpanElement>(null)
   useLayoutEffect(() => {

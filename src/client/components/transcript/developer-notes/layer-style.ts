@@ -6,7 +6,7 @@ const LINE_HEIGHT = 18
 const room = (lines: number) => `${lines * LINE_HEIGHT}px`
 const upTo = (most: number) => Array.from({ length: most }, (_, at) => at + 1)
 
-/** A count stands only at the height that it was counted for; any greater one counts as the most lines. */
+/** Shows a count only at the height that it was made for. The count for the most lines also covers every greater height. */
 function countRule(at: number): string {
   const heights = [at > 1 && `(height >= ${room(at)})`, at < MOST_LINES && `(height < ${room(at + 1)})`]
   return `@container dn-stack ${heights.filter((height) => height !== false).join(' and ')} { [data-dn="line"][data-count-at="${at}"] { display: grid } }`

@@ -3,7 +3,7 @@ import type { DeveloperNote } from '@tesselwick/workspace/lib/transcript/develop
 import { ICONS, MARK_WEIGHT } from './note-marks.ts'
 import type { NoteStack } from './stacks.ts'
 
-/** The most lines that a stack has; a larger one shows three notes and a count. */
+/** The most lines that a stack shows. One with more notes shows three of them and a count. */
 export const MOST_LINES = 4
 const SHOWN_OF_MANY = 3
 
@@ -13,13 +13,13 @@ function NoteMark({ note: { mark } }: { note: Pick<DeveloperNote, 'mark'> }) {
 }
 
 type LineProps = ComponentProps<'button'> & {
-  /** The least room, in lines, at which it is shown. */
+  /** The line is shown if the stack has room for at least this many lines. */
   fits: number
   isCardHere: boolean
   isError?: boolean
 }
 
-/** It answers to the pointer alone: a long chat would have hundreds of stops for the Tab key. */
+/** Only for the pointer: in a long chat, the Tab key would otherwise stop at hundreds of these. */
 const Line = ({ fits, isCardHere, isError = false, ...props }: LineProps) => (
   <button
     data-dn="line"
@@ -40,7 +40,7 @@ const NoteLine = ({ fits, isCardHere, note }: { fits: number; isCardHere: boolea
 
 type CountLineProps = { at: number; cardKey: string | undefined; count: number; listKey: string }
 
-/** Stands in for what has no room where the stack has room for `at` lines. */
+/** Counts the notes that are hidden when the stack has room for only `at` lines. */
 const CountLine = ({ at, cardKey, count, listKey }: CountLineProps) => (
   <Line data-count-at={at} data-list={listKey} fits={at} isCardHere={cardKey === `${listKey}@${at}`}>
     <span data-dn="count">+{count}</span>
@@ -49,7 +49,7 @@ const CountLine = ({ at, cardKey, count, listKey }: CountLineProps) => (
 
 type StackProps = { cardKey: string | undefined; stack: NoteStack }
 
-/** All lines that a stack may have; the style sheet shows those that its room is enough for. */
+/** All lines that a stack may show. The style sheet hides those that don't fit. */
 export function StackLines({ cardKey, stack }: StackProps) {
   const notes = stack.notes.toSorted((one, other) => Number(other.isError ?? false) - Number(one.isError ?? false))
   const count = notes.length
@@ -68,7 +68,7 @@ export function StackLines({ cardKey, stack }: StackProps) {
   )
 }
 
-/** What stands by a Worked row for the notes of the work that it hides. */
+/** The mark beside a Worked row for the notes of the work folded in it. */
 export function FoldLine({ cardKey, stack: { key, notes } }: StackProps) {
   const isCardHere = cardKey === `${key}@0`
   const isOne = notes.length === 1

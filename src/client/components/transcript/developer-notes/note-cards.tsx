@@ -6,7 +6,7 @@ import { useDeveloperNoteBody } from './notes-query.ts'
 
 type NoteCardProps = { chatId: ChatId; note: DeveloperNote; sessionId: SessionId }
 
-/** One note, with the words that the model read. */
+/** One note, with the text that the model read. */
 export function NoteCard({ chatId, note, sessionId }: NoteCardProps) {
   const body = useDeveloperNoteBody(chatId, note.id, sessionId)
   const words = body?.text ?? body?.detail
@@ -41,7 +41,7 @@ const CardHead = ({ children }: { children: string }) => (
 
 type NoteListProps = { notes: readonly DeveloperNote[]; onOpen: (note: DeveloperNote) => void }
 
-/** All notes of a stack, under what their rows say. */
+/** The list of a stack's notes. */
 export const NoteList = ({ notes, onOpen }: NoteListProps) => (
   <>
     <div className="flex min-h-7 shrink-0 items-center" data-dn="card-top">

@@ -29,7 +29,7 @@ import {
 } from 'lucide-react'
 import type { DeveloperNoteMark } from '@tesselwick/workspace/lib/transcript/developer-notes.ts'
 
-/** In pixels. Thinner strokes smear at the marks' size. */
+/** In pixels. Thinner strokes would blur at the size of the marks. */
 export const MARK_WEIGHT = 1.5
 
 export const ICONS: Record<DeveloperNoteMark, LucideIcon> = {

@@ -9,7 +9,7 @@ import { TranscriptRecordsContext } from '../records-context.ts'
 const NO_NOTES: readonly DeveloperNote[] = []
 const NO_BODIES = new Map<string, DeveloperNoteBody>()
 
-/** What a session's model was told along the way, as it stands or as the records have it. */
+/** Everything that a session's model was told, read live or from exported records. */
 export function useDeveloperNotes(chatId: ChatId, sessionId: SessionId): readonly DeveloperNote[] {
   const records = useContext(TranscriptRecordsContext)
   const { developerNotes } = rpcClient.workspace.message.live
@@ -17,7 +17,7 @@ export function useDeveloperNotes(chatId: ChatId, sessionId: SessionId): readonl
   return (records ? records.developerNotes?.notes : live.data) ?? NO_NOTES
 }
 
-/** What one note's card holds. It is read anew for each card, and kept no longer than the card is there. */
+/** The content of one note's card. It is loaded for each card, and dropped when the card closes. */
 export function useDeveloperNoteBody(chatId: ChatId, note: string, sessionId: SessionId): DeveloperNoteBody | null | undefined {
   const records = useContext(TranscriptRecordsContext)
   const bodies = records ? (records.developerNotes?.bodies ?? NO_BODIES) : 'asked'

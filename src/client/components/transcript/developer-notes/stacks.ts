@@ -3,12 +3,15 @@ import type { DeveloperNote } from '@tesselwick/workspace/lib/transcript/develop
 /** The notes beside one row, on one side of it. */
 export type NoteStack = Pick<DeveloperNote, 'row' | 'rowKind' | 'side'> & {
   key: string
-  /** The turn whose folded work the stack stands for. */
+  /** The turn whose folded work this stack stands for. */
   fold?: string
   notes: DeveloperNote[]
 }
 
-/** A note of folded work stands in two stacks: by its own row, and by the Worked row. One of the two is in view. */
+/**
+ * Groups notes into stacks. A note of folded work is in two stacks, beside its own row and beside the Worked row, of which only one is
+ * visible.
+ */
 export function stacksOf(notes: readonly DeveloperNote[]): NoteStack[] {
   const stacks = new Map<string, NoteStack>()
   const add = (note: DeveloperNote, place: Omit<NoteStack, 'notes'>) => {
@@ -25,13 +28,13 @@ export function stacksOf(notes: readonly DeveloperNote[]): NoteStack[] {
   return Array.from(stacks.values())
 }
 
-/** What the pointer rests on, or was pressed. */
+/** The card that is open, because the pointer is over its line or because the line was clicked. */
 export type NoteCardShown = { key: string; stack: string; side: DeveloperNote['side'] } & (
   | { kind: 'note'; note: DeveloperNote }
   | { kind: 'list'; notes: readonly DeveloperNote[] }
 )
 
-/** The card that a line stands for. */
+/** The card that a line opens. */
 export function cardFor(line: HTMLElement, stacks: readonly NoteStack[]): NoteCardShown | undefined {
   const key = line.closest<HTMLElement>('[data-dn="stack"]')?.dataset.key
   const stack = stacks.find((each) => each.key === key)

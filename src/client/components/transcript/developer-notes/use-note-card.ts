@@ -1,18 +1,21 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { cardFor, type NoteCardShown, type NoteStack } from './stacks.ts'
 
-/** How long the pointer rests on a line before the first card opens. */
+/** How long the pointer has to rest on a line before the first card opens. */
 const CARD_OPENS_AFTER_MS = 150
-/** How recent a movement must be to count, and how long a line that is crossed on the way to the card has to wait. */
+/**
+ * How recent a movement towards the card must be to count, and how long a line that the pointer crosses on the way waits before it opens
+ * its own card.
+ */
 const HEADING_FOR_CARD_MS = 200
 const CARD_CLOSES_AFTER_MS = 250
-/** How far beside the card a movement may aim, in pixels. */
+/** By how many pixels a movement towards the card may miss it. */
 const AIM_SLACK = 24
 
 type Movement = { at: number; x: number; y: number; byX: number; byY: number }
 type Box = Pick<DOMRect, 'bottom' | 'left' | 'right' | 'top'>
 
-/** Whether the pointer, going on as it moved last, comes to the box. */
+/** Whether the pointer would reach the box if it continued in the same direction. */
 export function isHeadingFor({ byX, byY, x, y }: Omit<Movement, 'at'>, { bottom, left, right, top }: Box): boolean {
   const wayX = x < left ? left - x : x > right ? right - x : 0
   if (wayX === 0) return byY !== 0 && (y < top ? byY > 0 : byY < 0)
@@ -24,7 +27,7 @@ export function isHeadingFor({ byX, byY, x, y }: Omit<Movement, 'at'>, { bottom,
 const within = (target: EventTarget | null, role: 'card' | 'line') =>
   target instanceof Element ? target.closest<HTMLElement>(`[data-dn="${role}"]`) : null
 
-/** The one card that is open: hovering opens, switches and closes it, and a press keeps it until Escape or a press elsewhere. */
+/** Manages the one open card. Hovering opens, switches and closes it; a click keeps it open until Escape or a click elsewhere. */
 export function useNoteCard(stacks: readonly NoteStack[], viewport: HTMLElement | null) {
   const [card, setCard] = useState<NoteCardShown>()
   const [isPinned, setPinned] = useState(false)
@@ -91,7 +94,7 @@ export function useNoteCard(stacks: readonly NoteStack[], viewport: HTMLElement 
     const leaveBy = (event: KeyboardEvent | PointerEvent) => {
       if (event instanceof KeyboardEvent) {
         if (event.key !== 'Escape') return
-        // It is this card's alone, and stops no agent.
+        // Escape closes only this card here. It must not also stop the agent.
         event.preventDefault()
         event.stopPropagation()
       } else if (within(event.target, 'card')) return

@@ -1,7 +1,7 @@
 import { ImageSignInNote } from './image-sign-in-note.tsx'
 import { PlanAccountNote, type PlanAccountNoteProps } from './plan-account-note.tsx'
 
-/** Over the reply box: what an account stands in the way of, or would bring. */
+/** Notes above the reply box about accounts: one that blocks the chat, or one that would add something. */
 export const AccountNotes = (props: PlanAccountNoteProps) => (
   <>
     <ImageSignInNote isAgentRunning={props.isAgentRunning} messages={props.messages} />

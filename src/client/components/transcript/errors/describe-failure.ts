@@ -8,7 +8,7 @@ import {
 } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { readableError } from '../../activity/requests/readable-error.ts'
 
-/** What is said of the person's own accounts, by provider type and class of failure. */
+/** Descriptions for failures of the person's own accounts, by provider type and class of failure. */
 const OF_ACCOUNTS: Partial<Record<string, ErrorDescription>> = {
   'claude-account/auth': {
     summary: 'Signed out of Claude',
@@ -28,7 +28,7 @@ const OF_ACCOUNTS: Partial<Record<string, ErrorDescription>> = {
   },
 }
 
-/** The description of a failure, which names the service where it is one of the person's own accounts. */
+/** Describes a failure, and names the service if it is one of the person's own accounts. */
 export function describeForProvider({
   classification,
   described,
@@ -41,7 +41,7 @@ export function describeForProvider({
   return OF_ACCOUNTS[`${provider}/${classification}`] ?? described
 }
 
-/** The general description, with the provider's name where the way out depends on whose failure it is. */
+/** The general description of a failure. It names the provider if what to do depends on it. */
 export function describeFailure(
   error: MessageError,
   { provider, providerName }: { provider?: string; providerName?: string },
@@ -62,11 +62,11 @@ export function describeFailure(
   return described
 }
 
-/** What the provider said of a failed request, in its own words; nothing where the request did not reach it. */
+/** The provider's own message about a failed request, or undefined if the request didn't reach the provider. */
 export function providerSentence(error: MessageError): string | undefined {
   if (isConnectionFailure(error)) return undefined
   const { message: said, metadata } = errorInBody(error)
-  // OpenRouter's own words say no more than that the provider behind it refused.
+  // OpenRouter's own message says only that the provider behind it refused the request.
   const { raw } = Object(metadata) as { raw?: unknown }
   if (typeof raw === 'string' && /^\s*[^\s<]/.test(raw)) {
     const { message: behind } = errorInBody({ ...error, responseBody: raw })

@@ -5,9 +5,9 @@ import type { RunAgainOptions } from '../contexts.ts'
 export type ErrorAction = { label: string; run: () => void }
 
 export type ErrorActionOptions = Pick<MessageError, 'classification' | 'kind'> & {
-  /** The provider type that was asked. */
+  /** The type of the provider that failed. */
   provider?: string
-  /** A model that the row offers in place of the one that failed. */
+  /** A model to offer in place of the one that failed. */
   switchTo?: Pick<RecordedModel, 'name' | 'providerId' | 'uri'>
   chooseModel?: () => void
   logIn?: () => void
@@ -20,7 +20,7 @@ export type ErrorActionOptions = Pick<MessageError, 'classification' | 'kind'> &
 
 const SIGN_IN_ACCOUNTS: ReadonlySet<string> = new Set(['chatgpt-account', 'claude-account', 'grok-account'])
 
-/** The ways out of a failure, the likeliest first. What the screen around cannot do is left out. */
+/** What the person can do about a failure, most useful first. Leaves out what the surrounding screen can't do. */
 export function errorActions(options: ErrorActionOptions): ErrorAction[] {
   const { chooseModel, classification, kind, logIn, onModelChange, onRunAgain, openProviderSettings, provider, signIn, switchTo } = options
   if (switchTo && onModelChange) {
@@ -31,7 +31,7 @@ export function errorActions(options: ErrorActionOptions): ErrorAction[] {
   const tryAgain = offer('Try again', onRunAgain && (() => onRunAgain()))
   const settings = offer('Open provider settings', openProviderSettings)
   const changeModel = offer('Change model', chooseModel)
-  // Another model needs the same room.
+  // Changing the model wouldn't help: another one needs the same disk space.
   if (kind === 'disk-full') return tryAgain
   if (classification === 'usage-limit') return [...changeModel, ...tryAgain, ...settings]
   if (classification === 'content-policy') return [...changeModel, ...tryAgain]

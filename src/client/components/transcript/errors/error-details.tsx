@@ -3,7 +3,7 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 import { CopyButton } from '../../copy-button.tsx'
 import { detailBody, detailFacts, detailsText } from './failure-details.ts'
 
-/** What is known of a failure, to read and to pass on. */
+/** The details of a failure, to read and to copy. */
 export function ErrorDetails({ error, message }: { error: MessageError; message: Pick<TranscriptMessage, 'metadata'> }) {
   const body = detailBody(error)
   return (

@@ -17,7 +17,7 @@ export function detailFacts(error: MessageError, { metadata }: Pick<TranscriptMe
   ].filter((fact): fact is Fact => Boolean(fact.value))
 }
 
-/** What the provider sent back, or the input that the model got wrong. */
+/** The provider's response, or the invalid input that the model gave to a tool. */
 export function detailBody({ cause, kind, responseBody }: MessageError): string | undefined {
   return (kind === 'api-call' ? responseBody : kind === 'invalid-tool-input' ? cause : undefined)?.trim() || undefined
 }

@@ -7,7 +7,7 @@ import { isImageWaiting } from './image-waiting.ts'
 
 type ImageSignInNoteProps = { isAgentRunning: boolean; messages: readonly TranscriptMessage[] }
 
-/** Offers the free account after an image that nothing connected could make. Once the person is signed in, the agent makes it. */
+/** Offers the free account after no connected provider could make an image. Once the person has signed in, the agent makes the image. */
 export function ImageSignInNote({ isAgentRunning, messages }: ImageSignInNoteProps) {
   const { hasAccounts } = usePlatform()
   const { data: user } = useLiveUser()

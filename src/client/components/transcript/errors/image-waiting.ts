@@ -1,7 +1,7 @@
 import { isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 
-/** Whether the chat's last image waits for a sign-in, and the person has not gone on without it. */
+/** Whether the chat's last image is waiting for a sign-in, and the person hasn't written since. */
 export function isImageWaiting(messages: readonly Pick<TranscriptMessage, 'parts' | 'role'>[]): boolean {
   for (const { parts, role } of messages.toReversed()) {
     if (role === 'user' && isTypedByUser({ parts }) && parts.some(({ type }) => type === 'text')) return false

@@ -31,11 +31,11 @@ type MessageErrorProps = {
   chatId?: string
   message: TranscriptMessage
   draws?: ErrorDraws
-  /** The person has not gone on since: what failed can still be done over. */
+  /** The person hasn't written since, so the failed turn can still be repeated. */
   isLast?: boolean
 }
 
-/** A reply that failed: what went wrong, what helps, and the way out. */
+/** A failed reply: what went wrong, what helps, and what to do next. */
 export function MessageError(props: MessageErrorProps) {
   const { draws = 'card', message } = props
   const { error } = message.metadata
@@ -54,14 +54,14 @@ function FailedReply({ chatId, draws, error, isLast = true, message }: FailedRep
     isConnectionFailure: isConnectionFailure(error),
     isRetryable: isRetryable(error),
     isRunning: actions?.isRunning ?? false,
-    // Other windows may show this chat too, and come back online with this one.
+    // Run only if the chat is idle: other windows may show it too, and come back online at the same time.
     run: runAgain && (() => runAgain({ ifIdle: true })),
   })
   if (retry) return <OnlineRetryNotice retry={retry} />
-  // It waits for as long as the agent goes on by itself, its attempts in between included.
+  // The agent is still trying, so this line stays between its attempts too.
   if (actions?.isRunning && isConcurrencyRefusal(message.metadata)) return <WaitingForCapacityLine />
   if (draws === 'online-retry') return null
-  // Such a failure is tried again by itself: the card would come and go with every attempt.
+  // The agent retries such a failure by itself, and the card would appear and disappear with each attempt.
   if (isLast && actions?.isRunning && isRetryable(error)) return null
   return <ErrorCard chatId={chatId} error={error} isLast={isLast} message={message} />
 }
@@ -79,12 +79,12 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
     described: describeFailure(error, { provider, providerName: model?.providerName }),
     provider,
   })
-  // What an account's own limits say is said whole, and stays true: there is nothing to add from the provider.
+  // The description of an account's limit is complete, so the provider's own message is left out.
   const stops = useAccountStops(isSignInAccountType(provider))
   const stop = stops?.planAccountStop(message)
   const { createdAt, endedAt, finishedAt } = message.metadata
   const said = stop ? undefined : providerSentence(error)
-  // What helps is said for as long as it can be done: not while the agent tries again, and not of what lies behind.
+  // Offer actions only while they can help: not during the agent's own retries, and not for an older failure.
   const canHelp = Boolean(isLast) && !actions?.isRunning
   const models = useListedModels(canHelp)
   const offered = canHelp
@@ -120,7 +120,7 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
           {offered.map(({ label, run }, index) => (
             <Button
               key={label}
-              // The second click of a double one would have the agent answer twice.
+              // Ignore the second click of a double click, or the agent would answer twice.
               onClick={({ detail: clicks }) => clicks < 2 && run()}
               size="sm"
               type="button"
@@ -184,7 +184,7 @@ const NoticeLine = ({ children, mark }: { children: ReactNode; mark: ReactNode }
   </p>
 )
 
-/** A turn that goes on by itself once the computer is online again. */
+/** Shown for a turn that continues by itself once the computer is online again. */
 const OnlineRetryNotice = ({ retry }: { retry: OnlineRetry }) =>
   retry === 'offline' ? (
     <NoticeLine mark={<WifiOff absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />}>
@@ -196,7 +196,7 @@ const OnlineRetryNotice = ({ retry }: { retry: OnlineRetry }) =>
 
 const WAITING = 'Waiting for one of your other tasks to finish'
 
-/** The platform holds the turn until another task ends: work going on, not a failure. */
+/** The platform holds the turn back until another task ends. The turn hasn't failed. */
 const WaitingForCapacityLine = () => (
   <NoticeLine mark={<Spinner className="size-3.5" delay={0} />}>
     <span className="shiny-text">

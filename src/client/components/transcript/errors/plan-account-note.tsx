@@ -8,15 +8,15 @@ export type PlanAccountNoteProps = {
   chooseModel?: (() => void) | undefined
   isAgentRunning: boolean
   messages: readonly TranscriptMessage[]
-  /** The model that the next message goes to. */
+  /** The model that the next message will use. */
   modelURI: string | null | undefined
 }
 
-/** Says over the reply box that the account behind the chat's model has just stopped a turn, until the person has gone on. */
+/** Says above the reply box that the account behind the chat's model has just stopped a turn. It disappears once the person continues. */
 export function PlanAccountNote({ chooseModel, isAgentRunning, messages, modelURI }: PlanAccountNoteProps) {
   const now = useNow()
   const stop = lastPlanAccountStop({ isAgentRunning, messages })
-  // On another account's model the next message goes its way.
+  // With a model of another account, the next message isn't affected.
   if (!stop || !modelURI || readModelURI(modelURI)?.provider !== stop.provider) return null
   const hasReset = stop.kind === 'usage-limit' && stop.resetsAt !== undefined && stop.resetsAt <= now
   return (

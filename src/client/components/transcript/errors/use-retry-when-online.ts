@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useNetworkStatus } from '../../../hooks/use-network-status.ts'
 
-/** An older failure belongs to something that the person has long left behind. */
+/** An older failure belongs to something that the person has long moved on from. */
 const MAX_FAILURE_AGE_MS = 30 * 60_000
 const RUN_START_TIMEOUT_MS = 10_000
 
@@ -10,14 +10,14 @@ const isRecent = (failedMs: number) => Date.now() - failedMs < MAX_FAILURE_AGE_M
 export type OnlineRetry = 'offline' | 'trying-again'
 type FailedTurn = { failedAt: Date; isConnectionFailure: boolean; isRetryable: boolean; isRunning: boolean; run?: () => void }
 
-/** Starts a turn again, once, when the connection that it was lost with comes back. */
+/** Runs a turn that failed with the connection again, once, when the connection is back. */
 export function useRetryWhenOnline({ failedAt, isConnectionFailure, isRetryable, isRunning, run }: FailedTurn): OnlineRetry | undefined {
   const isOffline = useNetworkStatus() === 'offline'
-  // Providers tell of a lost connection in many ways: who saw it happen takes any failure for one.
+  // Providers report a lost connection in many ways. If the computer was offline when the turn failed, any error counts as one.
   const [wasOffline] = useState(isOffline)
   const mayRetry = run !== undefined && isRetryable && (isConnectionFailure || wasOffline)
   const [isWaiting, setWaiting] = useState(false)
-  // The failure that is held up, and nothing while none is.
+  // The time of the failure that waits for the connection, or undefined.
   const heldUp = isOffline && mayRetry ? failedAt.getTime() : undefined
   const [seen, setSeen] = useState<number>()
   if (heldUp !== seen) {

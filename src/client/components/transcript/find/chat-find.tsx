@@ -11,9 +11,9 @@ import { FindRow } from './find-row.tsx'
 import { keptPlace, pickAfterLoad, placeUnloaded, stepFind, type Pick } from './step-find.ts'
 
 const SEARCH_AFTER_MS = 120
-/** A loaded turn is drawn within a few frames. One that draws nothing must not keep the search waiting. */
+/** A loaded turn is drawn within a few frames. A turn that draws nothing must not block the search. */
 const DRAWN_WITHIN_MS = 1000
-/** A turn that is drawn, and whose text has not changed for so long, shows all it has. */
+/** A drawn turn whose text hasn't changed for this long is complete. */
 const STILL_MS = 150
 
 const NO_TURNS: never[] = []
@@ -23,19 +23,19 @@ export type ChatFindHandle = { focus: () => void; step: (isForward: boolean) => 
 type ChatFindProps = {
   chatId: ChatId
   sessionId: SessionId
-  /** The transcript's rows, and the element that scrolls them. */
+  /** The element with the transcript's rows, and the one that scrolls them. */
   content: HTMLElement | null
   viewport: HTMLElement | null
   loadOlderThrough: (messageId: string) => Promise<boolean>
   onClose: () => void
-  /** The turns whose folds hold matches, to be opened. */
+  /** Called with the turns whose folds contain matches and should open. */
   onFolds: (turns: ReadonlySet<string>) => void
-  /** The turns that have to be drawn: the current match's, and the one that a step is on its way to. */
+  /** Called with the turns that must be drawn: the one with the current match, and the one that a step is heading for. */
   onTurns: (turns: readonly string[]) => void
   ref?: Ref<ChatFindHandle>
 }
 
-/** Searches a chat from its first word to its last, also where it is not drawn, and walks from match to match. */
+/** Searches a whole chat, including turns that aren't drawn, and steps from match to match. */
 export function ChatFind(props: ChatFindProps) {
   const { chatId, content, loadOlderThrough, onClose, onFolds, onTurns, ref, sessionId, viewport } = props
   const field = useRef<HTMLInputElement>(null)
@@ -44,11 +44,11 @@ export function ChatFind(props: ChatFindProps) {
   const [searched, setSearched] = useState('')
   const [current, setCurrent] = useState<Range>()
   const [currentTurn, setCurrentTurn] = useState<string>()
-  /** The turn that a step is on its way to. */
+  /** The turn that a step is heading for. */
   const [heading, setHeading] = useState<string>()
   const isStepping = heading !== undefined
   const latestWords = useRef('')
-  /** A step that is taken as soon as it is known where the matches lie. */
+  /** A step to take as soon as the positions of the matches are known. */
   const owedStep = useRef<{ isForward: boolean }>(undefined)
 
   useEffect(() => {
@@ -56,7 +56,7 @@ export function ChatFind(props: ChatFindProps) {
     return () => onTurns(NO_TURNS)
   }, [currentTurn, heading, onTurns])
 
-  // The place is counted anew among the matches of each search, so that the same words stay current while more are written.
+  // Find the current match again in each new search, so that it stays current while the reply grows.
   const [active, setActive] = useState(0)
   const ranges = useFindHighlights(content, searched, active)
   const activeNow = keptPlace(ranges, current)
@@ -71,7 +71,7 @@ export function ChatFind(props: ChatFindProps) {
   )
   const turns = counted.data ?? NO_TURNS
   const isCounted = words === searched && !(counted.isLoading && !counted.failureCount)
-  // Words may stand in a turn's text and not in what it draws, as marks of Markdown do. A step finds that out, and goes on.
+  // Turns with matches in their text but not on screen, such as in Markdown syntax. A step discovers them, and moves on.
   const [empty, setEmpty] = useState<ReadonlySet<string>>(() => new Set())
   const unloadedAround = useCallback(
     (matches: readonly StaticRange[]) => {
@@ -81,7 +81,7 @@ export function ChatFind(props: ChatFindProps) {
     },
     [content, empty, turns],
   )
-  // Matches are found anew whenever other turns are drawn.
+  // `ranges` changes whenever other turns are drawn, so this stays current.
   const unloaded = useMemo(() => unloadedAround(ranges), [ranges, unloadedAround])
 
   const reveal = (match: Range | undefined) => {
@@ -109,7 +109,8 @@ export function ChatFind(props: ChatFindProps) {
     return () => clearTimeout(timer)
   }, [words])
 
-  // Folds that hold all the drawn matches open a moment after the search. What is drawn later, the reader has scrolled to.
+  // Folds with matches open only for a moment after the search starts. Later ones come into view because the reader scrolls, and opening
+  // them would move the text.
   const foldsOpenUntil = useRef(0)
   const openFolds = useEffectEvent((folds: string[]) => {
     const drawn = content && drawnTurnIds(content)
@@ -133,7 +134,7 @@ export function ChatFind(props: ChatFindProps) {
     setHeading(turn)
     try {
       await loadOlderThrough(turn)
-      // Other words are searched by now, or none: they have their own matches.
+      // The person has changed the search in the meantime.
       if (latestWords.current !== query) return
       const landed = await drawnMatch({ content, pick, query, turn })
       if (latestWords.current !== query) return
@@ -141,7 +142,7 @@ export function ChatFind(props: ChatFindProps) {
       setEmpty((known) => new Set(known).add(turn))
       owedStep.current = { isForward: pick === 'first' }
     } catch {
-      // The page could not be read. The person stays where they are, and can step again.
+      // The page couldn't be loaded. The person stays where they are and can try again.
     } finally {
       setHeading(undefined)
     }
@@ -149,7 +150,7 @@ export function ChatFind(props: ChatFindProps) {
   const step = (isForward: boolean) => {
     owedStep.current = isCounted ? undefined : { isForward }
     if (!isCounted) return
-    // Since the last search, turns may have left the view, and the end of a growing reply may have been drawn anew.
+    // Since the last search, turns may have been removed from the view, and the end of a growing reply may have been redrawn.
     const isOld = content !== null && ranges.some(({ startContainer }) => !startContainer.isConnected)
     const matches = isOld ? findRanges(content, searched) : ranges
     const next = stepFind({
@@ -175,7 +176,7 @@ export function ChatFind(props: ChatFindProps) {
   useEffect(() => field.current?.focus(), [])
 
   const close = () => {
-    // What the reader stands in stays open, also in the moment before the first match of an opened fold is shown.
+    // Keep the fold open that the reader is in, even if the first match in it hasn't been shown yet.
     const match = current ?? ranges.at(activeNow)
     const fold = match?.startContainer.parentElement?.closest<HTMLElement>('[data-transcript-row^="worked:"]')
     onFolds(new Set(fold ? [fold.dataset.transcriptRow?.slice('worked:'.length) ?? ''] : []))
@@ -208,7 +209,7 @@ export function ChatFind(props: ChatFindProps) {
 const countOf = (turns: readonly { folded: number; shown: number }[]) =>
   turns.reduce((count, { folded, shown }) => count + folded + shown, 0)
 
-/** Where matches lie of which none is drawn. */
+/** Says in which direction the matches are when none of them is drawn. */
 function whereAway(unloaded: readonly { id: string }[], viewport: HTMLElement | null): string {
   const here = viewport && firstTurnInView(viewport)
   const above = unloaded.filter(({ id }) => !here || id < here).length
@@ -217,7 +218,7 @@ function whereAway(unloaded: readonly { id: string }[], viewport: HTMLElement | 
 
 type Wanted = { content: HTMLElement; pick: Pick; query: string; turn: string }
 
-/** The match that a turn was asked for, as soon as it is drawn; after a while, none. */
+/** Waits until a turn is drawn, and returns the match that it was loaded for. Gives up after a while. */
 async function drawnMatch({ content, pick, query, turn }: Wanted): Promise<StaticRange | undefined> {
   const until = performance.now() + DRAWN_WITHIN_MS
   let still = { length: 0, since: 0 }
@@ -228,7 +229,7 @@ async function drawnMatch({ content, pick, query, turn }: Wanted): Promise<Stati
     if (!isDrawn || length !== still.length) still = { length, since: now }
     const ranges = isDrawn ? findRanges(content, query) : []
     const own = ranges.filter(({ startContainer }) => turnAround(startContainer) === turn)
-    // A fold that holds it takes a moment to open.
+    // The fold around the match takes a moment to open.
     if (own.length || now > Math.min(until, still.since + STILL_MS)) return pickAfterLoad(own, pick)
     await new Promise((resolve) => requestAnimationFrame(resolve))
   }

@@ -6,12 +6,12 @@ import { Spinner } from '../../ui/spinner.tsx'
 
 type FindRowProps = {
   className?: string
-  /** What was found, in words: "2 of 14". */
+  /** The position among the matches, in words: "2 of 14". */
   found: string
   hasMatches: boolean
   /** A step is on its way to a match. */
   isStepping?: boolean
-  /** What is searched. */
+  /** What is being searched. */
   label?: string
   onClose: () => void
   onStep: (isForward: boolean) => void
@@ -20,7 +20,7 @@ type FindRowProps = {
   words: string
 }
 
-/** The field in which a surface's own content is searched, with the ways from match to match. */
+/** The search field for a surface's own content, with buttons for the previous and next match. */
 export const FindRow = ({
   className,
   found,

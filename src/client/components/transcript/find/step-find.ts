@@ -1,6 +1,9 @@
 import { liveRange } from '../../../lib/find-highlights.ts'
 
-/** Which of a turn's matches to take once it is drawn: `before` is its last too, the one above the match that the step left. */
+/**
+ * Which match of a turn to take once the turn is drawn. `before` also takes the last one: the nearest above the match that the step started
+ * from.
+ */
 export type Pick = 'first' | 'last' | 'before'
 type FindStep<Turn> = { kind: 'none' } | { kind: 'drawn'; index: number } | { kind: 'load'; turn: Turn; pick: Pick }
 
@@ -9,13 +12,13 @@ type Standing<Turn> = {
   /** How many matches are drawn. */
   drawn: number
   forward: boolean
-  /** The turns with matches that are not drawn, oldest first, each with the number of drawn matches above it. */
+  /** The turns with matches that aren't drawn, oldest first. `after` is the number of drawn matches above the turn. */
   unloaded: readonly (Turn & { after: number })[]
 }
 
-/** Where a press of next or previous leads. Past the last match of the whole transcript comes its first. */
+/** Finds where the next or previous button leads. After the last match of the transcript comes the first. */
 export function stepFind<Turn>({ active, drawn, forward, unloaded }: Standing<Turn>): FindStep<Turn> {
-  // A step crosses the room between two drawn matches, and from an end also that at the other end.
+  // A step first looks for undrawn turns in the gap that it crosses. Beyond the last drawn match, it also looks at the opposite end.
   const room = Math.min(forward ? active + 1 : active, drawn)
   const isAtEnd = room === (forward ? drawn : 0)
   for (const crossed of isAtEnd ? [room, drawn - room] : [room]) {
@@ -26,7 +29,7 @@ export function stepFind<Turn>({ active, drawn, forward, unloaded }: Standing<Tu
   return drawn ? { kind: 'drawn', index: (forward ? room : room - 1 + drawn) % drawn } : { kind: 'none' }
 }
 
-/** Of the turns with matches, those that are not drawn. `turnsOfDrawn` names the turn of each drawn match; ids sort by time. */
+/** Returns the turns with matches that aren't drawn. `turnsOfDrawn` names the turn of each drawn match. Ids sort by time. */
 export function placeUnloaded<Turn extends { id: string }>(
   turns: readonly Turn[],
   isDrawn: (id: string) => boolean,
@@ -39,10 +42,10 @@ export function placeUnloaded<Turn extends { id: string }>(
   })
 }
 
-/** The match that a load was for, among those of its turn. */
+/** Picks the match that a turn was loaded for. */
 export const pickAfterLoad = (ranges: readonly StaticRange[], pick: Pick): StaticRange | undefined => ranges.at(pick === 'first' ? 0 : -1)
 
-/** The place of the match that was current among those found anew: the same one, or the next that is left. */
+/** The index of the current match in a new search's results, or of the next remaining one if it is gone. */
 export function keptPlace(ranges: readonly StaticRange[], current: Range | undefined): number {
   if (!current) return 0
   let [low, high] = [0, ranges.length]
@@ -54,6 +57,6 @@ export function keptPlace(ranges: readonly StaticRange[], current: Range | undef
   return Math.max(0, Math.min(low, ranges.length - 1))
 }
 
-/** A range whose text was taken out of the document stands nowhere, and before nothing. */
+/** A range whose text was removed from the document has no position, and comes before nothing. */
 const startsBefore = (range: Range, other: Range): boolean =>
   range.startContainer.getRootNode() === other.startContainer.getRootNode() && range.compareBoundaryPoints(Range.START_TO_START, other) < 0

@@ -29,16 +29,16 @@ export function useScrollOwner(): ScrollOwner {
 }
 
 type MessageScrollerProviderProps = {
-  /** More can still arrive at the end. */
+  /** Whether more can still arrive at the end. */
   autoScroll?: boolean
-  /** Where the transcript opens. A later value changes nothing. */
+  /** Where the transcript opens. Later changes have no effect. */
   defaultScrollPosition?: 'start' | 'end'
-  /** How much of what precedes a message that was sent stays in sight above it. */
+  /** How many pixels of the previous content stay visible above a sent message. */
   scrollPreviousItemPeek?: number
   children?: ReactNode
 }
 
-/** Holds the one owner of a transcript's scroll position. What streams inside draws nothing here. */
+/** Creates the object that controls a transcript's scroll position. Text that streams in doesn't re-render this component. */
 export function MessageScrollerProvider({
   autoScroll = false,
   children,
@@ -65,7 +65,7 @@ export function MessageScrollerProvider({
 
 export type ScrollerCommands = Pick<ScrollOwner, 'armSlide' | 'releaseAutoScroll' | 'scrollToEnd' | 'scrollToMessage' | 'scrollToStart'>
 
-/** The commands of the transcript around the caller: one object for as long as it lives. */
+/** The scroll commands of the surrounding transcript. The returned object never changes. */
 export function useMessageScroller(): ScrollerCommands {
   const owner = useScrollOwner()
   return useMemo(() => {
@@ -74,11 +74,11 @@ export function useMessageScroller(): ScrollerCommands {
   }, [owner])
 }
 
-/** The edges behind which there is more to see. */
+/** Tells at which edges there is more to scroll to. */
 export function useMessageScrollerScrollable(): ScrollableEdges {
   const owner = useScrollOwner()
   const [edges, setEdges] = useState(owner.scrollable)
-  // What is drawn at the edges may follow a moment later.
+  // Subscribe in an effect: the controls at the edges may update a moment later.
   useEffect(() => {
     const take = () => setEdges(owner.scrollable())
     take()
@@ -89,7 +89,7 @@ export function useMessageScrollerScrollable(): ScrollableEdges {
 
 type ElementRef = Ref<HTMLDivElement> | undefined
 
-/** One element for the owner and for whoever drew it. */
+/** Gives one element both to the scroll owner and to the caller's ref. */
 const useBothRefs = (own: (element: HTMLDivElement | null) => void, given: ElementRef) => useMemo(() => bothRefs(own, given), [given, own])
 
 const bothRefs = (own: (element: HTMLDivElement | null) => void, given: ElementRef) => (element: HTMLDivElement) => {
@@ -108,7 +108,7 @@ function tell(ref: ElementRef, element: HTMLDivElement | null) {
   return undefined
 }
 
-/** The frame. While the transcript slides to a message that was sent, it carries `data-sliding`. */
+/** The frame around the viewport. It has `data-sliding` while the transcript slides to a sent message. */
 export function MessageScroller({ className, ref, ...props }: ComponentProps<'div'>) {
   return (
     <div
@@ -138,7 +138,7 @@ export function MessageScrollerViewport({ className, ref, ...props }: ComponentP
   )
 }
 
-/** The column of rows. Below them lies blank space that a growing reply fills. */
+/** The column of rows. Blank space below them leaves room for a growing reply. */
 export function MessageScrollerContent({ children, className, ref, ...props }: ComponentProps<'div'>) {
   const owner = useScrollOwner()
   return (
@@ -158,7 +158,7 @@ export function MessageScrollerContent({ children, className, ref, ...props }: C
 
 type MessageScrollerItemProps = ComponentProps<'div'> & {
   messageId?: string
-  /** The row opens a turn: once sent, it comes to rest near the top of the view. */
+  /** The row starts a turn. Once sent, it comes to rest near the top of the view. */
   scrollAnchor?: boolean
 }
 
@@ -188,13 +188,13 @@ export function MessageScrollerItem({ className, messageId, ref, scrollAnchor = 
 }
 
 type MessageScrollerButtonProps = Omit<ComponentProps<typeof Button>, 'children' | 'onClick'> & {
-  /** Work goes on at the end. */
+  /** The agent is working at the end of the transcript. */
   busy?: boolean
-  /** Something there waits for the person's answer. */
+  /** Something at the end waits for the person's answer. */
   waiting?: boolean
 }
 
-/** Leads to the end while there is more below. */
+/** Scrolls to the end. It is shown while there is more below. */
 export function MessageScrollerButton({ busy = false, className, waiting = false, ...props }: MessageScrollerButtonProps) {
   const { end } = useMessageScrollerScrollable()
   const { scrollToEnd } = useMessageScroller()

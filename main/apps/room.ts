@@ -8,6 +8,7 @@ import { appCapabilities } from './command/app-command.ts'
 import { followAppCatalog } from './directory/fetch.ts'
 import { appsForCards, appsForSessions } from './for-agents.ts'
 import { handleDirectoryIconRequest } from './icons/directory-icons.ts'
+import { followRemovals } from './procedures/change-apps.ts'
 import { appProcedures } from './procedures/procedures.ts'
 import { knownApps, subscribeApps } from './records/apps-store.ts'
 import { receiveAppSignIn } from './sign-in/receive-callback.ts'
@@ -21,7 +22,7 @@ export const appsRoom = {
   capabilities: appCapabilities,
   hosts: { [DIRECTORY_ICON_HOST]: handleDirectoryIconRequest },
   follows() {
-    const stops = [followAppCatalog(), followSignIns()]
+    const stops = [followAppCatalog(), followSignIns(), followRemovals()]
     return () => stops.forEach((stop) => stop())
   },
   gives: [

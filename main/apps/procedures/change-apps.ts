@@ -9,7 +9,7 @@ import { manifestOfService } from '../directory/service-manifest.ts'
 import { guidePlaceholdersLeft, guideSkeleton } from '../guides/guides.ts'
 import { removeServerDir } from '../local-servers/server-folder.ts'
 import { appIconKey, appKey } from '../records/app-record.ts'
-import { writeApps } from '../records/apps-store.ts'
+import { appsStore, subscribeApps, writeApps } from '../records/apps-store.ts'
 import { listApps, loadApp, storedIn } from '../records/read-apps.ts'
 import { writeApp } from '../records/write-apps.ts'
 import { cancelSignInsOf } from '../sign-in/pending-flows.ts'
@@ -100,6 +100,26 @@ export async function removeApp(slug: string): Promise<void> {
   }))
   appChanged(slug)
   await removeServerDir(slug).catch(captureFor('apps'))
+}
+
+/**
+ * Also lets go here of what was removed on another computer. Otherwise, an agent that sets the app up again would find it connected. Returns
+ * a function that stops this.
+ */
+export function followRemovals(): () => void {
+  const look = () => void letGoOfRemoved().catch(captureFor('apps'))
+  const following = subscribeApps(look)
+  following.then(look, captureFor('apps'))
+  return () => void following.then((stop) => stop()).catch(() => {}) // It never began, which was reported.
+}
+
+async function letGoOfRemoved() {
+  const store = await appsStore()
+  for (const slug of Object.keys(requireAppsConfig().connections.list())) {
+    if (!store.isDeleted(appKey(slug))) continue
+    await disconnectApp(slug)
+    await removeServerDir(slug)
+  }
 }
 
 /** Returns whether the app exists. */

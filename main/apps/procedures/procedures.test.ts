@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { call } from '@orpc/server'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
@@ -9,12 +11,16 @@ import type { ProcedureContext } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { openActionLog } from '../../diagnostics/activity/action-log.ts'
 import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
-import { readConnection } from '../connections/standing.ts'
+import { readConnection, recordConnection } from '../connections/standing.ts'
+import { localServerDir } from '../local-servers/server-folder.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
+import { appKey } from '../records/app-record.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
+import { writeApps } from '../records/apps-store.ts'
 import { writeApp, writeManifest } from '../records/write-apps.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
+import { followRemovals } from './change-apps.ts'
 import { listedApps } from './listed-apps.ts'
 import { appProcedures } from './procedures.ts'
 
@@ -73,6 +79,30 @@ test('a key is taken for the place that the person saw, tried at once, and shown
   expect([(await listedApps()).apps, apps.getCredential(slug), readConnection(slug)]).toEqual([[], undefined, undefined])
   const done = ['failed to sign in', 'signed in', 'disconnected'].map((did) => ({ kind: 'app', name: 'Notes', did }))
   expect(await log.read({ since: 0 })).toMatchObject(done)
+})
+
+test('an app that the person removes on another computer is let go of here too, with its key and its server’s folder', async () => {
+  const disk = createChatDisk()
+  const here = openAppsForTest({ ...getWorkspaceConfig(), apps } as never)
+  const kept = 'kept-notes'
+  for (const each of [slug, kept]) {
+    await writeApp({
+      slug: each,
+      manifest: { type: 'mcp-local', runtime: 'node', package: 'notes', auth: { kind: 'none' } },
+      guide: 'x',
+      name: each,
+    })
+    recordConnection(each, { status: 'connected', manifestHash: 'x' })
+    disk.write(path.join(localServerDir(each), 'data/token'), 'secret')
+  }
+  onTestFinished(followRemovals())
+
+  openAppsForTest({ ...here, deviceId: newDeviceId(), apps: undefined } as never)
+  await writeApps(() => ({ ops: [{ t: 'del', key: appKey(slug) }], result: undefined }))
+  openAppsForTest(here)
+  await vi.waitFor(() => expect(existsSync(localServerDir(slug))).toBe(false), 5000)
+  expect([slug, kept].map((each) => readConnection(each)?.status)).toEqual([undefined, 'connected'])
+  expect(existsSync(localServerDir(kept))).toBe(true)
 })
 
 test('an app stands as the person left it while a slow service was still trying its key', async () => {

@@ -17,6 +17,8 @@ import { appendedTo, recordsFor, type SyncedOp } from './synced-lines.ts'
 export type SyncedStore = {
   get: (key: string) => unknown
   entries: (prefix?: string) => Map<string, unknown>
+  /** Whether a device deleted the key. False if the key was never set or its file hasn't arrived. */
+  isDeleted: (key: string) => boolean
   /** Resolves with the changed keys once the changes are on disk and visible in the store. */
   apply: (ops: readonly SyncedOp[]) => Promise<string[]>
   /** Calls back after each change, whichever device made it. Returns a function that unsubscribes. */
@@ -154,6 +156,7 @@ export async function openSyncedStore({
       return line?.t === 'set' ? line.value : undefined
     },
     entries: (prefix) => fold.entries(prefix),
+    isDeleted: (key) => fold.newest(key)?.t === 'del',
     apply: (ops) => inTurn(own, () => write(ops)),
     subscribe(listener) {
       const told = () => listener()

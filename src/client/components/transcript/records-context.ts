@@ -9,24 +9,24 @@ import { GONE, taskCardFacts, type TaskReadProps } from './task-facts.ts'
 
 export type PartLookup = Pick<ReadonlyMap<string, SessionMessagePart>, 'get'>
 
-/** What a transcript is drawn from that is no live chat's. */
+/** The data for a transcript that doesn't belong to a live chat. */
 export type TranscriptRecords = {
   tasks: readonly ListedTask[]
-  /** By the task's session. */
+  /** The messages of each task, by the task's session. */
   taskMessages?: Readonly<Record<string, readonly TranscriptMessage[]>>
-  /** What the messages are made of, by the ids of the parts. */
+  /** The parts of the messages, by their ids. */
   parts?: PartLookup
   developerNotes?: {
     notes: readonly DeveloperNote[]
-    /** By the ids of the notes; `asked` where the chat itself still has them. */
+    /** The notes' content by their ids, or `asked` if the chat itself still has it. */
     bodies: Pick<ReadonlyMap<string, DeveloperNoteBody>, 'get'> | 'asked'
   }
 }
 
-/** Provided around such a transcript: what it shows is then asked of nobody. */
+/** Provided around such a transcript, which then loads nothing from a chat. */
 export const TranscriptRecordsContext = createContext<TranscriptRecords | undefined>(undefined)
 
-/** What a task's card says by the records. */
+/** Renders a task's card from the records. */
 export function RecordedTaskRead({ children, from, sessionId }: TaskReadProps) {
   const tasks = useContext(TranscriptRecordsContext)?.tasks
   const task = tasks?.find(({ id }) => id === sessionId)
@@ -35,7 +35,7 @@ export function RecordedTaskRead({ children, from, sessionId }: TaskReadProps) {
 
 type StepReadProps = { children: (part: ReasoningPart | ToolPart | null) => ReactNode; step: StepPart }
 
-/** The call or thought behind a step as the records have it. */
+/** Renders a step's call or thought from the records. */
 export function RecordedStepRead({ children, step }: StepReadProps) {
   const part = useContext(TranscriptRecordsContext)?.parts?.get(step.metadata.id)
   return children(part && (isToolPart(part) || part.type === 'reasoning') ? part : null)

@@ -3,7 +3,7 @@ import { Prose, type ProseProps } from '../markdown/prose.tsx'
 
 type SessionMarkdownProps = MarkdownProps & Partial<Pick<ProseProps, 'className' | 'headings' | 'ref' | 'size'>>
 
-/** Markdown of a chat as prose: replies, what tools answered, and files that the chat shows. */
+/** Formats the Markdown of a chat: replies, tools' results, and files shown in the chat. */
 export const SessionMarkdown = ({ className, headings = 'session', ref, size = 'sm', ...markdown }: SessionMarkdownProps) => (
   <Prose className={className} headings={headings} ref={ref} size={size}>
     <Markdown {...markdown} />

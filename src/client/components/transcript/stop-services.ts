@@ -3,7 +3,7 @@ import type { TranscriptServices } from './contexts.ts'
 
 const { stop, stopAll } = rpcClient.workspace.chats.backgroundProcesses
 
-/** Ends what the agent of a chat left running. */
+/** Stops what a chat's agent left running. */
 export const stopServices = {
   stopProcess: (input) => stop.call(input as Parameters<typeof stop.call>[0]),
   stopAllProcesses: (input) => stopAll.call(input as Parameters<typeof stopAll.call>[0]),

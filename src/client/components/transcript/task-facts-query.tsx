@@ -4,7 +4,7 @@ import { useLiveChat } from '../../hooks/use-host-paths.ts'
 import { childTasksOptions } from '../task/tasks-query.ts'
 import { BEGINNING, GONE, isStillToBeListed, taskCardFacts, type TaskCardFacts, type TaskReadProps } from './task-facts.ts'
 
-/** What the card of a task of the live chat, or of a later stretch of it, says now; nothing while that is read. */
+/** The current facts for the card of a task in the live chat, or of one stretch of that task. Returns undefined while they load. */
 function useTaskFacts(sessionId: string, from?: string): TaskCardFacts | undefined {
   const list = useQuery({
     ...childTasksOptions(useLiveChat()),
@@ -13,10 +13,10 @@ function useTaskFacts(sessionId: string, from?: string): TaskCardFacts | undefin
   const [askedAt] = useState(() => Date.now())
   if (list.data) return taskCardFacts(list.data, from)
   const isRead = list.data === null
-  // The time of the list is read for these alone: whoever reads it is drawn again with every change of any task.
+  // Only tasks that aren't in the list need its time. Reading it always would re-render every card with each change of any task.
   if (isStillToBeListed(sessionId, isRead ? list.dataUpdatedAt : askedAt)) return BEGINNING
   return isRead ? GONE : undefined
 }
 
-/** The `TaskRead` of a live transcript's pieces. */
+/** The `TaskRead` component for live transcripts. */
 export const LiveTaskRead = ({ children, from, sessionId }: TaskReadProps) => children(useTaskFacts(sessionId, from))

@@ -2,40 +2,43 @@ import { madeAt } from '@tesselwick/workspace/lib/ids/mint.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import type { ReactNode } from 'react'
 
-/** What a task's card says. */
+/** What a task's card shows. */
 export type TaskCardFacts = {
-  /** Missing until the list of tasks has it. */
+  /** Missing until the task is in the list. */
   title?: string
   working: boolean
   failed: boolean
   stoppable: boolean
-  /** The line that the task, or the card's stretch of it, ended on. */
+  /** The last line of the task, or of the card's stretch of it. */
   ended?: string
-  /** The chat sent the task its next message while it was still at work. */
+  /** The chat sent the task another message while it was still working. */
   handedOn?: boolean
-  /** Somebody ended it before it was done. */
+  /** The task was stopped before it was done. */
   stopped?: boolean
-  /** It ended waiting for the person. */
+  /** The task ended waiting for the person. */
   waiting?: boolean
   ranMs?: number
   startedAt?: Date
   step?: string
-  /** The chat's list no longer has it, as in a branched chat. */
+  /** The chat's list no longer includes the task, as in a branched chat. */
   gone?: boolean
 }
 
-/** Of a task that the chat's list has no more. */
+/** For a task that is no longer in the chat's list. */
 export const GONE: TaskCardFacts = { failed: false, gone: true, stoppable: false, title: 'Task', working: false }
-/** Of a task that the list does not have yet. */
+/** For a task that isn't in the list yet. */
 export const BEGINNING: TaskCardFacts = { failed: false, stoppable: false, working: true }
 
 type ToldTask = Pick<ListedTask, 'createdAt' | 'slices' | 'status' | 'step' | 'stoppable' | 'stoppedBy' | 'title' | 'updatedAt' | 'working'>
 
-/** `from`: the first message of the stretch that the card stands for; without it, the task's first. */
+/**
+ * The facts for a task's card. `from` is the first message of the stretch that the card stands for. Without it, the card stands for the
+ * task's first stretch.
+ */
 export function taskCardFacts(task: ToldTask, from?: string): TaskCardFacts {
   const { createdAt, slices, status, step, stoppable, stoppedBy, title, updatedAt, working } = task
   const at = from === undefined ? 0 : slices.findIndex((slice) => slice.from === from)
-  // The list does not know the message yet, so its work has only begun.
+  // The list doesn't include the message yet, so its work has only just begun.
   if (at < 0) return { failed: false, stoppable: false, title, working: true }
   const slice = slices.at(at)
   if (slice && at < slices.length - 1)
@@ -65,11 +68,11 @@ export function taskCardFacts(task: ToldTask, from?: string): TaskCardFacts {
   }
 }
 
-/** The transcript can name a task before the list of tasks does. */
+/** The transcript may mention a task this long before the list includes it. */
 const LISTED_WITHIN_MS = 2000
 
-/** Whether a task that a list lacks is on its way into it, and not gone. */
+/** Whether a task that is missing from the list is still to be added, rather than gone. */
 export const isStillToBeListed = (sessionId: string, listedAt: number): boolean => madeAt(sessionId) > listedAt - LISTED_WITHIN_MS
 
-/** Reads what a task's card says, and draws what `children` make of it: nothing is told until it is read. */
+/** Loads the facts for a task's card and renders `children` with them, or with undefined while they load. */
 export type TaskReadProps = { children: (facts: TaskCardFacts | undefined) => ReactNode; from?: string; sessionId: string }

@@ -19,7 +19,10 @@ export function formatSpan(ms: number): string {
   return minutes ? `${minutes} min ${seconds}s` : `${seconds}s`
 }
 
-/** The time now, read anew every `intervalMs`: as often as the coarsest unit that is shown changes, since a still clock reads as an end. */
+/**
+ * The current time, updated every `intervalMs`. Use the unit that the clock shows, because a clock that stands still looks as if the work
+ * had ended.
+ */
 export function useNow(intervalMs: number): number {
   const [now, setNow] = useState(() => Date.now())
   useEffect(() => {
@@ -29,7 +32,7 @@ export function useNow(intervalMs: number): number {
   return now
 }
 
-/** The time now, every second while `active`; afterwards what it last was. */
+/** The current time, updated every second while `active`, and then kept. */
 export function useTicking(active: boolean): number {
   const [now, setNow] = useState(() => Date.now())
   useEffect(() => {
@@ -42,7 +45,7 @@ export function useTicking(active: boolean): number {
   return now
 }
 
-/** A longer wait than a timer can hold is taken in pieces. */
+/** The longest time that a timer can wait. Longer waits are split. */
 const LONGEST_WAIT_MS = 2 ** 31 - 1
 
 /** Whether a moment, in milliseconds since the epoch, has passed. */

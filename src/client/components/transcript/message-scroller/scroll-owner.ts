@@ -13,15 +13,15 @@ import {
   type ScrollSettings,
 } from './settle.ts'
 
-/** After a jump to the end, rows that are still laying out are followed until they have been still for this long… */
+/** After a jump to the end, the view keeps following rows that are still laying out, until they haven't moved for this long… */
 const SETTLE_MS = 400
-/** …and never longer than this. */
+/** …but never longer than this. */
 const SETTLE_MAX_MS = 3000
-/** How long after a key, a touch or a turn of the wheel a move of the view counts as the reader's. */
+/** How long after a key press, a touch or a turn of the wheel a scroll counts as the reader's. */
 const INPUT_SCROLL_MS = 400
 /** How long an armed slide waits for the sent message to be drawn. */
 const SLIDE_ARMED_MS = 1000
-/** How long a message that was sent here may take until it is drawn. */
+/** How long a message sent from here may take to be drawn. */
 const OWN_MESSAGE_MS = 10_000
 const SLIDE_MIN_PX = 8
 const SLIDE_MS = 300
@@ -29,24 +29,24 @@ const SLIDE_EASING = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
 
 type MessageJump = { align?: 'start'; scrollMargin?: number }
 
-/** A row that stays where it is on screen while rows above it change their height. */
+/** A row that keeps its place on screen while the rows above it change their height. */
 type Pin = {
-  /** The row that was asked for, and the one that is held in its place: what the reader has in view. */
+  /** `asked` is the row that was requested. `element` is the one that is actually held, because the reader is looking at it. */
   asked: Element
   element: Element
   screenTop: number
-  /** The reader has scrolled since: its place is read anew at the next scroll event. */
+  /** The reader has scrolled since, so the next scroll event reads the row's position again. */
   isRetaken: boolean
 }
 
-/** Where the view stood last, with the first message in it. */
+/** The last known scroll position, with the first visible message. */
 type Place = { zoom: number; isAtEnd: boolean; row?: { element: Element; above: Element | null; screenTop: number } }
 
 const now = () => performance.now()
 
 /**
- * Owns the scroll position of one transcript, and works on its elements directly: what streams costs no drawing of React's.
- * Rectangles are measured on screen and positions written in layout pixels; the window's zoom lies between the two.
+ * Controls the scroll position of one transcript. It works on the elements directly, so that streaming text causes no React renders.
+ * Rectangles are measured in screen pixels and positions written in layout pixels; the window's zoom is the factor between the two.
  */
 export class ScrollOwner {
   private root: HTMLElement | null = null
@@ -75,17 +75,20 @@ export class ScrollOwner {
   private lastViewportHeight = 0
   private lastScrollTop = 0
   private spacerHeight = 0
-  /** Blank space above the first row: what is read stays in place although the rows above it no longer reach up to the top. */
+  /**
+   * The height of the blank space above the first row. It keeps the text in place when the rows above have become too short to fill the
+   * view.
+   */
   private head = 0
   private anchorElement: Element | undefined
   private pin: Pin | undefined
   private place: Place | undefined
-  /** The last message that was sent, while the reader holds a view that reaches into the blank space below it. */
+  /** The last sent message, while the reader has scrolled to where the view includes some of the blank space below it. */
   private aboveBlank: { element: Element; screenTop: number } | undefined
   private pendingJump: { id: string; options: MessageJump } | undefined
 
   private lastInputAt = -Infinity
-  /** Where the content ended when the reader turned the wheel or pressed a key towards it: a reply may have gone on since. */
+  /** Where the content ended when the reader last scrolled towards the end. A reply may have grown since. */
   private soughtEnd = Infinity
   private heldPointer: AbortController | undefined
   private ownMessageUntil = 0
@@ -98,7 +101,7 @@ export class ScrollOwner {
     this.settings = settings
   }
 
-  // The elements
+  // Elements
 
   setRoot = (element: HTMLElement | null): void => {
     this.root = element
@@ -130,7 +133,7 @@ export class ScrollOwner {
     this.spacer = element
   }
 
-  /** Takes up again what `dispose` let go: a component may be mounted a second time. */
+  /** Restores what `dispose` released, because React may mount a component a second time. */
   connect = (): void => {
     if (this.content) this.rows.observe(this.content, { childList: true })
     for (const element of this.observed) this.sizes.observe(element)
@@ -189,7 +192,7 @@ export class ScrollOwner {
     this.unregisterElement(viewport)
   }
 
-  // What the transcript's controls ask for
+  // Commands for the transcript's controls
 
   scrollToEnd = (options: Pick<ScrollToOptions, 'behavior'> = {}): boolean => {
     if (!this.viewport) return false
@@ -221,7 +224,7 @@ export class ScrollOwner {
     this.afterReaderMoved()
   }
 
-  /** Waits for a row that is not drawn yet. */
+  /** Scrolls to a message. If it isn't drawn yet, scrolls once it is. */
   scrollToMessage = (id: string, options: MessageJump = {}): void => {
     const element = this.items.get(id)
     this.pendingJump = element ? undefined : { id, options }
@@ -236,13 +239,13 @@ export class ScrollOwner {
     this.afterReaderMoved()
   }
 
-  /** Hands the position to the reader. */
+  /** Stops following, so that only the reader moves the view. */
   releaseAutoScroll = (): void => {
     this.takeOver()
     this.publish()
   }
 
-  /** The message that is about to be drawn is the person's own: the view travels to it. */
+  /** Call this when the person sends a message, so that the view slides to it once it is drawn. */
   armSlide = (): void => {
     this.ownMessageUntil = now() + OWN_MESSAGE_MS
     clearTimeout(this.slideArmedTimer)
@@ -253,7 +256,7 @@ export class ScrollOwner {
     if (screenTop === undefined || !this.viewport) return
     this.pin = { asked: element, element, screenTop, isRetaken: false }
     if (this.readAbove(element, screenTop)) this.retakePin()
-    // The browser holds a row of its own choice, which may be one that folds.
+    // Otherwise the browser would hold a row that it chooses itself, which may be one that is folding.
     this.viewport.style.overflowAnchor = 'none'
   }
 
@@ -274,7 +277,7 @@ export class ScrollOwner {
     pin.screenTop = this.screenTopOf(pin.element) ?? pin.screenTop
   }
 
-  /** The row at the top of the view, where a reader who has turned back reads that, and the held row has at most begun below it. */
+  /** The row at the top of the view, if the reader has scrolled back to it and the held row begins only in the lower half. */
   private readAbove(held: Element, screenTop = this.screenTopOf(held) ?? 0): Element | undefined {
     const { content, viewport } = this
     if (this.mode.kind !== 'keep' || !content || !viewport || screenTop < viewport.clientHeight / 2) return undefined
@@ -294,22 +297,22 @@ export class ScrollOwner {
   }
   scrollable = (): ScrollableEdges => this.edges
 
-  // For whoever draws rows by where the view stands
+  // For code that draws rows depending on the scroll position
 
   elements = () => ({ content: this.content, viewport: this.viewport })
 
-  /** Calls back whenever the view may have moved, or rows in it. */
+  /** Calls `listener` whenever the view or the rows in it may have moved. */
   onViewChanged = (listener: () => void): (() => void) => {
     this.viewListeners.add(listener)
     return () => void this.viewListeners.delete(listener)
   }
 
-  /** Puts the view where it belongs among rows that have just come, so that it can be measured. */
+  /** Updates the scroll position for rows that were just added, so that the view can be measured. */
   takeWaitingRows = (): void => {
     if (this.rowsFrame !== undefined) this.takeRows()
   }
 
-  // What changes by itself
+  // Automatic changes
 
   reconcile = (): void => {
     this.holdPlace()
@@ -319,7 +322,7 @@ export class ScrollOwner {
     const { contentBottom, scrollTop, viewportHeight } = geometry
     const hasGrown = contentBottom > this.lastContentBottom
     if (hasGrown) this.settleQuietUntil = now() + SETTLE_MS
-    // The reply box takes room from the view as words are typed into it.
+    // The reply box grows and shrinks the view as the person types.
     const hasShrunk = viewportHeight < this.lastViewportHeight
     const viewBottom = scrollTop + Math.max(viewportHeight, this.lastViewportHeight)
     const stoodAtEnd = this.mode.kind === 'follow' && viewBottom >= this.lastContentBottom - 1
@@ -329,12 +332,12 @@ export class ScrollOwner {
 
     const inForce = this.effectiveSettings()
     const settings = growsAtEnd ? { ...inForce, autoScroll: true } : inForce
-    // An input that moved nothing leaves the held row where it was.
+    // If the input didn't scroll anything, the held row is still in place.
     if (this.pin && now() - this.lastInputAt >= INPUT_SCROLL_MS) this.pin.isRetaken = false
     const pin = this.pin?.element.isConnected && !this.pin.isRetaken ? this.pin : undefined
     const pinTop = pin && this.scrollTopOf(pin.element)
     let write = settle(this.mode, geometry, settings)
-    // A whole pixel of the screen in the view's own ones.
+    // One device pixel in layout pixels.
     const step = 1 / (this.zoom() * devicePixelRatio)
     if (pin && pinTop !== undefined) write = pinned(write, geometry, settings, pinTop - pin.screenTop, step)
 
@@ -351,7 +354,7 @@ export class ScrollOwner {
     const { content, viewport } = this
     if (!content) return
     for (const element of this.observed) if (!element.isConnected) this.unregisterElement(element)
-    // What stands there until the rows come is none of them: the transcript has yet to open.
+    // A placeholder isn't a row, so the transcript counts as opened only once real rows arrive.
     const rows = [...content.children].filter((child) => child !== this.spacer && !child.hasAttribute('data-placeholder'))
     for (const row of rows) this.watch(row)
     const anchors = rows.filter((row) => row.getAttribute('data-scroll-anchor') === 'true')
@@ -365,14 +368,14 @@ export class ScrollOwner {
       else this.scrollToEnd()
       return
     }
-    // One new message at the end was just sent; several are an older page, or the transcript read anew.
+    // A single new message at the end was just sent. Several are an older page, or a reloaded transcript.
     const isSent = !this.isTakingEnd && fresh.length === 1 && fresh[0] === anchors.at(-1)
-    // It may come from another window: a reader who holds the view goes only to a message of their own.
+    // The message may come from another window. If the reader has scrolled away, go only to a message of their own.
     if (isSent && (this.mode.kind !== 'keep' || now() < this.ownMessageUntil)) this.anchorTo(fresh[0])
     else this.reconcile()
   }
 
-  /** Rows that came are measured in this same frame: before it is drawn, or at the latest once their sizes are known. */
+  /** Measures new rows within the current frame: before it is drawn, or as soon as their sizes are known. */
   private awaitRows(): void {
     for (const row of this.content?.children ?? []) if (row !== this.spacer) this.watch(row)
     this.rowsFrame ??= requestAnimationFrame(() => this.takeRows())
@@ -402,7 +405,7 @@ export class ScrollOwner {
     this.startSlide(distance)
   }
 
-  // The slide: the content is moved back to where it stood, and travels to its new place
+  // The slide: the content is first drawn at its old place, then moves to the new one
 
   private startSlide(distance: number): void {
     const { content, viewport } = this
@@ -424,7 +427,7 @@ export class ScrollOwner {
     this.publish()
   }
 
-  /** Ends a slide with the content standing where it was just drawn. */
+  /** Ends a slide, and leaves the content where it was last drawn. */
   private stopSlide(): void {
     const { slide } = this
     if (!slide) return
@@ -441,7 +444,7 @@ export class ScrollOwner {
     return new DOMMatrixReadOnly(getComputedStyle(this.content).transform).m42
   }
 
-  // The reader
+  // The reader's input
 
   private takeOver(): void {
     this.stopSlide()
@@ -452,17 +455,17 @@ export class ScrollOwner {
   private onScroll = (): void => {
     const { pin, viewport } = this
     if (!viewport) return
-    // A row that folds frame by frame has gone on by now.
+    // A row that is folding may have moved on since the last frame.
     this.fillBlank()
     const moved = viewport.scrollTop - this.lastScrollTop
     this.lastScrollTop = viewport.scrollTop
     const isReaders = this.heldPointer !== undefined || now() - this.lastInputAt < INPUT_SCROLL_MS
-    // A glide tells of itself many times.
+    // A smooth scroll sends many of these events.
     if (pin && (pin.isRetaken || isReaders)) this.retakePin()
     const geometry = this.measure()
     if (!geometry) return
     if (this.mode.kind !== 'keep' && isReaders && moved < -1 && !isAtEnd(geometry)) this.takeOver()
-    // A first small step away from the end still stands at it: only a move towards it gives the position back.
+    // A first small step away from the end still counts as being at the end, so only a move towards the end resumes following.
     else if (this.mode.kind === 'keep' && isReaders && moved > 0 && this.hasCome(geometry) && keptSpacer(geometry) === 0) {
       this.mode = { kind: 'follow' }
       if (!isAtEnd(geometry)) return this.reconcile()
@@ -481,7 +484,7 @@ export class ScrollOwner {
 
   private onWheel = (event: WheelEvent): void => {
     const { viewport } = this
-    // With the control key the wheel zooms.
+    // With the Control key, the wheel zooms.
     if (!viewport || event.ctrlKey || Math.abs(event.deltaX) > Math.abs(event.deltaY)) return
     if (event.target instanceof Element && scrollsInside(event.target, viewport, event.deltaY)) return
     this.readerScrolls(event.deltaY)
@@ -491,7 +494,7 @@ export class ScrollOwner {
 
   private onKeyDown = (event: KeyboardEvent): void => {
     const direction = SCROLL_KEYS[event.key === ' ' && event.shiftKey ? 'Shift ' : event.key]
-    // With nothing selected that it could extend, such a key moves nothing.
+    // Shift with such a key extends the selection. Without a selection, it does nothing.
     const isIdle = event.shiftKey && event.key !== ' ' && getSelection()?.isCollapsed
     if (!direction || isIdle || isTypingTarget(event.target) || !this.viewport) return this.noteInput()
     if (event.target instanceof Element && scrollsInside(event.target, this.viewport, direction)) return
@@ -499,7 +502,7 @@ export class ScrollOwner {
     const hasNoOwnKeys =
       event.target === this.viewport || (event.target instanceof Element && event.target.matches('a, button:not([role])'))
     if (!isLeap || !hasNoOwnKeys) return this.readerScrolls(direction)
-    // The browser would travel to where the edge was, and rows that are drawn on the way move it.
+    // The browser would scroll to where the edge was, and rows that are drawn on the way move the edge.
     event.preventDefault()
     if (direction > 0) this.scrollToEnd()
     else this.scrollToStart()
@@ -509,7 +512,7 @@ export class ScrollOwner {
     this.noteInput(direction > 0 ? this.lastContentBottom : Infinity)
     const geometry = this.measure()
     if (!geometry) return
-    // Nothing moves away: the view stands at that edge already, or follows it, and goes on as it was.
+    // The view is already at that edge or follows it, so nothing changes.
     if (direction > 0 ? this.mode.kind === 'follow' || isAtEnd(geometry) : geometry.scrollTop <= 0) return
     this.pendingJump = undefined
     this.takeOver()
@@ -522,7 +525,7 @@ export class ScrollOwner {
     if (this.pin) this.pin.isRetaken = true
   }
 
-  /** A pointer that is held drags the scroll bar or a selection, and may rest for as long as it likes. */
+  /** A held pointer drags the scroll bar or a selection, and may pause for any length of time. */
   private onPointerDown = ({ target }: PointerEvent): void => {
     this.lastInputAt = now()
     this.soughtEnd = Infinity
@@ -532,7 +535,7 @@ export class ScrollOwner {
     const isOnWords = target instanceof Node && this.content?.contains(target)
     let hasStopped = false
     const letGo = ({ buttons }: PointerEvent) => {
-      // Words that go on moving under the pointer cannot be selected.
+      // Stop following: text that keeps moving under the pointer can't be selected.
       if (buttons && isOnWords && this.mode.kind === 'follow') {
         hasStopped = true
         this.takeOver()
@@ -546,7 +549,7 @@ export class ScrollOwner {
       if (this.heldPointer === held) this.heldPointer = undefined
       this.lastInputAt = now()
     }
-    // The release of a scroll bar is not told; the next move of the pointer shows it.
+    // Releasing the scroll bar sends no event. The next move of the pointer shows that it was released.
     for (const type of ['pointerup', 'pointercancel', 'pointermove'] as const)
       window.addEventListener(type, letGo, { capture: true, passive: true, signal: held.signal })
   }
@@ -566,7 +569,10 @@ export class ScrollOwner {
     }
   }
 
-  /** The browser keeps what is read in place, except when the zoom changes, and at the very top when rows come above it. */
+  /**
+   * Keeps the text in place in the two cases where the browser doesn't: when the zoom changes, and when rows are added above while the view
+   * is at the very top.
+   */
   private holdPlace(): void {
     const { place, viewport } = this
     if (!place || !viewport) return
@@ -581,7 +587,7 @@ export class ScrollOwner {
     else if (row && top !== undefined) this.writeScroll(top - row.screenTop)
   }
 
-  /** Where rows over the blank space fold, or the view gets higher, the space takes their room: what is read does not sink. */
+  /** Grows the blank space below when the rows above it fold or the view gets taller, so that the text doesn't move down. */
   private fillBlank(): void {
     const { aboveBlank, viewport } = this
     const geometry = aboveBlank && this.mode.kind === 'keep' ? this.measure() : undefined
@@ -603,7 +609,7 @@ export class ScrollOwner {
 
   // Measuring and writing
 
-  /** Outside the short time in which a jump to the end settles, the transcript's own settings hold. */
+  /** The transcript's own settings, except that the view follows the end while a jump to the end is settling. */
   private effectiveSettings(): ScrollSettings {
     const isSettling = now() < Math.min(this.settleCapUntil, this.settleQuietUntil)
     return isSettling && !this.settings.autoScroll ? { ...this.settings, autoScroll: true } : this.settings
@@ -648,7 +654,7 @@ export class ScrollOwner {
     this.content.style.marginTop = height === 0 ? '' : `${height}px`
   }
 
-  /** Space above the first row that is out of sight goes: there is nothing to turn back to. */
+  /** Removes blank space above the first row once it is out of view, since there is nothing there to scroll back to. */
   private trimHead = (): void => {
     const { viewport } = this
     const unseen = viewport && !this.pin ? Math.floor(Math.min(this.head, viewport.scrollTop)) : 0
@@ -665,7 +671,7 @@ export class ScrollOwner {
     this.spacerHeight = next
     spacer.hidden = next === 0
     spacer.style.height = `${next}px`
-    // The column's gap would come on top of its own height.
+    // Cancel the column's gap, which would otherwise add to the spacer's height.
     spacer.style.marginTop = next === 0 ? '' : `${-(parseFloat(getComputedStyle(content).rowGap) || 0)}px`
   }
 
@@ -688,7 +694,7 @@ export class ScrollOwner {
   }
 }
 
-/** The transcript's own rows, without what stands for older messages: that goes when they come. */
+/** The transcript's own rows, without the placeholder for older messages, which disappears once they load. */
 const messageRows = (content: Element) => Array.from(content.querySelectorAll(':scope > :is([data-message-id], [data-turn-body])'))
 
 const SCROLL_KEYS: Partial<Record<string, -1 | 1>> = {
@@ -702,7 +708,7 @@ const SCROLL_KEYS: Partial<Record<string, -1 | 1>> = {
   ' ': 1,
 }
 
-/** Whether something between the target and the viewport can still scroll that way, and so takes the wheel. */
+/** Whether an element between the target and the viewport can still scroll in that direction. If so, the wheel scrolls that element. */
 function scrollsInside(target: Element, viewport: Element, direction: number): boolean {
   for (let element: Element | null = target; element && element !== viewport; element = element.parentElement) {
     const { clientHeight, scrollHeight, scrollTop } = element

@@ -4,19 +4,19 @@ import type { ScrollOwner } from './scroll-owner.ts'
 
 type ScrollPinProps = { target: RefObject<Element | null>; hold: boolean }
 
-/** Holds a row where it stands on screen, for as long as `hold` says, while rows above it change their height. */
+/** Keeps a row in its place on screen while `hold` is true and rows above it change their height. */
 export const ScrollPin = (props: ScrollPinProps) => <Pin {...props} owner={useScrollOwner()} />
 
 type PinProps = ScrollPinProps & { owner: ScrollOwner }
 
-/** A class: nothing else in React is asked between what the page was and what it becomes. */
+/** A class component, because only `getSnapshotBeforeUpdate` runs between React's render and its changes to the page. */
 class Pin extends Component<PinProps> {
   private held: Element | undefined
   private isMounted = false
 
   override componentDidMount() {
     this.isMounted = true
-    // Rows that are mounted together with the pin are in their places by then.
+    // By then, the rows that are mounted together with the pin are in place.
     queueMicrotask(() => {
       if (this.isMounted && this.props.hold && !this.held) this.hold()
     })

@@ -1,19 +1,19 @@
-// Where a transcript's view belongs, as pure functions. All lengths are layout pixels in the viewport's scroll coordinates.
+// Computes where a transcript's view belongs, with pure functions. All lengths are layout pixels in the viewport's scroll coordinates.
 
 export type ScrollMode =
   /** The view follows the end. */
   | { kind: 'follow' }
-  /** It rests on the message that was just sent. `lift`: pixels taken off the row's resting place, to keep a held row still. */
+  /** The view rests on the message that was just sent. `lift` moves that resting place up by some pixels, to keep a held row still. */
   | { kind: 'anchor'; key: string; contentAtAnchor: number; lift?: number }
-  /** The reader holds it. */
+  /** The reader has scrolled away, and the view stays where it is. */
   | { kind: 'keep' }
 
 export type Geometry = {
-  /** Missing once the anchored row is gone. */
+  /** Missing once the anchored row has been removed. */
   anchorTop?: number
-  /** Where the real rows end, above the blank space. */
+  /** Where the last row ends, above the blank space. */
   contentBottom: number
-  /** Blank space above the first row. */
+  /** The height of the blank space above the first row. */
   head: number
   scrollTop: number
   spacer: number
@@ -22,27 +22,27 @@ export type Geometry = {
 }
 
 export type ScrollSettings = {
-  /** How much of what precedes a sent message stays in sight above it. */
+  /** How many pixels of the previous content stay visible above a sent message. */
   anchorRoom: number
-  /** More can still arrive at the end. */
+  /** Whether more can still arrive at the end. */
   autoScroll: boolean
 }
 
-/** What one frame writes. Without `scrollTop` the position is left alone, without `head` the space above. */
+/** What to write in one frame. Without `scrollTop` the position stays as it is, and without `head` the space above does. */
 type ScrollWrite = { mode: ScrollMode; scrollTop?: number; spacer: number; head?: number }
 export type ScrollableEdges = { start: boolean; end: boolean }
 
-/** How far from the end still reads as the end: the steps of a zoomed display, and a little more. */
+/** How close to the end still counts as the end. Allows for rounding on a zoomed display, and a little more. */
 const AT_END_PX = 4
 
 export const endOf = ({ contentBottom, viewportHeight }: Geometry): number => Math.max(0, contentBottom - viewportHeight)
 export const isAtEnd = (geometry: Geometry): boolean => geometry.scrollTop >= endOf(geometry) - AT_END_PX
 
-/** The part of the blank space that the view still reaches. */
+/** The part of the blank space that the view still includes. */
 export const keptSpacer = (geometry: Geometry, scrollTop = geometry.scrollTop): number =>
   Math.min(geometry.spacer, Math.max(0, scrollTop + geometry.viewportHeight - geometry.contentBottom))
 
-/** The first row of all has nothing above it that could stay in sight, only the column's padding. */
+/** Above the very first row there is only the column's padding, so it rests at the top. */
 const anchorRest = (anchorTop: number, { head, topInset }: Geometry, { anchorRoom }: ScrollSettings): number =>
   anchorTop <= head + topInset ? 0 : anchorTop - anchorRoom
 
@@ -59,8 +59,8 @@ export function settle(mode: ScrollMode, geometry: Geometry, settings: ScrollSet
 }
 
 /**
- * Turns a write into one that leaves a held row where it stands on screen, which takes the scroll position `top`. Where there is
- * nothing left to scroll back to, blank space above the first row takes over, and for what a whole pixel (`step`) cannot say.
+ * Changes a write so that a held row keeps its place on screen, which needs the scroll position `top`. Blank space above the first row
+ * makes up for what scrolling can't do: positions above the start, and fractions of a device pixel (`step`).
  */
 export function pinned(write: ScrollWrite, before: Geometry, settings: ScrollSettings, top: number, step = 1): ScrollWrite {
   const { mode } = write
@@ -68,7 +68,7 @@ export function pinned(write: ScrollWrite, before: Geometry, settings: ScrollSet
   const geometry = withHead(before, held.head)
   const end = geometry.contentBottom - geometry.viewportHeight
   if (mode.kind === 'follow') {
-    // What comes at the end is followed. Short of that, what is read stays.
+    // Follow what arrives at the end. If that doesn't fill the view, keep the text in place.
     if (settings.autoScroll && end >= held.scrollTop + 1) return { ...write, scrollTop: Math.max(0, end), head: held.head }
     const isFull = held.scrollTop === 0 || end >= held.scrollTop - 1
     return { ...write, head: held.head, scrollTop: isFull ? held.scrollTop : Math.max(0, end) }
@@ -82,7 +82,7 @@ export function pinned(write: ScrollWrite, before: Geometry, settings: ScrollSet
   return { head: held.head, ...settle({ ...mode, lift }, geometry, settings) }
 }
 
-/** The least space above the first row, and the scroll position, with which the rows begin at `offset` from the view's top. */
+/** The smallest space above the first row, and the scroll position, that put the first row at `offset` from the view's top. */
 function placeAt(offset: number, step: number): { head: number; scrollTop: number } {
   const scrollTop = Math.max(0, Math.ceil(-offset / step - 0.01) * step)
   return { head: Math.max(0, offset + scrollTop), scrollTop }
@@ -94,7 +94,7 @@ const withHead = (geometry: Geometry, head: number): Geometry => {
   return { ...geometry, head, contentBottom: contentBottom + more, ...(anchorTop !== undefined && { anchorTop: anchorTop + more }) }
 }
 
-/** The edges behind which there is more. An end that is being followed has nothing behind it. */
+/** At which edges there is more to scroll to. While the view follows the end, there is nothing more there. */
 export function scrollableOf(mode: ScrollMode, geometry: Geometry, { autoScroll }: ScrollSettings): ScrollableEdges {
   return { start: geometry.scrollTop > 1, end: !(mode.kind === 'follow' && autoScroll) && !isAtEnd(geometry) }
 }

@@ -8,7 +8,7 @@ const AIProviderIcon = late(async () => (await import('../../provider-marks/ai-p
 
 type ModelChipProps = { className?: string; name: string; provider?: string }
 
-/** A model, wherever a chat speaks of one: its provider's mark and its name. */
+/** A model's name with its provider's mark, as used throughout a chat. */
 const ModelChip = ({ className, name, provider }: ModelChipProps) => (
   <span className={cn('inline-flex min-w-0 items-center gap-1 align-bottom text-xs text-muted-foreground', className)}>
     {provider && (
@@ -20,7 +20,7 @@ const ModelChip = ({ className, name, provider }: ModelChipProps) => (
   </span>
 )
 
-/** A model with what else is known of it. */
+/** A model's chip with a tooltip of further details. */
 const ModelCardChip = ({ className, rows, ...chip }: ModelChipProps & { rows: readonly ModelInfoRow[] }) => (
   <Tooltip>
     <TooltipTrigger asChild>
@@ -45,12 +45,15 @@ const TooltipRow = ({ label, tabular = false, value }: ModelInfoRow) => (
   </span>
 )
 
-/** The model that answered. Another one that a provider served in its place is of the same provider. */
+/**
+ * The chip of a model that answered. If the provider served another model instead, that one has the same provider, so the mark is still
+ * right.
+ */
 export const ModelUsageChip = ({ className, usage }: { className?: string; usage: ModelUsage }) => (
   <ModelCardChip className={className} name={usageName(usage)} provider={usage.provider} rows={getModelInfoRows(usage)} />
 )
 
-/** A model that was only written down: no reply has come from it yet, or none is left. */
+/** The chip of a model that is only known from a record, because it has no reply in the chat. */
 const RecordedModelChip = ({ className, model }: { className?: string; model: RecordedSide }) => (
   <ModelCardChip className={className} name={recordedModelName(model)} provider={model.provider} rows={recordedModelRows(model)} />
 )

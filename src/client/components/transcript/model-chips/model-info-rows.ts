@@ -2,16 +2,16 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import { modelDisplayName } from '../../../lib/model-notice/model-display-name.ts'
 import type { ModelUsage } from './models-answering.ts'
 
-/** A line of a model's card. `tabular`: its figures stand under those of other lines. */
+/** A line of a model's card. `tabular` aligns its figures with those of other lines. */
 export type ModelInfoRow = { label: string; value: string; tabular?: boolean }
 
-/** One side of a switch, as it was written down when it was made. */
+/** One of the two models of a switch, as recorded when it was made. */
 export type RecordedSide = DataParts['modelChange']['from']
 
 type Named = { id: string; name?: string }
 const nameOf = ({ id, name }: Named) => modelDisplayName(id, name)
 
-/** What is told of a model that answered: its name, who was asked instead, its provider and, where the name doesn't say it, its id. */
+/** The details of a model that answered: its name, which model was requested, its provider and, if the name doesn't show it, its id. */
 export function getModelInfoRows({ kind, modelId, requested, served }: ModelUsage): ModelInfoRow[] {
   const asked: Named = { id: modelId, name: requested?.name }
   const others = served.map(({ model, providerId }): Named => ({ id: providerId, name: model?.name }))
@@ -39,6 +39,6 @@ const idRows = (models: readonly Named[]) =>
     models.map((model) => (model.id === nameOf(model) ? undefined : model.id)),
   )
 
-/** The first of some lines says what all of them are. */
+/** Only the first of several lines gets the label. */
 const labelled = (label: string, values: readonly (string | undefined)[]): ModelInfoRow[] =>
   values.flatMap((value) => value || []).map((value, index) => ({ label: index ? '' : label, value }))

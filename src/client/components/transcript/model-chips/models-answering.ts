@@ -4,9 +4,9 @@ import type { RecordedModel } from '@tesselwick/workspace/lib/session-message/me
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { modelDisplayName } from '../../../lib/model-notice/model-display-name.ts'
 
-/** What one requested model did over a run of replies. */
+/** How one requested model answered over a run of replies. */
 export type ModelUsage = {
-  /** It answered as asked, a router chose others, or the provider served another in its place. */
+  /** The model answered as requested, a router chose other models, or the provider served another one in its place. */
   kind: 'ordinary' | 'routed' | 'substituted'
   modelId: string
   provider?: string
@@ -18,7 +18,7 @@ type Reply = Pick<TranscriptMessage, 'metadata'>
 const askedModelOf = ({ metadata }: Reply) => metadata.aiGatewayModel?.uri ?? metadata.modelId
 const asksAModel = ({ metadata: { modelId, synthetic } }: Reply) => modelId !== undefined && modelId !== UNKNOWN_MODEL_ID && !synthetic
 
-/** The models that some replies asked for, each with those that answered in its place. */
+/** The models that some replies requested, each with the models that actually answered. */
 export function modelsAnswering(messages: readonly Reply[]): ModelUsage[] {
   const usages = new Map<string, ModelUsage>()
   for (const message of messages) {
@@ -41,14 +41,14 @@ export function modelsAnswering(messages: readonly Reply[]): ModelUsage[] {
   return [...usages].toSorted(([a], [b]) => a.localeCompare(b)).map(([, usage]) => usage)
 }
 
-/** What the first or the last model that a run of replies asked did, over all the replies that asked it. */
+/** The usage of the first or last model requested in a run of replies, over all replies that requested it. */
 export function runUsage(replies: readonly Reply[], which: 'first' | 'last'): ModelUsage | undefined {
   const counted = replies.filter(asksAModel)
   const picked = which === 'first' ? counted.at(0) : counted.at(-1)
   return picked && modelsAnswering(counted.filter((reply) => askedModelOf(reply) === askedModelOf(picked))).at(0)
 }
 
-/** What a usage is called in one word: by the substitute where another model answered. */
+/** The short name for a usage. If another model answered, its name is used. */
 export function usageName({ kind, modelId, requested, served }: ModelUsage): string {
   const [substitute] = kind === 'substituted' ? served : []
   if (substitute) return modelDisplayName(substitute.providerId, substitute.model?.name)

@@ -5,7 +5,7 @@ import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import { chatHref } from '../../../../shared/screen-routes.ts'
 import { WindowContext } from '../../window/context.ts'
 
-/** Where a copied conversation ends and the branch's own begins. */
+/** Marks where the copied part of a branched chat ends and its own part begins. */
 export function BranchedFromLine({ part: { data } }: { part: DataPart<'branchedFrom'> }) {
   const window = useContext(WindowContext)
   const chat = ChatIdSchema.safeParse(data.chat).data

@@ -4,14 +4,14 @@ import { cn } from '../../../lib/cn.ts'
 import { Button } from '../../ui/button.tsx'
 import type { CardUndo } from '../undo/use-change-card-undo.ts'
 
-/** A card shows so many rows until more are asked for. */
+/** How many rows a card shows until the person asks for more. */
 const SHOWN_ROWS = 5
 
 type ChangeCardProps = {
   children: ReactNode
   className?: string
   heading: string
-  /** How many rows are left out, and what shows them. */
+  /** The number of rows left out. `onShowMore` shows them. */
   hidden?: number
   icon: LucideIcon
   onShowMore?: () => void
@@ -19,7 +19,7 @@ type ChangeCardProps = {
   undo?: CardUndo
 }
 
-/** What a turn changed outside the chat, as a list. */
+/** Lists what a turn changed outside the chat. */
 export const ChangeCard = ({ children, className, heading, hidden = 0, icon: Icon, onShowMore, slot, undo }: ChangeCardProps) => (
   <section aria-label={heading} className={cn('overflow-clip rounded-xl bg-card text-sm shadow-sm', className)} data-slot={slot}>
     <div className="flex min-h-9 items-center gap-2 pr-1.5 pl-3">
@@ -40,7 +40,7 @@ export const ChangeCard = ({ children, className, heading, hidden = 0, icon: Ico
   </section>
 )
 
-/** The button that had the keyboard is gone. */
+/** Takes the focus if the button that had it was removed. */
 const takeLostFocus = (element: HTMLElement | null) => {
   if (document.activeElement === document.body) element?.focus({ preventScroll: true })
 }
@@ -53,7 +53,7 @@ function UndoButton({ undo, undoing, undone }: CardUndo) {
   }
   if (!undone) {
     return (
-      // It keeps the keyboard while it works, as a disabled one would not.
+      // Use `aria-disabled` while it works, because a disabled button would lose the focus.
       <Button
         aria-disabled={undoing}
         className="aria-disabled:opacity-50"
@@ -75,12 +75,12 @@ function UndoButton({ undo, undoing, undone }: CardUndo) {
 }
 
 type ChangeRowProps = {
-  /** Stands before the name. */
+  /** Drawn before the name. */
   lead: ReactNode
   lines: readonly ReactNode[]
   name: ReactNode
   onOpen?: (event: MouseEvent) => void
-  /** What it names is gone. */
+  /** What the row names no longer exists. */
   quiet?: boolean
 }
 
@@ -118,7 +118,7 @@ export const RowGlyph = ({ icon: Icon }: { icon: LucideIcon }) => (
   </span>
 )
 
-/** The rows that a card shows now. Once all are shown, they stay. */
+/** The rows that a card shows now. Once the person has expanded the card, it stays expanded. */
 export function useShown<Row>(rows: readonly Row[]): { shown: readonly Row[]; hidden: number; onShowMore: () => void } {
   const [showsAll, setShowsAll] = useState(false)
   const shown = showsAll ? rows : rows.slice(0, SHOWN_ROWS)

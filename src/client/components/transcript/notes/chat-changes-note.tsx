@@ -10,7 +10,7 @@ import { useTurnPieces, type TurnPieces } from '../turn/turn-pieces.ts'
 import { useCardUndo } from '../undo/use-card-undo.ts'
 import { ChangeCard, ChangeRow, RowGlyph, useShown } from './change-card.tsx'
 
-/** What a turn did to other chats: one row for each, which leads to it. */
+/** Lists what a turn did to other chats, with one row that opens each chat. */
 export function ChatChangesNote({ chatId, part }: { chatId?: string; part: DataPart<'chatChanges'> }) {
   const { changes, undone } = part.data
   const window = useContext(WindowContext)

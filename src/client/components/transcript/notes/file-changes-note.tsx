@@ -6,7 +6,7 @@ import { MarkdownChatContext } from '../../markdown/contexts.ts'
 
 type FileChanges = DataPart<'fileChanges'>
 
-/** Earlier builds had their replies hand files over by writing them into this folder. */
+/** Replies of earlier builds handed over files by writing them into this folder. */
 const OUTPUT = 'output/'
 
 export const pathsHandedOver = ({ data }: FileChanges): string[] => {

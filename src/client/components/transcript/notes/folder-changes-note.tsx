@@ -2,7 +2,7 @@ import { FolderMinus } from 'lucide-react'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { folderLabel } from '../../../../shared/host-path.ts'
 
-/** Folders that the agent can't reach any more from this message on. A new one shows as a chip or on its card already. */
+/** Names the folders that the agent can no longer reach from this message on. Added folders already show as a chip or on a card. */
 export function FolderChangesNote({ part: { data } }: { part: DataPart<'folderChanges'> }) {
   const { removed } = data
   if (!removed.length) return null

@@ -5,7 +5,7 @@ import { openProjectDetails } from '../../window/projects/project-modals.ts'
 import { ChangeCard, ChangeRow, RowGlyph } from './change-card.tsx'
 import { projectLines, type InstructionsChange, type ProjectChange } from './instructions-changes.ts'
 
-/** Under the message with which the agent heard of it. The person changed it, so nothing is offered to take it back. */
+/** Shown under the message that told the agent about changed instructions. The person made the change, so there is no Undo. */
 export const InstructionsChangesNote = ({ changes }: { changes: readonly InstructionsChange[] }) => (
   <ChangeCard
     className="mt-1.5 ml-auto w-fit max-w-[80%] min-w-64"

@@ -13,7 +13,7 @@ export type InstructionsChange = ProjectChange | { kind: 'workspace'; instructio
 
 type Read = Pick<TranscriptMessage, 'id' | 'parts' | 'role'>
 
-/** The same, where no change that stands becomes another object. */
+/** Like `instructionsChanges`, but keeps the same object for changes that stay the same. */
 export const createInstructionsReader = () =>
   createMessagesReader<ReadonlyMap<MessageId, readonly InstructionsChange[]>>(
     ({ role }) => role === 'user',
@@ -23,8 +23,8 @@ export const createInstructionsReader = () =>
 const changed = (now: string): Instructions => (now ? 'updated' : 'cleared')
 
 /**
- * What each message of the person's told the agent anew of its instructions. Every one of them carries the whole picture, so it is the
- * difference to the one before. What stood when the chat began is no news.
+ * Finds the changed instructions that each of the person's messages told the agent. Every message carries the complete instructions, so
+ * this compares it with the one before. Those at the start of the chat don't count as a change.
  */
 export function instructionsChanges(messages: readonly Read[]): Map<MessageId, InstructionsChange[]> {
   const found = new Map<MessageId, InstructionsChange[]>()
@@ -42,7 +42,7 @@ export function instructionsChanges(messages: readonly Read[]): Map<MessageId, I
         project = now
       } else if (part.type === 'data-workspaceInstructions') {
         const now = part.data.instructions ?? ''
-        // What an agent wrote there is told on the card of its turn.
+        // Changes that an agent made are shown on the card of its turn.
         if (!part.data.leftByAgent && (workspace !== undefined || isLater) && now !== (workspace ?? ''))
           changes.push({ kind: 'workspace', instructions: changed(now) })
         workspace = now

@@ -13,7 +13,7 @@ const SentAsksNote = late(async () => (await import('../../window/asks/sent-asks
 
 type NoteOf<Type extends DataPart['type']> = ComponentType<{ chatId?: string; part: Extract<DataPart, { type: Type }> }>
 
-/** The notes of a transcript, by what they tell of. What is not listed here draws nothing. */
+/** The component for each type of note. Types that aren't listed draw nothing. */
 const NOTES: { [Type in DataPart['type']]?: NoteOf<Type> } = {
   'data-asks': ({ part }) => <SentAsksNote data={part.data} />,
   'data-chatChanges': ChatChangesNote,
@@ -24,14 +24,14 @@ const NOTES: { [Type in DataPart['type']]?: NoteOf<Type> } = {
   'data-taskEvent': TaskEventNote,
 }
 
-/** Whether a note has anything to draw, so that it takes no room where it has not. */
+/** Whether a note draws anything. If not, it must not take up space. */
 export function isNoteDrawn(part: DataPart): boolean {
   if (!drawsNote(part) || NOTES[part.type] === undefined) return false
   if (part.type === 'data-fileChanges') return pathsHandedOver(part).length > 0
   return part.type !== 'data-folderChanges' || part.data.removed.length > 0
 }
 
-/** What happened around a turn, as a row. */
+/** Draws what happened around a turn as a row. */
 function renderDataPart(part: DataPart, chatId?: string): ReactNode {
   if (!isNoteDrawn(part)) return null
   const Note = NOTES[part.type] as ComponentType<{ chatId?: string; part: DataPart }>

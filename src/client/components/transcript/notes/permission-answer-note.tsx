@@ -5,7 +5,7 @@ import { folderLabel } from '../../../../shared/host-path.ts'
 import { RowLine } from '../activity-row/row-line.tsx'
 import { RowGlyph } from './change-card.tsx'
 
-/** The person's answer to a permission card, among the steps of the work that waited for it. */
+/** The person's answer to a permission card, shown among the steps of the work that waited for it. */
 export function PermissionAnswerNote({ part: { data } }: { part: DataPart<'permissionAnswer'> }) {
   const sentence = permissionAnswerSentence(data, (name) => `“${data.kind === 'folder' ? folderLabel(name) : name}”`)
   return (

@@ -2,7 +2,7 @@ import { cn } from '../../../lib/cn.ts'
 import { projectColor, projectTint } from '../../../lib/projects/project-colors.ts'
 import { useProject } from '../../../lib/projects/projects-query.ts'
 
-/** A project within a line, in its own ink while what the line tells still stands. */
+/** A project's name within a line, in the project's colour unless the change was undone. */
 export function ProjectName({ id, isUndone }: { id: string | null; isUndone: boolean }) {
   const project = useProject(id ?? undefined)
   if (!project) return 'a project'

@@ -3,8 +3,8 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 type Messages = readonly TranscriptMessage[]
 
 /**
- * Reads something from a transcript's messages, and anew only once a message that `counts` has come, gone or changed. What a reply
- * streams costs nothing by how much stands above it.
+ * Reads something from a transcript's messages. It reads again only when a message that `counts` was added, removed or changed, so a
+ * streaming reply costs the same however long the transcript is.
  */
 export function createMessagesReader<Answer>(
   counts: (message: TranscriptMessage) => boolean,

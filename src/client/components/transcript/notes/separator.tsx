@@ -6,16 +6,16 @@ import { clockSubscriber, getSharedNow } from '../../../lib/relative-time.ts'
 import { ModelSwitch, ModelUsageChip, type ModelSwitchProps } from '../model-chips/model-chip.tsx'
 import type { ModelUsage } from '../model-chips/models-answering.ts'
 
-/** What stands over a message that the person sent, where the reader needs it. */
+/** What to show above a message from the person, where the reader needs it. */
 export type ChatSeparator = {
   at: Date
-  /** The day and the time are told. */
+  /** Shows the day and the time. */
   timed?: boolean
-  /** The person went on at another computer. */
+  /** The person continued on another computer. */
   computer?: ComputerMoveProps
-  /** The person went on with another model. */
+  /** The person switched to another model. */
   change?: ModelSwitchProps
-  /** What the model did that answers from here on. */
+  /** How the model that answers from here on was used. */
   usage?: ModelUsage
 }
 
@@ -29,13 +29,13 @@ function format(date: Date, options: Intl.DateTimeFormatOptions): string {
   return known.format(date)
 }
 
-/** Calendar days from one date to another, however many hours they had. */
+/** The number of calendar days between two dates. Days with 23 or 25 hours count as one. */
 export function daysBetween(from: Date, to: Date): number {
   const day = (date: Date) => Date.UTC(date.getFullYear(), date.getMonth(), date.getDate())
   return Math.round((day(to) - day(from)) / DAY_MS)
 }
 
-/** The words for a day, as seen from another moment. */
+/** Names a day relative to `now`. */
 export function separatorDayLabel(date: Date, now: Date): string {
   const ago = daysBetween(date, now)
   if (ago === 0) return 'Today'
@@ -56,7 +56,7 @@ const ComputerMove = ({ from, to }: ComputerMoveProps) => (
 
 /** A quiet line between two turns: "Today 09:38 · Auto". */
 export function ChatSeparatorRow({ at, change, computer, timed = false, usage }: ChatSeparator) {
-  // One clock for all of them, so that "Today" turns into "Yesterday" everywhere at once.
+  // All separators share one clock, so that "Today" becomes "Yesterday" everywhere at once.
   const now = new Date(useSyncExternalStore(clockSubscriber(MINUTE_MS), getSharedNow))
   const pieces = [
     timed && (

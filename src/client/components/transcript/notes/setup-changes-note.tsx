@@ -29,7 +29,10 @@ import { ChangeCard, ChangeRow, RowGlyph, useShown } from './change-card.tsx'
 type NoteProps = { chatId?: string; part: DataPart<'setupChanges'> }
 type CardProps = NoteProps & { changes: readonly SetupChange[] }
 
-/** What a turn did to the person's projects, memories, skills and apps. Cards for what can be taken back or opened, else lines. */
+/**
+ * Shows what a turn did to the person's projects, memories, skills and apps: a card for what can be undone or opened, and a line for
+ * everything else.
+ */
 export function SetupChangesNote({ chatId, part }: NoteProps) {
   const of = (kind: SetupChange['kind']) => part.data.changes.filter((change) => change.kind === kind)
   const [projects, others] = [of('project').filter(hasLook), of('project').filter((change) => !hasLook(change))]
@@ -50,7 +53,7 @@ export function SetupChangesNote({ chatId, part }: NoteProps) {
   )
 }
 
-/** Every chat follows them from now on, so the person hears of it and can take it back. */
+/** Every chat follows these instructions from now on, so the person is told and can undo the change. */
 function AgentsInstructionsCard({ after, before, chatId, file, part }: NoteProps & AgentsInstructions) {
   const undo = useCardUndo({ cardOf: 'instructions', chatId, part, undoneBefore: part.data.instructionsUndone !== undefined })
   const { data } = useQuery(liveOptions(rpcClient.workspace.memories.live.list)())
@@ -70,7 +73,7 @@ function AgentsInstructionsCard({ after, before, chatId, file, part }: NoteProps
   )
 }
 
-/** It has lines to show, and something that can go back. */
+/** Whether a project's change has lines to show, and something to undo. */
 const hasLook = (change: SetupChange) => projectChangeLines(change).length > 0
 
 function ProjectChangesCard({ changes, chatId, part }: CardProps) {
@@ -119,7 +122,7 @@ function ProjectSentence({ change }: { change: SetupChange }) {
   return <Sentence change={change} icon={Shapes} link={link} />
 }
 
-/** One quiet line. `link` stands in for the name while what it names is there. */
+/** A quiet line about a change. `link` replaces the name while the thing that it names still exists. */
 function Sentence({ change, icon, link }: { change: SetupChange; icon: LucideIcon; link?: ReactNode }) {
   const { after, before, label } = setupChangeSentence(change)
   return (
@@ -150,7 +153,7 @@ function MemoryChangesCard({ changes, chatId, part }: CardProps) {
   )
 }
 
-/** It says what was remembered, and opens as the file that it is. */
+/** Shows what was remembered, and opens the memory's file. */
 function MemoryRow({ change, path }: { change: SetupChange; path?: string }) {
   const { onClick } = useOpenGestures({ kind: 'path', path: path ?? '' })
   const text = change.memory?.after ?? change.memory?.before
@@ -171,7 +174,7 @@ function SkillChangesCard({ changes }: { changes: readonly SetupChange[] }) {
   const client = useQueryClient()
   const isListOld = isSuccess && changes.some(({ change, name }) => change !== 'removed' && !byName.has(name))
   useEffect(() => {
-    // The person may want to call the new skill at once.
+    // Refresh the list of skills, because the person may want to use the new one at once.
     if (isListOld) void client.invalidateQueries({ queryKey: SKILL_LIST_OPTIONS.queryKey })
   }, [client, isListOld])
   return (

@@ -14,14 +14,14 @@ function prefixOf(event: TaskEvent): string {
   return isWaiting(event) ? 'Waiting on you: ' : 'Finished: '
 }
 
-/** What became of a task, in a line. */
+/** Says in a line what happened to a task. */
 export function taskEventLine(event: TaskEvent): string {
   const count = event.running?.length
   const left = count ? ` · ${event.stoppedBy === 'app' ? 'ended' : 'left'} ${count} running` : ''
   return prefixOf(event) + event.title + left
 }
 
-/** Tasks that were stopped, with what became of the others at that moment. */
+/** Lists the tasks that were stopped, and what happened to the others at that moment. */
 export const TaskEventNote = ({ part: { data } }: { part: DataPart<'taskEvent'> }) => (
   <ul className="text-sm text-muted-foreground" data-slot="task-events">
     {data.events.map((event) => {

@@ -7,15 +7,15 @@ type AnswerButtonProps = {
   children: ReactNode
   className?: string
   disabled?: boolean
-  /** It cannot be pressed for now, and keeps the keyboard. */
+  /** The button can't be pressed for now, but keeps the focus. */
   held?: boolean
   onClick: () => void
-  /** Its answer is on the way. */
+  /** The answer is being sent. */
   pending?: boolean
   variant?: ComponentProps<typeof Button>['variant']
 }
 
-/** An answer on a card that the agent waits on. */
+/** A button that answers a card on which the agent waits. */
 export const AnswerButton = ({
   children,
   className,
@@ -40,7 +40,7 @@ export const AnswerButton = ({
   </Button>
 )
 
-/** Lies over the label once the wait has lasted. */
+/** A spinner that covers the label once the wait takes long. */
 const PendingCover = () => (
   <span className="absolute inset-0 grid place-items-center rounded-[inherit] bg-inherit not-has-[[role=status]]:hidden">
     <Spinner className="size-3.5" />

@@ -2,13 +2,13 @@ import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/d
 import { FOLDER_GIVES } from '../../../lib/folder-gives.ts'
 import { nameOf, relativeHostPath } from '../../../../shared/host-path.ts'
 
-/** The asks in the order in which they come up: those that can be answered here before those for another computer, oldest first. */
+/** Sorts asks in the order in which they are shown: first those that can be answered on this computer, then the others. */
 export const asksInTurn = <Ask extends Pick<PermissionAsk, 'answerable'>>(asks: readonly Ask[]): Ask[] => [
   ...asks.filter(({ answerable }) => answerable),
   ...asks.filter(({ answerable }) => !answerable),
 ]
 
-/** What a permission card asks, or says while the system stands in the way. `name` is the folder's or the app's. */
+/** The title of a permission card: its question, or what the system is doing about the answer. `name` is the folder's or the app's. */
 export function cardTitle({ isFile, kind, status }: Pick<PermissionAsk, 'isFile' | 'kind' | 'status'>, name: string): string {
   switch (status) {
     case 'macos-asking':
@@ -26,14 +26,14 @@ export function cardTitle({ isFile, kind, status }: Pick<PermissionAsk, 'isFile'
 
 const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
 
-/** Which of the chat's tasks want it; nothing to say where the chat itself does. */
+/** Names the chat's tasks that ask for a permission, or returns an empty text if the chat itself asks. */
 export function askingTasks(titles: readonly string[]): string {
   const names = Array.from(new Set(titles), (title) => `“${title}”`)
   if (!names.length) return ''
   return names.length === 1 ? `The task ${names[0]} asks for it.` : `The tasks ${LIST.format(names)} ask for it.`
 }
 
-/** What the person can do where the system stands in the way of their yes. */
+/** Says what the person can do when the system blocks what they have allowed. */
 export function systemLine(status: PermissionAsk['status']): string {
   switch (status) {
     case 'open':
@@ -48,7 +48,7 @@ export function systemLine(status: PermissionAsk['status']): string {
   }
 }
 
-/** What stands on a computer that cannot answer the ask. */
+/** What a card says on a computer that can't answer its ask. */
 export function elsewhereLine({ answered, computer }: Pick<PermissionAsk, 'answered' | 'computer'>): string {
   if (!answered) return `You can answer this on ${computer}.`
   return answered.taken
@@ -56,15 +56,15 @@ export function elsewhereLine({ answered, computer }: Pick<PermissionAsk, 'answe
     : `You answered from ${answered.by}. ${computer} needs to be on for it to take effect.`
 }
 
-/** How far a yes reaches. */
+/** Says what a yes allows. */
 export function reachLine({ isFile, kind }: Pick<PermissionAsk, 'isFile' | 'kind'>): string {
   if (isFile) return 'It can read and change it.'
   return { folder: `It can ${FOLDER_GIVES}.`, app: 'It can see and use what’s in it.', page: '' }[kind]
 }
 
 /**
- * A folder's name and where it lies: the way from the person's own folder, or else its path as the system writes it, so that
- * `/etc` never looks like a folder of theirs. Right in their own folder the name says it all.
+ * A folder's name and location. The location is the path from the home folder, or else the full path as the system writes it, so that
+ * `/etc` never looks like one of the person's own folders. A folder directly in the home folder needs no location.
  */
 export function folderPlace(path: string, homeDir = ''): { name: string; trail?: string } {
   const name = nameOf(path)

@@ -4,7 +4,7 @@ import { drawableAddress } from '../../../../shared/app-files.ts'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 
-/** An app of the computer as permission cards and Settings show it: on macOS by its own icon. */
+/** An app's icon on permission cards and in Settings. On macOS it is the app's own. */
 export function MacAppIcon({ app }: { app: string }) {
   const options = { enabled: isMacOS(), gcTime: Infinity, input: { app }, retry: false, staleTime: Infinity }
   const url = useQuery(rpcClient.mac.appIcon.queryOptions(options)).data?.url

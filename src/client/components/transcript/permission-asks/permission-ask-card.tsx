@@ -19,7 +19,7 @@ import { AnswerButton } from './answer-button.tsx'
 import { askingTasks, cardTitle, elsewhereLine, folderPlace, reachLine, systemLine } from './ask-words.ts'
 import { MacAppIcon } from './mac-app-icon.tsx'
 
-/** A card that has just taken another's place takes no answer yet: a second press was meant for the one before. */
+/** A card that has just replaced another one ignores clicks for this long, because a second click was meant for the previous card. */
 const ARRIVAL_GUARD_MS = 500
 
 type Answer = { decision: PermissionDecision; label: string; variant: 'brand' | 'ghost' | 'outline' }
@@ -29,18 +29,20 @@ const ANSWERS: Answer[] = [
   { decision: 'always', label: 'Always allow', variant: 'outline' },
   NOT_NOW,
 ]
-/** On a page the person does something themselves, such as signing in. */
+/** A page asks the person to do something themselves, such as signing in. */
 const PAGE_ANSWERS: Answer[] = [
   { decision: 'allowed', label: 'Done', variant: 'brand' },
   { decision: 'declined', label: 'Skip', variant: 'ghost' },
 ]
 
-/** While the card has the keyboard, its buttons show the numbers that press them. They are no part of the buttons' names. */
+/**
+ * While the card has the focus, its buttons show the number keys that press them. The numbers aren't part of the buttons' accessible names.
+ */
 const NUMBERED =
   "[counter-reset:answer] [&>button]:[counter-increment:answer] group-focus-within/ask:[&>button]:before:mr-0.5 group-focus-within/ask:[&>button]:before:text-xs group-focus-within/ask:[&>button]:before:opacity-70 group-focus-within/ask:[&>button]:before:content-[counter(answer)_/_'']"
 
 const NOT_SAVED = 'Couldn’t save your answer'
-/** It was answered elsewhere first: the card goes, and cannot say so itself. */
+/** The ask was already answered elsewhere. Its card disappears, and can't show an error itself. */
 const isAnswered = (error: Error) => error instanceof ORPCError && (error.code === 'NOT_FOUND' || error.code === 'CONFLICT')
 
 export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; chatId: ChatId; place?: string }) {
@@ -53,7 +55,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const looking = useMutation(rpcClient.workspace.asks.lookAgain.mutationOptions({ onError }))
   const refused = [answering.error, looking.error].find((error) => error && !isAnswered(error))
   const trouble = failed?.message ?? (refused && (reasonOf(refused) || `${NOT_SAVED}.`))
-  // The card goes, or says what the system does or what failed, when the answer has been carried out.
+  // Until the answer has been carried out, show which one was given. Then the card disappears, or says what the system does or what failed.
   const given =
     answering.isPending || (answering.isSuccess && status === 'open' && !ask.answered && !failed)
       ? answering.variables?.decision
@@ -145,12 +147,12 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   )
 }
 
-/** A number may also begin words: it is one as soon as more is typed. */
+/** A number may also be the start of a reply. It counts as an answer only if nothing else is typed within this time. */
 const ANSWERS_AFTER_MS = 600
 
 /**
- * Only with the keyboard in the card does a key answer it: a number presses its button. Whoever writes words there means the agent, and
- * finds them in the reply box.
+ * Keys answer the card only while it has the focus: a number presses its button. Any other text is meant for the agent, and goes to the
+ * reply box.
  */
 function useAnswersByKey() {
   const buttons = useRef<HTMLDivElement>(null)
@@ -177,7 +179,7 @@ function useAnswersByKey() {
       held.current = { number: key, timer: setTimeout(press, ANSWERS_AFTER_MS) }
       return
     }
-    // It has the keyboard before this key types anything.
+    // Focus the reply box first, so that this key types into it.
     focusReplyBox()
     if (number !== undefined) queueMicrotask(() => document.execCommand('insertText', false, number))
   }

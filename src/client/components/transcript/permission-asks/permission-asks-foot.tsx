@@ -6,7 +6,7 @@ import { isPermission, useOpenAsks } from './use-open-asks.ts'
 
 const PermissionAskCard = late(async () => (await import('./permission-ask-card.tsx')).PermissionAskCard)
 
-/** What the agent may use, asked over the reply box: one ask at a time, also of those that the chat's tasks raised. */
+/** The permissions that the agent asks for, shown above the reply box one at a time. Includes those of the chat's tasks. */
 export function PermissionAsksFoot({ chatId }: { chatId: ChatId }) {
   const asks = asksInTurn(useOpenAsks(chatId).filter(isPermission))
   return (

@@ -5,7 +5,7 @@ import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 
 const NONE: readonly DrawnAsk[] = []
 
-/** The cards on which a chat waits, oldest first. */
+/** The asks that a chat is waiting on, oldest first. */
 export function useOpenAsks(chatId: ChatId): readonly DrawnAsk[] {
   const { data = NONE } = useQuery(liveOptions(rpcClient.workspace.asks.live.open)({ input: { id: chatId } }))
   return data
@@ -13,5 +13,5 @@ export function useOpenAsks(chatId: ChatId): readonly DrawnAsk[] {
 
 export const isPermission = (ask: DrawnAsk): ask is PermissionAsk => ask.kind !== 'question' && ask.kind !== 'sign-in'
 
-/** A question stays open until its computer has taken the answer; the person is done with it when they gave one. */
+/** A question stays open until its computer has received the answer. For the person, it is done once they have answered. */
 export const isOpenQuestion = (ask: DrawnAsk): ask is QuestionAsk => ask.kind === 'question' && !ask.answered

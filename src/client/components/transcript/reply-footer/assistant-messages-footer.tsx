@@ -18,11 +18,11 @@ type FooterProps = {
   chatId?: string
   messages: readonly TranscriptMessage[]
   onBranch?: (messageId: string) => Promise<unknown>
-  /** Shown also while neither the pointer nor the keyboard is at the reply. */
+  /** Keeps the footer visible even when neither the pointer nor the focus is in the reply. */
   isVisible?: boolean
 }
 
-/** What can be done with a reply, and what is told of it. */
+/** The actions for a reply, and facts about it. */
 export function AssistantMessagesFooter({ chatId, isVisible = false, messages, onBranch }: FooterProps) {
   const [isBranching, setBranching] = useState(false)
   const { UndoReplyFiles } = useTurnPieces()
@@ -100,7 +100,7 @@ const wordsOf = (messages: readonly TranscriptMessage[]) =>
 
 type SourcePart = Extract<TranscriptPart, { type: 'source-document' | 'source-url' }>
 
-/** What the replies cite, each once. */
+/** What the replies cite, without duplicates. */
 function sourcesOf(messages: readonly TranscriptMessage[]): SourcePart[] {
   const sources = messages.flatMap(({ parts }) =>
     parts.filter((part): part is SourcePart => part.type === 'source-url' || part.type === 'source-document'),
@@ -108,7 +108,7 @@ function sourcesOf(messages: readonly TranscriptMessage[]): SourcePart[] {
   return [...new Map(sources.map((part) => [part.type === 'source-url' ? part.url : part.metadata.id, part])).values()]
 }
 
-/** `drop`: a class by which the fact gives way where room is short. */
+/** `drop` is a class that hides the fact where space is short. */
 type FooterFact = { key: string; node: ReactNode; drop?: string }
 
 const Dot = () => (
@@ -117,7 +117,7 @@ const Dot = () => (
   </span>
 )
 
-/** Facts with dots between them. Each dot belongs to the fact beside it and goes with it. */
+/** Facts separated by dots. Each dot belongs to the fact beside it and is hidden with it. */
 const FactLine = ({ facts }: { facts: readonly FooterFact[] }) => (
   <span className="flex min-w-0 items-center text-xs text-muted-foreground tabular-nums">
     {facts.map(({ drop, key, node }, index) => (

@@ -10,11 +10,11 @@ type ReplyFootProps = {
   onBranch?: (messageId: string) => Promise<unknown>
 }
 
-/** What stands under a finished reply; under the chat's last one also what could be sent next. */
+/** Shown under a finished reply. The last reply of a chat also gets suggestions for the next message. */
 export function ReplyFoot({ chatId, isLast, messages, onBranch }: ReplyFootProps) {
   const hasNextSteps = useHasNextSteps() && isLast
   return (
-    // It lies in the room between two turns and takes none of its own.
+    // The footer uses the space between two turns, and adds none.
     <div className={cn('pt-1 transition-opacity duration-(--time-travel) starting:opacity-0', !isLast && '-mb-7.5')} data-slot="reply-foot">
       <AssistantMessagesFooter chatId={chatId} isVisible={hasNextSteps} messages={messages} onBranch={onBranch} />
       {hasNextSteps && <NextStepRows />}

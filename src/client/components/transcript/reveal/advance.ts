@@ -1,14 +1,14 @@
-/** How far a text is revealed, in UTF-16 units, and how fast it goes on, in units a second. */
+/** How much of a text is revealed, in UTF-16 units, and the current speed in units per second. */
 export type RevealState = { shown: number; velocity: number }
 
 export const SLOWEST_PACE = 90
-/** What has arrived and is not shown is cleared in about this time, however fast the words come. */
+/** Text that has arrived but isn't shown yet appears within about this time, however fast it streams. */
 const STREAMING_LAG_MS = 600
 const FINISHED_LAG_MS = 300
-/** How slowly the pace follows the one that is wanted. */
+/** How slowly the speed adapts to the wanted one. */
 const EASE_MS = 200
 
-/** One tick of a reveal towards a text of `length` units. */
+/** Advances a reveal by one tick, towards a text of `length` units. */
 export function advance(state: RevealState, length: number, dtMs: number, isStreaming: boolean): RevealState {
   const { shown, velocity } = state
   const backlog = length - shown

@@ -3,7 +3,7 @@ import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import { SessionMarkdown } from '../session-markdown.tsx'
 import { useStage } from './stage.ts'
 
-/** The agent's words, coming out at a steady pace behind those that have arrived. */
+/** The agent's text. It is revealed at a steady pace, a little behind what has arrived. */
 export const AssistantMessage = memo(function AssistantMessage({ chatId, part }: { chatId?: string; part: TextPart }) {
   const { id } = part.metadata
   const isStreaming = part.state === 'streaming'
@@ -22,7 +22,7 @@ export const AssistantMessage = memo(function AssistantMessage({ chatId, part }:
   )
 })
 
-/** A text as far as it may show. Only whoever draws the text is drawn again as it comes out. */
+/** The part of a text that may be shown. Only the component that draws the text re-renders as it is revealed. */
 function useRevealedText(id: string, text: string, isStreaming: boolean): { text: string; isRevealing: boolean } {
   const stage = useStage()
   stage.setTarget(id, text, isStreaming)

@@ -1,18 +1,18 @@
 import { endsFence, fenceMarksOf } from '@tesselwick/shared/code-fences.ts'
 
-/** The scripts that are written without spaces between words: a text may be cut between any two of their characters. */
+/** Scripts without spaces between words. Text in them may be cut between any two characters. */
 const UNSPACED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}\u3000-\u303f\uff00-\uff0f\uff1a-\uff20]/u
 /**
- * Tables stand in quotes and lists too. A row may leave out its first pipe. A long sentence that comes to a pipe, or one that names a
- * command, is no row.
+ * Matches a table's row, also inside quotes and lists, and with its first pipe left out. A long sentence with a pipe in it, or one that
+ * names a command, doesn't match.
  */
 const TABLE_LINE = /^(?:[ \t>]*\|| {0,3}[^|\s`][^|`]{0,80}(?<!\\)\|)/
 const TABLE_DIVIDER = /^[ \t>]*(?:\|\s*)?:?-+:?\s*(?:\|\s*:?-+:?\s*)*(?:\|\s*)?$/
-/** What stands before the words of a line in quotes and lists. */
+/** What comes before the text of a line in quotes and lists. */
 const LINE_MARKS = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*/
 
-/** Whether a text that ends at `at` ends on a whole word. */
+/** Whether cutting a text at `at` leaves whole words. */
 export function endsWord(text: string, at: number): boolean {
   const next = text.codePointAt(at)
   if (next !== undefined) {
@@ -29,7 +29,7 @@ function characterBefore(text: string, at: number): string {
   return at >= 2 && unit >= 0xdc00 && unit <= 0xdfff ? text.slice(at - 2, at) : text.slice(Math.max(0, at - 1), at)
 }
 
-/** The length of the longest beginning of a text, up to `upTo`, that can be drawn: whole words, and tables by whole rows. */
+/** The longest part of a text, up to `upTo`, that can be drawn: it ends with a whole word, or in a table with a whole row. */
 export function revealCut(text: string, upTo: number, isStreaming = false): number {
   if (upTo >= text.length && !isStreaming) return text.length
   let cut = Math.max(0, Math.min(upTo, text.length))
@@ -48,7 +48,7 @@ function wholeRows(text: string, cut: number): number {
     second = top
     top = above
   }
-  // `second` is the table's second line once the walk is over; the cut's own line is not complete.
+  // After the loop, `second` is the table's second line. The line with the cut isn't complete yet.
   const isGrid = second !== undefined && second < lineStart && TABLE_DIVIDER.test(lineAt(text, second))
   return isGrid ? lineStart : top
 }
@@ -63,7 +63,7 @@ function isTableLine(text: string, start: number): boolean {
   return TABLE_LINE.test(line) || TABLE_DIVIDER.test(line)
 }
 
-/** Code draws no tables: the branches of a folder tree and the columns of a program's output come as they are written. */
+/** Code contains no tables, so folder trees and columns of program output are shown as they arrive. */
 function isInFence(text: string, lineStart: number): boolean {
   let marks: string | undefined
   for (const line of text.slice(0, lineStart).split('\n')) {

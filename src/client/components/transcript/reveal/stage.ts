@@ -6,13 +6,13 @@ type Listener = () => void
 type Reveal = RevealState & {
   text: string
   isStreaming: boolean
-  /** How much may be drawn. It never shrinks unless the text does. */
+  /** How much of the text may be drawn. It shrinks only if the text does. */
   cut: number
 }
 
 type StageClock = {
   now: () => number
-  /** Calls back before the next picture is drawn. */
+  /** Calls back before the next frame is drawn. */
   nextFrame: (callback: () => void) => void
 }
 
@@ -22,14 +22,14 @@ const windowClock: StageClock = {
 }
 
 /**
- * What a transcript is revealed on: how far each of its replies may show, and holds that keep rows back for a moment. All of it
- * goes by one clock, which a replay can slow down or stop. Drawing only reads and announces; whoever listens hears of changes
- * between two drawings.
+ * Controls how a transcript is revealed: how much of each reply may show, and holds that keep rows back for a moment. Everything runs on
+ * one clock, which a replay can slow down or stop. A render only reads from the stage and announces texts; listeners are called between
+ * renders.
  */
 export class Stage {
   private readonly clock: StageClock
   private readonly reveals = new Map<string, Reveal>()
-  /** The texts that a tick may move on. */
+  /** The ids of texts that a tick may advance. */
   private readonly behind = new Set<string>()
   private readonly holds = new Map<string, number>()
   private readonly listeners = new Map<string, Set<Listener>>()
@@ -47,8 +47,8 @@ export class Stage {
   }
 
   /**
-   * Announces a text as it is now. What is there when it is first announced shows at once, unless it is held: then it comes out
-   * from its beginning.
+   * Announces the current state of a text. What it already contains on the first call is shown at once or, if it is held, revealed from its
+   * beginning.
    */
   setTarget = (id: string, text: string, isStreaming: boolean, isHeld = false): void => {
     const known = this.reveals.get(id)
@@ -65,7 +65,7 @@ export class Stage {
     this.rouse(id)
   }
 
-  /** How much of a text may be drawn; nothing when all of it may. */
+  /** How much of a text may be drawn, or undefined if all of it may. */
   cutOf = (id: string): number | undefined => {
     const reveal = this.reveals.get(id)
     return reveal && reveal.cut < reveal.text.length ? reveal.cut : undefined
@@ -73,7 +73,7 @@ export class Stage {
 
   isRevealing = (id: string): boolean => this.cutOf(id) !== undefined
 
-  /** Calls back when the cut of a text moves, or when the hold of a key ends. */
+  /** Calls back when more of a text may be drawn, or when the hold with this key ends. */
   subscribeReveal = (id: string, listener: Listener): (() => void) => {
     const own = this.listeners.get(id) ?? new Set()
     this.listeners.set(id, own.add(listener))
@@ -114,7 +114,7 @@ export class Stage {
     this.run()
   }
 
-  /** The last word of a text that still streams waits for what follows it, and nothing ticks meanwhile. */
+  /** The last word of a streaming text waits for what follows it. Nothing ticks in the meantime. */
   private canMove(reveal: Reveal | undefined): boolean {
     return reveal !== undefined && (reveal.shown < reveal.text.length || (!reveal.isStreaming && reveal.cut < reveal.text.length))
   }
@@ -158,10 +158,10 @@ export class Stage {
   }
 }
 
-/** A paragraph is drawn anew with each piece of it, so that a very long one comes by lines instead of words. */
+/** Each new piece redraws its whole paragraph, so a very long one grows by lines instead of words. */
 const PIECES_OF_A_LINE = 200
 const shortestPiece = (text: string, cut: number) => (cut - text.lastIndexOf('\n', cut - 1)) / PIECES_OF_A_LINE
 
-/** Each transcript provides its own. Words drawn outside one share a stage. */
+/** Each transcript provides its own stage. Text outside a transcript uses this shared one. */
 export const StageContext = createContext(new Stage())
 export const useStage = (): Stage => useContext(StageContext)

@@ -13,21 +13,21 @@ import { createUnsavedContent } from '../../composer/unsaved-content.ts'
 type ReplyDraftOptions = { chatId: ChatId; store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>; now?: () => number }
 
 /**
- * What one reply box holds, as a draft of its chat: there again after a restart, and the same in every window that shows the chat
- * and has no other words in its box. What is being sent is claimed first, so that no crash can lose or double it.
+ * Keeps what a reply box holds as a draft of its chat. The draft survives a restart, and appears in every window that shows the chat and
+ * has no other text in its box. A message being sent is claimed first, so that no crash can lose or duplicate it.
  */
 export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOptions) {
-  /** The draft that has what the box shows; none while that is empty. */
+  /** The id of the draft that the box shows, or undefined while the box is empty. */
   let bound: string | undefined
-  /** What the draft and the box last agreed on; nothing when the box's words could not be written. */
+  /** The content that the draft and the box last had in common, or undefined if the box's content couldn't be saved. */
   let agreed: DraftContent | undefined = EMPTY
   /** What the box holds now. */
   let inBox: DraftContent = EMPTY
-  /** When the box was emptied. What lay aside by then does not come into it by itself. */
+  /** When the box was emptied. Older drafts don't appear in it by themselves. */
   let emptiedAt = -Infinity
-  /** The drafts of sends that may still give their words back to the box. */
+  /** The drafts of messages being sent. If that fails, their text returns to the box. */
   const underWay = new Set<string>()
-  /** Drafts whose words the box has taken in. Each stays on the disk until the box's own draft is there. */
+  /** Drafts whose content is now part of the box's own draft. Each is deleted only once that one is saved. */
   const takenIn = new Set<string>()
   const unsaved = createUnsavedContent(() => flush().catch(captureException), now)
   const folder = createDraftFolder()
@@ -36,14 +36,14 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   const isOther = ({ id }: Draft) => !underWay.has(id) && !takenIn.has(id)
   const unsent = () => store.get(draftsAtom).filter((draft) => draft.chatId === chatId && draft.sendingTo === undefined && isOther(draft))
   const held = () => unsent().find(({ id }) => id === bound)
-  /** Whether the box shows something that lies in a draft's own folder, and goes with it. */
+  /** Whether the box shows a file from a draft's own folder, which would be deleted with the draft. */
   const showsFileOf = ({ folder: its }: Draft) => inBox.items.some((item) => isInside(pathOf(item), its))
-  /** The draft that the box may write over: not one in which another window has written in the same moment. */
+  /** The draft that the box may overwrite, unless another window has changed it at the same moment. */
   const heldAlone = () => {
     const draft = held()
     return draft && isWrittenElsewhere(draft, agreed) ? undefined : draft
   }
-  /** The draft that the box is to show. While it is empty, that is what is being written in another window. */
+  /** The draft that the box should show. An empty box shows what is being written in another window. */
   const toShow = () => {
     const isFree = bound === undefined && !underWay.size && inBox.prompt.trim() === '' && !inBox.items.length
     return isFree ? newest(unsent().filter(({ updatedAt }) => updatedAt > emptiedAt)) : held()
@@ -89,7 +89,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
       await apply(ops)
       await dropTakenIn()
     } catch (error) {
-      // A full disk keeps them from their file alone: the draft has them, and its file will.
+      // A full disk only delays the draft's file: the draft in memory has the content, and will be saved later.
       const draft = held()
       if (agreed === content && !(draft && isSame(contentOf(draft), content))) agreed = undefined
       throw error
@@ -100,7 +100,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     await apply(dropped.map(({ id }) => ({ type: 'remove', id })))
     for (const { id } of dropped) takenIn.delete(id)
   }
-  /** Writes what waits to be written, now, and what could not be written before. */
+  /** Saves pending content at once, and also what couldn't be saved before. */
   async function flush(): Promise<void> {
     const content = unsaved.take() ?? (agreed ? undefined : inBox)
     if (content) await save(content)
@@ -108,22 +108,22 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
 
   return {
     folder,
-    /** The draft that has what the box shows. */
+    /** The draft that the box shows. */
     held,
-    /** What the box opens with. */
+    /** Returns what the box shows when it opens. */
     open(): ComposerSnapshot {
       const draft = newest(unsent())
       return draft ? bind(draft) : EMPTY
     },
     flush: () => void flush().catch(captureException),
-    /** Takes in what the box holds after a change. */
+    /** Records the box's content after a change. */
     keep(content: DraftContent): void {
       const draft = held()
       if (draft) folder.tidy(draft, inBox.items, content.items)
       inBox = content
       unsaved.hold(agreed && isSame(content, agreed) ? undefined : content)
     },
-    /** Puts pasted bytes into the draft's folder and answers where they lie; nothing when they are not the draft's by then. */
+    /** Saves a pasted file in the draft's folder and returns its path. Returns undefined if the box shows another draft by then. */
     keepFile: async (file: LooseFile): Promise<string | undefined> => {
       try {
         const draft = held() ?? newDraft(inBox)
@@ -139,15 +139,21 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
         return undefined
       }
     },
-    /** What the box is to show after another window changed the drafts; nothing while it has words of its own. */
+    /**
+     * Returns what the box should show after another window has changed the drafts, or undefined if nothing changes or the box has unsaved
+     * text of its own.
+     */
     follow(): ComposerSnapshot | undefined {
       if (unsaved.isWaiting() || !agreed) return undefined
       const draft = toShow()
-      // Without one, what it had was sent or discarded elsewhere.
+      // If there is no draft any more, it was sent or discarded in another window.
       if (!draft) return bound === undefined ? undefined : bind(undefined)
       return draft.id === bound && isSame(contentOf(draft), agreed) ? undefined : bind(draft)
     },
-    /** Other replies that were begun in this chat: those older than the one on show, and then the newer ones, so that each has its turn. */
+    /**
+     * The other unsent replies to this chat. Those older than the one on show come first, then the newer ones, so that the person can go
+     * through all of them.
+     */
     others(): Draft[] {
       const shown = toShow()?.id
       const all = unsent().toReversed()
@@ -155,7 +161,9 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
       return [...all.slice(at + 1), ...all.slice(0, Math.max(0, at))].filter((draft) => !isEmpty(contentOf(draft)))
     },
 
-    /** Claims what is being sent. The message may be made once `claimed` is settled: then no restart sends or shows it again. */
+    /**
+     * Claims a message before it is sent. Create the message only once `claimed` has resolved: then no restart can send or show it again.
+     */
     beginReplySend(content: DraftContent): { draftId: string; claimed: Promise<void> } {
       unsaved.take()
       const known = heldAlone()
@@ -168,7 +176,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
       bind(undefined)
       return { draftId: draft.id, claimed: Promise.all([apply(ops), folder.whenTidy()]).then(() => {}) }
     },
-    /** Ends a send. One that failed has given its words back to the box before. */
+    /** Ends a send. If it failed, the box must already have its text back. */
     async settleReplySend({ draftId, ok }: { draftId: string; ok: boolean }): Promise<void> {
       underWay.delete(draftId)
       try {
@@ -178,19 +186,20 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
         }
         const [failed, since] = [store.get(draftsAtom).find(({ id }) => id === draftId), heldAlone()]
         if (!failed) return await flush()
-        // One draft has all that the box shows now. What was pasted into the failed one lies in its folder: then it is that.
+        // Keep a single draft with everything that the box now shows. If that includes files in the failed draft's folder, keep the failed
+        // one.
         const [kept, other] = since && !showsFileOf(failed) ? [since, failed] : [failed, since]
         const content = unsaved.take() ?? inBox
         if (other) takenIn.add(other.id)
         bound = kept.id
         await write(content, [{ type: 'release', id: draftId }, updateOf(kept, content)])
-        // Only a marked place went with it.
+        // The message had no text of its own, only a marked place.
         if (isEmpty(content) && bound === kept.id) await save(content)
       } catch (error) {
         captureException(error)
       }
     },
-    /** Puts the box's words aside and answers another reply in their place. */
+    /** Sets the current reply aside, and returns another one to show in its place. */
     swapInReplyDraft(draftId: string): ComposerSnapshot | undefined {
       void flush().catch(captureException)
       const draft = unsent().find(({ id }) => id === draftId)

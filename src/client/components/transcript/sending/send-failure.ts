@@ -4,7 +4,7 @@ import { toast } from '../../ui/toast/index.ts'
 const COULD_NOT_SEND = 'Couldn’t send your message'
 const COULD_NOT_TRY = 'Couldn’t try again'
 
-/** One toast for a message that was not sent, whatever kept it. */
+/** Shows one toast for a message that couldn't be sent, whatever the reason. */
 export function showSendFailure(cause: unknown, whatHolds = ''): void {
   const description = [reasonOf(cause), whatHolds].filter((line) => line).join(' ')
   toast.error(COULD_NOT_SEND, { cause, ...(description && { description }) })

@@ -13,35 +13,35 @@ import type { ReplyDraft } from './reply-draft.ts'
 import { askForModel, showSendFailure, showTryFailure } from './send-failure.ts'
 
 type MessageInput = Parameters<typeof rpcClient.workspace.message.create.call>[0]
-/** Places in files that the person marked and that go with the next message; `done` once it is sent, `giveBack` when it is not. */
+/** Marked places in files that go with the next message. Call `done` once it is sent, or `giveBack` if it isn't. */
 export type TakenAsks = { part: NonNullable<MessageInput['asks']>; done: () => void; giveBack: () => void }
 
 type SendingOptions = {
   chatId: ChatId
   sessionId: SessionId
-  /** The conversation's model, for what is sent without the composer. */
+  /** The conversation's model, for messages that are sent without the composer. */
   modelURI: AIGatewayModelURI | undefined
   onModel: (modelURI: AIGatewayModelURI) => void
   chooseModel?: () => void
   composer: RefObject<PromptInputHandle | null>
   replyDraft: ReplyDraft
-  /** What the person has in view, and the question that a card is asking. */
+  /** What the person has on screen. */
   sendContext: () => Promise<ViewContext | undefined>
   questionOnScreen: () => ViewContext['question']
-  /** A message has gone, with what was in view. */
+  /** Called after a message was sent, with what was on screen. */
   onSent?: (viewing: ViewContext | undefined) => void
-  /** Turns a submit into what is sent, for a composer whose files lie staged elsewhere. */
+  /** Converts a submitted message for sending, for composers that stage their files elsewhere. */
   asStaged?: (value: Submit) => Submit
   takeAsks?: () => TakenAsks | undefined
-  /** The words stand in the transcript until their message comes; answers how to take them out. */
+  /** Shows the text in the transcript until its message arrives. Returns functions that remove it. */
   showPending: (sent: SentWords) => { drop: () => void; delivered: () => void }
-  /** The transcript follows what comes of it, and slides up to the words. */
+  /** Called when a message is sent, so that the transcript slides to it and follows the reply. */
   followSubmit: () => void
-  /** Nothing comes of it after all. */
+  /** Called if the message isn't sent after all. */
   letGo: () => void
 }
 
-/** All ways in which a chat's screen sends to the agent. */
+/** All ways in which a chat's screen sends something to the agent. */
 export function useConversationSends(options: SendingOptions): ConversationSends & { isRunningTurn: boolean } {
   const { chatId: id, chooseModel, composer, modelURI, onModel, replyDraft, sessionId } = options
   const [inOrder] = useState(() => createSendOrder())
@@ -54,14 +54,14 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     return created
   }
   const readView = () => {
-    // As it was when the message was sent, however long the rest takes.
+    // Read the question now, as it is when the message is sent: the rest may take a while.
     const question = options.questionOnScreen()
     return options.sendContext().then((viewing) => withQuestionOnScreen(viewing, question))
   }
 
   const onSubmit = async (sending: Submit) => {
     const { files, folders, modelURI: chosen, prompt } = options.asStaged?.(sending) ?? sending
-    // Kept by hand: it takes words back for its draft also when it is no longer drawn.
+    // Keep the box itself: on failure it takes the text back into its draft, even if it is no longer mounted.
     const box = composer.current
     const snapshot = box?.snapshot()
     const { claimed, draftId } = replyDraft.beginReplySend(snapshot ?? { prompt, items: [] })
@@ -70,7 +70,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     const asks = options.takeAsks?.()
     const pending = options.showPending({ files, folders, prompt, ...(asks && { asks: asks.part }) })
     const isSettled = Promise.withResolvers<void>()
-    // A window that closes meanwhile sees it through.
+    // A window that is closing waits until the message is sent.
     const letClose = api?.onLeaving(() => isSettled.promise)
     const settle = async (ok: boolean) => {
       await replyDraft.settleReplySend({ draftId, ok })
@@ -93,7 +93,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     } catch (error) {
       pending.drop()
       options.letGo()
-      // Before the draft is settled: the words are never nowhere.
+      // Restore the text before the draft is settled, so that it always exists somewhere.
       if (snapshot) box?.restore(snapshot)
       asks?.giveBack()
       void settle(false)
@@ -146,7 +146,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
   return { ...sends, isRunningTurn: running.isPending || isContinuing }
 }
 
-/** Handlers that stay, and reach the latest ones: a transcript must not be drawn again for each new one. */
+/** Returns functions that never change and call the latest handlers, so that new handlers don't re-render the transcript. */
 function useStableSends(given: ConversationSends): ConversationSends {
   const latest = useRef(given)
   useLayoutEffect(() => {
@@ -163,17 +163,17 @@ function useStableSends(given: ConversationSends): ConversationSends {
   return stable
 }
 
-/** What the person had in view, with the question that a card was asking as they wrote past it. */
+/** Adds the question that a card was asking to what the person had on screen. */
 function withQuestionOnScreen(viewing: ViewContext | undefined, question: ViewContext['question']): ViewContext | undefined {
   return question ? { screen: 'conversation', ...viewing, question } : viewing
 }
 
-/** A person's context is read in moments; one that never comes must not hold up what was written after it. */
+/** Reading the context of a message takes moments. If it never finishes, it must not hold up later messages. */
 const PREPARE_WAIT_MS = 10_000
 
 const notRead = () => new Error('What goes with the message could not be read in time')
 
-/** Makes a chat's requests in the order in which they were asked for, however long each has to wait for what goes with it. */
+/** Sends a chat's requests in the order in which they were made, however long each takes to prepare. */
 function createSendOrder(waitMs = PREPARE_WAIT_MS) {
   let before: Promise<unknown> = Promise.resolve()
   return async <Prepared, Answer>(prepared: Promise<Prepared>, request: (prepared: Prepared) => Promise<Answer>): Promise<Answer> => {
@@ -182,23 +182,23 @@ function createSendOrder(waitMs = PREPARE_WAIT_MS) {
     before = isOut.promise
     try {
       const [ready] = await Promise.all([withinTimeout(prepared, waitMs, notRead), turn])
-      // On its way before the next one's turn comes; the main process keeps the order in which they arrive.
+      // Start the request before the next one's turn. The main process keeps the order in which requests arrive.
       const answer = request(ready)
       isOut.resolve()
       return await answer
     } finally {
-      // One that was refused must not overtake for those behind it either.
+      // Even after a failure, later requests must wait for the earlier ones.
       void turn.then(() => isOut.resolve())
     }
   }
 }
 
-/** What every message that is made without a composer shares: a failure is told. */
+/** The shared options for messages created without a composer. They report a failure. */
 const createMessageOptions = () => rpcClient.workspace.message.create.mutationOptions({ onError: (error) => showSendFailure(error) })
 
 type ContinueOptions = { id: ChatId; modelURI: AIGatewayModelURI | undefined; sessionId: SessionId }
 
-/** Asks a session that stopped at its limit to go on. */
+/** Lets a session that stopped at its limit continue. */
 function useContinueSession({ id, modelURI, sessionId }: ContinueOptions): { handleContinue: () => void; isPending: boolean } {
   const { isPending, mutate } = useMutation(createMessageOptions())
   return {

@@ -5,12 +5,12 @@ import type { Stage } from '../reveal/stage.ts'
 
 type TimedTurn = Pick<Turn, 'foldedRowIds' | 'live' | 'phase' | 'rows'>
 
-/** What a turn looked like when it was last drawn, and the row that has just come to its end. */
+/** The state of a turn when it was last drawn, and the row that has just ended. */
 type Settling = {
-  /** Rows after this one wait while the stage holds the turn; -1 for none. */
+  /** Rows after this index wait while the stage holds the turn. -1 if none do. */
   after: number
   count: number
-  /** A last row that ended while nothing stood after it yet. */
+  /** The last row, if it ended before another row followed. */
   ended?: { at: number; index: number }
   liveId?: string
 }
@@ -20,8 +20,8 @@ const liveIdOf = ({ live }: TimedTurn) => (live?.kind === 'activity' ? live.acti
 export const settlingOf = (turn: TimedTurn): Settling => ({ after: -1, count: turn.rows.length, liveId: liveIdOf(turn) })
 
 /**
- * The next record of a turn that has moved on, and how long the rows after the one that ended have to wait for it to close;
- * nothing when neither its rows nor its live row changed.
+ * Returns the next state of a turn that has moved on, and how long later rows must wait for the ended one to close. Returns undefined if
+ * neither the rows nor the live row changed.
  */
 export function settle(before: Settling, turn: TimedTurn, now: number, foldMs: number): (Settling & { holdMs: number }) | undefined {
   const { rows } = turn
@@ -44,13 +44,13 @@ export function settle(before: Settling, turn: TimedTurn, now: number, foldMs: n
 
 type CountedText = { index: number; part: TextPart }
 
-/** The turn's words that rows after them wait for: all but those behind its Worked row. */
+/** The texts that later rows wait for: all except those folded into the Worked row. */
 export const countedTexts = ({ foldedRowIds, rows }: TimedTurn, isFolded: boolean): CountedText[] =>
   rows.flatMap((row, index) => (row.kind === 'text' && !(isFolded && foldedRowIds.has(row.id)) ? [{ index, part: row.part }] : []))
 
 /**
- * The first row that is not to be drawn yet: the one after words that still come out, or after a row that is closing. Words of which
- * none is out yet would only take room.
+ * The index of the first row that may not be drawn yet: the one after a text that is still being revealed, or after a row that is closing.
+ * A text that hasn't begun to show is held back too, because it would only take up space.
  */
 export function heldFrom(texts: readonly CountedText[], settleIndex: number, stage: Pick<Stage, 'cutOf'>): number {
   for (const { index, part } of texts) {
@@ -62,8 +62,8 @@ export function heldFrom(texts: readonly CountedText[], settleIndex: number, sta
 }
 
 /**
- * A turn as the reader sees it. A message that the person sends meanwhile ends it, though the words that are being written go on to
- * their end.
+ * A turn as the reader should see it. If the person sends a message while the agent is writing, the turn is over, but its text still
+ * continues to the end.
  */
 export function asWritten(turn: Turn, isRunning: boolean): Turn {
   const isWriting = isRunning && turn.phase !== 'working' && lastRow(turn)?.kind === 'text' && turn.replies.some(isStillGoing)
@@ -73,8 +73,8 @@ export function asWritten(turn: Turn, isRunning: boolean): Turn {
 const lastRow = ({ rows }: TimedTurn) => rows.findLast(({ kind }) => kind !== 'note')
 
 /**
- * A text as it stands in its turn. Words that broke off are never finished in their record: once the turn is over, or something
- * stands after them, no more of them come, and nothing may wait for their end.
+ * A text with its real state. An interrupted text is never marked as finished in its record. Once the turn is over, or something follows
+ * the text, it counts as finished, so that nothing waits for its end.
  */
 export function settledText(part: TextPart, turn: TimedTurn): TextPart {
   if (part.state !== 'streaming') return part

@@ -5,13 +5,13 @@ import { FOLD_MS } from '../../../lib/motion.ts'
 import { useStage } from '../reveal/stage.ts'
 import { countedTexts, heldFrom, settle, settledText, settlingOf } from './held-rows.ts'
 
-/** The index of the first row of a turn that is not to be drawn yet, or `Infinity`. */
+/** The index of the first row of a turn that may not be drawn yet, or `Infinity`. */
 export function useHeldFrom(turn: Turn, isFolded: boolean): number {
   const stage = useStage()
   const isReduced = useReducedMotion()
   const key = `settle:${turn.id}`
   const [settling, setSettling] = useState(() => settlingOf(turn))
-  // Words that come while the turn is on screen come out from their beginning.
+  // Texts that arrive while the turn is on screen are revealed from their beginning.
   const [first] = useState<ReadonlySet<string>>(() => new Set(turn.rows.map(({ id }) => id)))
   const next = settle(settling, turn, stage.now(), isReduced ? 0 : FOLD_MS)
   if (next) {

@@ -2,10 +2,10 @@ import { useEffect, useState } from 'react'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { FOLD_MS } from '../../../lib/motion.ts'
 
-/** When a fold has surely closed, counted from when its turn became folded. */
+/** The time after which a fold has certainly closed, counted from when its turn became folded. */
 const FOLD_SETTLED_MS = FOLD_MS + 100
 
-/** Whether a turn's fold has closed. One that was folded when it was first drawn never closed in front of the reader. */
+/** Whether a turn's fold has closed. True from the start for a turn that was already folded when first drawn. */
 export function useHasFoldClosed(isFolded: boolean): boolean {
   const [hasClosed, setHasClosed] = useState(isFolded)
   if (hasClosed && !isFolded) setHasClosed(false)
@@ -17,7 +17,7 @@ export function useHasFoldClosed(isFolded: boolean): boolean {
   return hasClosed && isFolded
 }
 
-/** The row under the work, which stays where it is on screen from the turn's end until the work above it has folded away. */
+/** The row below the work. It keeps its place on screen from the turn's end until the work above it has folded away. */
 export function usePinnedRow({ endedAt, foldedRowIds, rows }: Turn, isFolded: boolean): string | undefined {
   const hasClosed = useHasFoldClosed(isFolded)
   if (hasClosed || !endedAt || !foldedRowIds.size) return undefined

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, type RefObject } from 'react'
 import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
 import { FOLD_TRANSITION } from '../../../lib/motion.ts'
 
-/** Keeps a turn as high as it has been while it works, so that the end of the transcript does not rise and fall with every step. */
+/** Keeps a working turn at its greatest height so far, so that the end of the transcript doesn't move up and down with every step. */
 export function useWorkingFloor(isWorking: boolean): RefObject<HTMLDivElement | null> {
   const ref = useRef<HTMLDivElement>(null)
   const isReduced = useReducedMotion()
@@ -24,7 +24,7 @@ export function useWorkingFloor(isWorking: boolean): RefObject<HTMLDivElement | 
       if (!size) return
       let height = size.blockSize
       if (size.inlineSize !== width) {
-        // In another width, as after a zoom, its lines break elsewhere: what it took before would be blank room.
+        // At another width, such as after a zoom, lines wrap differently, and the old height could leave a gap.
         width = size.inlineSize
         tallest = 0
         element.style.minHeight = ''
@@ -32,7 +32,7 @@ export function useWorkingFloor(isWorking: boolean): RefObject<HTMLDivElement | 
       }
       if (height <= tallest) return
       tallest = height
-      // Not rounded up: that would change the element's size once more within the frame that measures it.
+      // Don't round this up: that would resize the element again within the frame that measures it.
       element.style.minHeight = `${height}px`
     })
     sizes.observe(element)

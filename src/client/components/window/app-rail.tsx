@@ -14,18 +14,18 @@ export const PLACES: readonly { id: Place; label: string; icon: LucideIcon }[] =
 const MIDDLE_BUTTON = 1
 
 type AppRailProps = {
-  /** Where the window stands; nowhere while it shows what belongs to no place. */
+  /** The place that the window shows, or undefined if its screen belongs to none. */
   current?: Place
   onPlace?: (place: Place, asked: { newTab: boolean }) => void
   places?: typeof PLACES
-  /** Places with news wear a dot. */
+  /** Places that get a dot because they have news. */
   news?: readonly Place[]
-  /** Below the places. */
+  /** Drawn below the places. */
   children?: ReactNode
   foot?: ReactNode
 }
 
-/** The places of the app, down the window's left edge. */
+/** The app's places, along the left edge of the window. */
 export const AppRail = ({ children, current, foot, news = [], onPlace, places = PLACES }: AppRailProps) => (
   <nav aria-label="Places" className="flex w-(--rail-width) flex-none flex-col items-center pb-2">
     {/* Where not all have room, the foot stays in reach. */}

@@ -1,22 +1,24 @@
 import { createContext, useCallback, useContext, useLayoutEffect, useMemo, useRef } from 'react'
 import type { ConversationSends } from '../contexts.ts'
 
-/** What a transcript's rows can ask of the chat's screen. Nothing can be sent to a task from its own. */
+/** What a transcript's rows can ask the chat's screen to do. A task's transcript can't send anything. */
 export type TranscriptActions = Partial<Pick<ConversationSends, 'onModelChange' | 'onRetry' | 'onRunAgain'>> & {
   isRunning: boolean
-  /** Copies the chat up to a message into a chat of its own. */
+  /** Copies the chat up to a message into a new chat. */
   onBranch?: (messageId: string) => Promise<unknown>
-  /** Opens the model picker. An archived chat has none. */
+  /** Opens the model picker. Missing in an archived chat. */
   onChooseModel?: () => void
-  /** Has the agent go on with what broke off; missing where that is not to be offered. */
+  /** Lets the agent continue after an interruption. Missing where that shouldn't be offered. */
   onContinue?: () => void
 }
 
-/** Nothing where a transcript is drawn outside a chat: its rows then offer no actions. */
+/** Undefined outside a chat, where a transcript's rows offer no actions. */
 export const TranscriptActionsContext = createContext<TranscriptActions | undefined>(undefined)
 export const useTranscriptActions = (): TranscriptActions | undefined => useContext(TranscriptActionsContext)
 
-/** The same actions in one object that stays, so that new handlers draw no row again. Each call reaches the latest ones. */
+/**
+ * Returns the actions in an object that never changes, so that new handlers don't re-render any rows. Each call reaches the latest handler.
+ */
 export function useStableActions(actions: TranscriptActions): TranscriptActions {
   const latest = useRef(actions)
   useLayoutEffect(() => {

@@ -28,15 +28,15 @@ type ActivityViewProps = {
   chatId?: string
   row: ActivityRow
   isLive: boolean
-  /** The agent waits for the person. */
+  /** The agent is waiting for the person. */
   isAsking?: boolean
   /** More work follows. */
   goesOn?: boolean
-  /** The agent has gone on from it: a slip in it needs nobody's attention. */
+  /** The agent has moved on since, so an error in this activity needs nobody's attention. */
   isPassed?: boolean
 }
 
-/** A run of the agent's calls as one row. While it works, a second line says what goes on. */
+/** Several calls of the agent in one row. While the agent works on them, a second line says what it is doing. */
 export const ActivityView = memo(
   function ActivityView({ chatId, goesOn, isAsking = false, isLive, isPassed = false, row }: ActivityViewProps) {
     const [isOpen, setOpen] = useState(false)
@@ -79,7 +79,7 @@ export const ActivityView = memo(
     isSameActivity(before.row, now.row),
 )
 
-/** A single call opens into what it did, several into their rows. */
+/** A single call opens into its details, several into a row each. */
 function ActivitySteps({ chatId, steps }: { chatId?: string; steps: TurnStep[] }) {
   if (steps.length === 1) return <StepDetail chatId={chatId} step={steps[0]} />
   return (
@@ -95,7 +95,7 @@ function LiveLine({ isAsking, isLive, label, row }: Required<Pick<ActivityViewPr
   const now = useTicking(isLive && !isAsking)
   const current = currentStep(row.steps)
   const words = isAsking ? WAITING_FOR_ANSWER : liveDetail(label, current, current)
-  // A long command tells by them that it gets on.
+  // The counts show that a long command is making progress.
   const counts = countsLine(row.counts)
   return (
     <Fold as="span" isClosed={!isLive}>
@@ -112,6 +112,6 @@ function LiveLine({ isAsking, isLive, label, row }: Required<Pick<ActivityViewPr
   )
 }
 
-/** Every piece of a reply makes its turn's rows anew, mostly of the same steps. */
+/** Each new piece of a reply rebuilds the rows of its turn, mostly from the same steps. */
 const isSameActivity = (a: ActivityRow, b: ActivityRow) =>
   a === b || (a.title === b.title && a.steps.length === b.steps.length && a.steps.every((step, at) => step === b.steps[at]))

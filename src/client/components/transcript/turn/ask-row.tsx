@@ -3,7 +3,7 @@ import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import { ToolCallBody } from '../../message-part/tool-call.tsx'
 import { useTranscriptActions } from './actions-context.ts'
 
-/** A card that the person answers, or the quiet line that it becomes. */
+/** A card that the person answers. Once answered, it becomes a quiet line. */
 export const AskRow = memo(function AskRow({ chatId, part }: { chatId?: string; part: ToolPart }) {
   return <ToolCallBody chatId={chatId} onRetry={useTranscriptActions()?.onRetry} part={part} />
 })

@@ -10,7 +10,7 @@ import { TranscriptSurfaceContext, useTranscriptCommands, type ChatCommand } fro
 import { CommandMark, commandLine, StopButton } from '../command-row.tsx'
 import { useTicking } from '../time.ts'
 
-/** The commands that a turn's rows started, as long as it works; afterwards those that outlived it. */
+/** The commands that a turn's rows started. Once the turn has ended, only those that outlived it. */
 export function CommandCards({ sessionId, ...turn }: Pick<Turn, 'endedAt' | 'rows'> & { sessionId: string }) {
   const surface = useContext(TranscriptSurfaceContext)
   const commands = commandsOf(turn, useTranscriptCommands(), sessionId)
@@ -36,7 +36,7 @@ function commandsOf({ endedAt, rows }: Pick<Turn, 'endedAt' | 'rows'>, commands:
 
 const processesOf = (row: TurnRow) => (row.kind === 'activity' ? row.steps.flatMap(({ processId }) => processId ?? []) : [])
 
-/** One command that runs beside the chat, or did. Opened, it shows what it prints. */
+/** A command that is running beside the chat, or was. Opening the card shows its output. */
 function CommandCard({ command, onStop }: { command: ChatCommand; onStop?: () => void }) {
   const [isOpen, setOpen] = useState(false)
   const releaseAutoScroll = useReleaseAutoScroll()
@@ -93,7 +93,7 @@ type CommandOutputProps = { command: ChatCommand; isRunning: boolean; read: (com
 
 function CommandOutput({ command, isRunning, read }: CommandOutputProps) {
   const { data, isError } = useQuery({
-    // Once it has ended, its last words are read too.
+    // `isRunning` is part of the key, so that the final output is read once the command has ended.
     queryKey: ['command-output', command.sessionId, command.id, isRunning],
     queryFn: () => read(command),
     placeholderData: keepPreviousData,

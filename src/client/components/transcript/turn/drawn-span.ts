@@ -1,18 +1,18 @@
-// Which turns of a long transcript are drawn, as pure functions. Lengths are layout pixels from the top of the first turn.
+// Computes which turns of a long transcript to draw, with pure functions. Lengths are layout pixels from the top of the first turn.
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 
-/** Turns by their places: from one, up to another that is not among them. */
+/** Turns by their indexes, from `from` up to but not including `to`. */
 export type Span = { from: number; to: number }
 export type View = { top: number; bottom: number }
 
-/** So many turns stay drawn, and more only where the view needs them. */
+/** At most this many turns stay drawn, unless the view needs more. */
 export const MOST_DRAWN = 36
-/** How far beyond the view turns are drawn ahead of the reader. */
+/** How far beyond the view turns are drawn in advance. */
 const AHEAD_PX = 1500
-/** How many turns that nobody sees yet one frame draws on each side. */
+/** How many turns outside the view are drawn per frame on each side. */
 const TURNS_A_FRAME = 2
 
-/** The turns that reach into a view. Beyond either end, that is the turn at that end. */
+/** The turns that a view shows. For a view beyond either end, the turn at that end. */
 export function spanIn(heights: readonly number[], { bottom, top }: View): Span {
   let from = 0
   let edge = 0
@@ -23,7 +23,7 @@ export function spanIn(heights: readonly number[], { bottom, top }: View): Span 
   return { from, to }
 }
 
-/** What to draw next: all that is seen at once, what lies near it little by little, and no longer what is furthest away. */
+/** Chooses what to draw next: everything in view at once, turns near the view little by little, and no longer those furthest away. */
 export function nextSpan(drawn: Span, heights: readonly number[], view: View): Span {
   const seen = spanIn(heights, view)
   const near =
@@ -45,7 +45,7 @@ const AROUND_WORDS_PX = 130
 const LINE_PX = 24
 const LETTERS_A_LINE = 70
 
-/** About the room that a turn takes which was never drawn. */
+/** Estimates the height of a turn that has never been drawn. */
 export function guessedHeight({ foldedRowIds, rows }: Turn): number {
   let lines = 0
   for (const row of rows) if (!foldedRowIds.has(row.id)) lines += row.kind === 'text' ? Math.ceil(row.part.text.length / LETTERS_A_LINE) : 1

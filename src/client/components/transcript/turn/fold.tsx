@@ -2,19 +2,19 @@ import type { ReactNode, Ref } from 'react'
 import { cn } from '../../../lib/cn.ts'
 
 type FoldProps = {
-  /** `span` inside a line of text or a button. */
+  /** Use `span` inside a line of text or a button. */
   as?: 'div' | 'span'
   isClosed: boolean
-  /** It opens as it is first drawn. */
+  /** Opens with an animation when it is first drawn. */
   arrives?: boolean
   children: ReactNode
   className?: string
-  /** The row of a transcript that it holds. */
+  /** The id of the transcript row that it contains. */
   'data-transcript-row'?: string | undefined
   ref?: Ref<HTMLDivElement & HTMLSpanElement>
 }
 
-/** Closes over its content on the curve of everything that folds in a transcript. */
+/** Folds its content away, with the animation shared by everything that folds in a transcript. */
 export const Fold = ({ arrives = false, as: Box = 'div', children, className, isClosed, ref, ...row }: FoldProps) => (
   <Box
     {...row}

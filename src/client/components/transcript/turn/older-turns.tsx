@@ -7,7 +7,7 @@ import { MessageScrollerItem } from '../message-scroller/index.ts'
 
 const NEAR_PX = 600
 
-/** Stands above the oldest turn that is drawn, and asks for older ones as the reader comes near. */
+/** Sits above the oldest drawn turn, and requests older ones when the reader comes near. */
 export function OlderTurns({ isLoading, onNear }: { isLoading: boolean; onNear: () => void }) {
   const sentinel = useRef<HTMLDivElement>(null)
   const latest = useRef(onNear)
@@ -35,13 +35,13 @@ export function OlderTurns({ isLoading, onNear }: { isLoading: boolean; onNear: 
 
 type EarlierInTheChatProps = {
   children: ReactNode
-  /** Known once all of them are held. */
+  /** The number of messages, once all of them are loaded. */
   count?: number
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
 }
 
-/** What a task was told before it began: the messages that it has from its chat, folded. */
+/** The messages that a task received from its chat before it began, folded away. */
 export function EarlierInTheChat({ children, count, isOpen, onOpenChange }: EarlierInTheChatProps) {
   const releaseAutoScroll = useReleaseAutoScroll()
   const toggle = () => {

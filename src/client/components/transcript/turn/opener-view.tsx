@@ -5,7 +5,7 @@ import { SentFileChips, SentFolderChips } from '../user-message/sent-chips.tsx'
 import { MessageBubble, UserMessage } from '../user-message/user-message.tsx'
 import { useTurnPieces } from './turn-pieces.ts'
 
-/** What a turn began with: what was sent along, the words, and what the message told the agent besides. */
+/** The message that began a turn: its attachments, its text, and what else it told the agent. */
 export const OpenerView = memo(function OpenerView({ chatId, opener }: { chatId: string; opener: TurnOpener }) {
   const { SentChips } = useTurnPieces()
   const { chips, files, folders, fromChat, notes, text } = opener
@@ -26,7 +26,7 @@ export const OpenerView = memo(function OpenerView({ chatId, opener }: { chatId:
   )
 })
 
-/** What the chat told a task: its words, not the person's. */
+/** The instructions that the chat gave a task. The person didn't write them. */
 const AssignmentBubble = ({ fromChat }: { fromChat: NonNullable<TurnOpener['fromChat']> }) => (
   <div className="flex w-full flex-col items-end gap-1" data-slot="user-message-content">
     <span className="pr-1 text-xs text-muted-foreground select-none">

@@ -8,7 +8,7 @@ type Versions = ReturnType<typeof cardFileVersions>
 const NONE: Versions = new Map()
 const NO_CARDS = new Map()
 
-/** At which versions all of a transcript's replies handed over their files. */
+/** The versions of the files that each reply in a transcript handed over. */
 export const RepliedFileVersionsContext = createContext<Versions>(NONE)
 
 export const createFileVersionsReader = () =>
@@ -16,7 +16,7 @@ export const createFileVersionsReader = () =>
 
 type RepliedFileVersionsProps = { children: ReactNode; replies: readonly Pick<TranscriptMessage, 'id'>[] }
 
-/** Hands the cards of a turn the versions of its own files, which are written down with its last reply. */
+/** Gives the cards in a turn the versions of its files, which are recorded with the turn's last reply. */
 export function RepliedFileVersions({ children, replies }: RepliedFileVersionsProps) {
   const versions = useContext(RepliedFileVersionsContext)
   const last = replies.findLast(({ id }) => versions.has(id))

@@ -5,12 +5,12 @@ import { plainWords } from '../user-message/message-words.ts'
 import { rowOfTurnAround } from './turn-rows.ts'
 
 /**
- * What a selection takes in: the words at its two ends as they are drawn, and all turns between those two. Without `after` or
- * `before` it reaches over that end of the transcript.
+ * What a selection covers: the drawn text at its two ends, and all turns between them. Without `after` or `before`, it extends beyond that
+ * end of the transcript.
  */
 export type SelectedTurns = { after?: string; before?: string; head: string; tail: string }
 
-/** Nothing where the selection leaves the transcript out. */
+/** Returns undefined if the selection includes nothing of the transcript. */
 export function selectedTurns(content: Element): SelectedTurns | undefined {
   const selection = getSelection()
   const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined
@@ -18,7 +18,7 @@ export function selectedTurns(content: Element): SelectedTurns | undefined {
   const { endContainer, endOffset, startContainer, startOffset } = range
   const [first, last] = [startContainer, endContainer].map((node) => (content.contains(node) ? rowOfTurnAround(node) : undefined))
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
-  // Only a selection knows its words as they are drawn.
+  // Only a selection can return its text as it is drawn.
   const drawnWords = (from: Node, fromOffset: number, to: Node, toOffset: number) => {
     selection.setBaseAndExtent(from, fromOffset, to, toOffset)
     return selection.toString().trim()
@@ -34,13 +34,13 @@ function endOf(row: Element): [Node, number] {
   return [body, body.childNodes.length]
 }
 
-/** The words of a selection, from its first to its last. `isFoldOpen`: whether a turn's folded work can be read. */
+/** The whole text of a selection. `isFoldOpen` says whether a turn's folded work is visible. */
 export function wordsOf({ after = '', before, head, tail }: SelectedTurns, turns: readonly Turn[], isFoldOpen: (id: string) => boolean) {
   const between = turns.filter(({ id }) => id > after && (before === undefined || id < before))
   return [head, ...between.flatMap((turn) => wordsOfTurn(turn, isFoldOpen(turn.id))), tail].filter(Boolean).join('\n\n')
 }
 
-/** As where one message is copied whole: replies stay the Markdown that they are. */
+/** Like copying a single message: replies stay Markdown. */
 function wordsOfTurn(turn: Turn, isFoldOpen: boolean): string[] {
   const isFolded = !isFoldOpen && isTurnFolded(turn, Infinity)
   const said = turn.rows.map((row) => {

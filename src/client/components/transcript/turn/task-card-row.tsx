@@ -8,11 +8,11 @@ import { TaskMark } from './task-mark.tsx'
 import { ShownTaskContext, useTurnPieces } from './turn-pieces.ts'
 
 type TaskCardRowProps = {
-  /** The message that brought work to a task that was there. */
+  /** The message that sent more work to an existing task. */
   from?: string
   name?: string
   sessionId?: string
-  /** Whether the card tells what the task is doing. */
+  /** Whether the card says what the task is doing. */
   showsWork?: boolean
   startedAt: Date
 }
@@ -25,7 +25,7 @@ export const TaskCardRow = ({ from, name, sessionId, showsWork = true, startedAt
     <MadeTaskCard from={from} name={name} sessionId={sessionId} showsWork={showsWork} startedAt={startedAt} />
   )
 
-/** Its call has not made the task yet. */
+/** Shown until the call has created the task. */
 function StartingTaskCard({ name = 'Task', startedAt }: { name?: string; startedAt: Date }) {
   const now = useTicking(true)
   return <TaskCardFace facts={BEGINNING} isDisabled line="Starting" span={formatClock(now - startedAt.getTime())} title={name} />
@@ -64,7 +64,7 @@ function ToldTaskCard({ facts, name, sessionId, showsWork, startedAt }: MadeTask
   )
 }
 
-/** What a task is at, or came to. */
+/** Says what a task is doing, or how it ended. */
 export function taskLine(facts: TaskCardFacts, showsWork = true): string {
   if (facts.gone) return 'Belongs to the chat that this one was branched from'
   if (facts.working) return (showsWork && facts.step) || 'Thinking'
@@ -77,7 +77,7 @@ export function taskLine(facts: TaskCardFacts, showsWork = true): string {
 type TaskCardFaceProps = {
   facts: TaskCardFacts | undefined
   isDisabled?: boolean
-  /** Its page stands beside the chat. */
+  /** The task's page is open beside the chat. */
   isShown?: boolean
   line?: ReactNode
   onOpen?: () => void
@@ -119,7 +119,7 @@ function TaskCardFace({ facts, isDisabled = false, isShown = false, line, onOpen
   )
 }
 
-/** Three dots after the step of a task at work, one after another. */
+/** Three animated dots after the current step of a working task. */
 export const WorkingDots = () => (
   <span aria-hidden className="ml-1 inline-flex shrink-0 gap-0.5" data-slot="working-dots">
     {[0, 200, 400].map((delay) => (

@@ -15,7 +15,7 @@ const LOOKS: Readonly<Record<Standing, { icon: LucideIcon; ink: string }>> = {
 const standingOf = ({ failed, stopped, waiting, working }: TaskCardFacts): Standing =>
   working ? 'working' : waiting ? 'waiting' : failed ? 'failed' : stopped ? 'stopped' : 'done'
 
-/** Tells at a glance how a task stands; its line says it in words. */
+/** An icon for a task's state. The task's line says the same in words. */
 export function TaskMark({ facts }: { facts: TaskCardFacts | undefined }) {
   const { icon: Icon, ink } = facts && !facts.gone ? LOOKS[standingOf(facts)] : { icon: ListTree, ink: 'text-muted-foreground' }
   return <Icon absoluteStrokeWidth aria-hidden className={cn('mt-0.5 shrink-0', ink)} size={16} strokeWidth={1.5} />

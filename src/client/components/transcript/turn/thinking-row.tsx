@@ -7,10 +7,10 @@ import { formatClock, usePassed, useTicking } from '../time.ts'
 import { WorkingMark } from '../working-mark/working-mark.tsx'
 import type { Thinking } from './use-thinking.ts'
 
-/** Most gaps between the things that an agent does are shorter than this, and too short to read a word. */
+/** Most pauses between an agent's steps are shorter than this, and too short to read anything. */
 const THINKING_AFTER_MS = 700
 
-/** The model thinks, or its provider keeps it from that. Once the row has shown, it stays until something takes its place. */
+/** Shown while the model is thinking, or while its provider holds it up. Once visible, it stays until something replaces it. */
 export function ThinkingRow({ isOver = false, since, thought, waitsFor }: Thinking) {
   const isDue = usePassed(isOver ? undefined : since.getTime() + THINKING_AFTER_MS)
   const [wasDue] = useState(isDue)

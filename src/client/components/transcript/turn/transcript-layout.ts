@@ -9,12 +9,12 @@ import { runUsage, type ModelUsage } from '../model-chips/models-answering.ts'
 /** `id` is the turn's. */
 export type PlacedTurn = { id: string; turn: Turn; carriesOn: boolean; replyEnd?: ReplyEnd; separator?: ChatSeparator }
 
-/** A pause after which the time is told again. */
+/** After a pause this long, the time is shown again. */
 const PAUSE_MS = 60 * 60_000
 
 /**
- * Turns with what depends on those around them: news carries on from a reply, and one footer serves all of them. The first has an
- * opener if others are held `above` it.
+ * Adds to each turn what depends on the turns around it. A turn without a message of its own continues the reply above, and shares its
+ * footer. The first turn continues from those in `above`.
  */
 export function placeTurns(turns: readonly Turn[], { above, hasOlder }: { above: readonly PlacedTurn[]; hasOlder: boolean }): PlacedTurn[] {
   let chain: Turn[] = []
@@ -37,10 +37,12 @@ export function placeTurns(turns: readonly Turn[], { above, hasOlder }: { above:
   })
 }
 
-/** The line under a copied conversation is none of its last reply, which keeps its own foot. */
+/**
+ * Whether a turn starts a new reply. The line that ends a copied conversation also does, so that the reply above it keeps its own footer.
+ */
 const startsAnew = ({ branchedFrom, opener }: Turn) => opener !== undefined || branchedFrom !== undefined
 
-/** Over the chat's first message also the model that answers it is named. */
+/** The separator above the chat's first message also names the model that answers it. */
 function openingOf(turns: readonly Turn[]): ChatSeparator {
   const next = turns.findIndex(({ opener }, index) => index > 0 && opener !== undefined)
   const replies = turns.slice(0, next < 0 ? undefined : next).flatMap((turn) => turn.replies)
@@ -58,13 +60,15 @@ function separatorAfter(before: Turn | undefined, turn: Turn, openerBefore: Turn
   return timed || change || computer ? { at, timed, ...(computer && { computer }), ...(change && { change }) } : undefined
 }
 
-/** A computer can be known by a new id, as after its data was copied. Under the same name it is no other one to the person. */
+/**
+ * The same computer can get a new id, for example after its data was copied. If the name is the same, nothing has changed for the person.
+ */
 function moveBetween(before: Turn['opener'], now: Turn['opener']): ComputerMoveProps | undefined {
   const [from, to] = [before?.message.writtenOn, now?.message.writtenOn]
   return from && to && from.device !== to.device && from.name !== to.name ? { from, to } : undefined
 }
 
-/** The message that went to another model says so. What the replies around it tell of the two models is newer. */
+/** The message that was sent to another model records the switch. If the replies around it say more about the two models, that is newer. */
 function switchBetween(before: Turn | undefined, { opener, replies }: Turn): ModelSwitchProps | undefined {
   const change = opener && dataOf(opener.message, 'modelChange')
   if (!change) return undefined
@@ -73,6 +77,6 @@ function switchBetween(before: Turn | undefined, { opener, replies }: Turn): Mod
   return { from: side(change.from, runUsage(before?.replies ?? [], 'last')), to: side(change.to, runUsage(replies, 'first')) }
 }
 
-/** The messages that a task has from its chat. */
+/** The number of messages that a task received from its chat. */
 export const inheritedCount = (messages: readonly TranscriptMessage[], sessionId: string): number =>
   messages.filter(({ metadata }) => metadata.sessionId !== sessionId).length

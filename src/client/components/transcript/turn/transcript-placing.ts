@@ -9,12 +9,15 @@ import { placeTurns, type PlacedTurn } from './transcript-layout.ts'
 
 type Given = { hasOlder: boolean; isRunning: boolean; messages: readonly TranscriptMessage[]; sessionId: SessionId }
 
-/** A turn looks at what stands around it, but never beyond so many messages that the person began a turn with. */
+/**
+ * How many turns above a change are placed again. A turn depends on its neighbours, but never on more than this many messages from the
+ * person.
+ */
 const TURNS_LOOKED_AT = 3
 
 /**
- * Makes placed turns of a transcript's messages, each time with what it knows of the last: turns stay the objects they were, and a
- * piece of a reply costs nothing by how much stands above it.
+ * Returns a function that places a transcript's messages into turns. It reuses what hasn't changed since the last call: turns stay the same
+ * objects, and a new piece of a reply costs the same however long the transcript is.
  */
 export function createTranscriptPlacing(): (given: Given) => readonly PlacedTurn[] {
   const cache: TurnCache = new Map()
@@ -38,7 +41,7 @@ export function createTranscriptPlacing(): (given: Given) => readonly PlacedTurn
   }
 }
 
-/** Where the turns begin that may not be what they were: at a message that begins one, some way above the first that has changed. */
+/** The index from which turns may have changed. It is the start of a turn, some way above the first changed message. */
 function startOfChange(before: readonly TranscriptMessage[], messages: readonly TranscriptMessage[]): number {
   let place = 0
   while (place < messages.length && messages[place] === before[place]) place++

@@ -25,29 +25,29 @@ import { useScrollOwner } from '../message-scroller/index.ts'
 
 const FILE_PIECES: FilePieces = { FileImage: ReplyPicture, FilesFence: AgentFilesBlock }
 const NO_TURNS: readonly string[] = []
-/** Where all messages are held. */
+/** For transcripts whose messages are all loaded. */
 const loadNothing = () => Promise.resolve()
 
 export type TranscriptProps = TranscriptActions & {
   chatId: string
   hasOlder: boolean
-  /** A card over the reply box waits for the person's answer. */
+  /** A card above the reply box is waiting for the person's answer. */
   hasCard?: boolean
   isLoadingOlder: boolean
-  /** Reads older turns up to the one with a message, or to the first. */
+  /** Loads older turns up to the one with this message, or to the first one. */
   loadOlderThrough?: (messageId: string) => Promise<unknown>
-  /** The session is a task's: what it has from its chat is folded. */
+  /** The session belongs to a task, so the messages from its chat are folded. */
   isTask?: boolean
   messages: readonly TranscriptMessage[]
   onLoadOlder: () => void
   sessionId: SessionId
-  /** A replay draws on a stage of its own. */
+  /** A replay provides a stage of its own. */
   stage?: Stage
-  /** Turns that are drawn however far from the view they are. */
+  /** Turns that must be drawn, however far from the view they are. */
   wantedTurns?: readonly string[]
 }
 
-/** A session as a conversation. Its rows are items of the message scroller around it. */
+/** Shows a session as a conversation. Its rows are items of the surrounding message scroller. */
 export function Transcript(props: TranscriptProps) {
   const { chatId, hasCard = false, hasOlder, isLoadingOlder, isRunning, isTask = false, messages, onLoadOlder, sessionId } = props
   const { loadOlderThrough = loadNothing, wantedTurns = NO_TURNS } = props
@@ -61,7 +61,7 @@ export function Transcript(props: TranscriptProps) {
   const history = isTask ? turns.findIndex(({ turn }) => !turn.inherited) : 0
   const inherited = history < 0 ? turns.length : history
   const [isHistoryOpen, setHistoryOpen] = useState(false)
-  // What is looked for may stand in there.
+  // Open the history if it contains a turn that the search wants.
   if (!isHistoryOpen && turns.slice(0, inherited).some(({ id }) => wantedTurns.includes(id))) setHistoryOpen(true)
   const returning = useReturningTurn(turns, loadOlderThrough)
   const pieces = useDrawnTurns(
@@ -120,10 +120,13 @@ export function Transcript(props: TranscriptProps) {
   )
 }
 
-/** It takes in the column's own space above it, as the turns' heights do. The browser is never to hold the view by it. */
+/**
+ * The margin cancels the column's gap, which the turns' heights already include. The browser must never use a gap to anchor its scroll
+ * position.
+ */
 const Gap = ({ height, id }: TurnGap) => <div className="-mt-2.5 shrink-0 [overflow-anchor:none]" data-turn-gap={id} style={{ height }} />
 
-/** An agent that is about to begin, or that this window has yet to hear of, is no reason to say anything. */
+/** How long a chat must be idle before the row appears. An agent may be about to start, or this window may not know of it yet. */
 const AT_REST_MS = 1500
 
 const WORDS: Record<LeftOpen, string> = {
@@ -131,12 +134,12 @@ const WORDS: Record<LeftOpen, string> = {
   'broken-off': 'This stopped before it was done.',
 }
 
-/** Stands under a chat that came to rest without an end, with the one press that has it go on. */
+/** Shown under a chat that stopped without being finished, with a button that lets the agent continue. */
 function LeftOpenRow({ how }: { how: LeftOpen }) {
   const actions = useTranscriptActions()
   if (!actions?.onContinue) return null
   const { onContinue, onRunAgain } = actions
-  // What the person wrote is all there is to answer: it needs no further words.
+  // An unanswered message can be answered as it is, without another message.
   const goOn = how === 'unanswered' ? () => onRunAgain?.({ ifIdle: true }) : onContinue
   return (
     <Delayed ms={AT_REST_MS}>
@@ -150,7 +153,7 @@ function LeftOpenRow({ how }: { how: LeftOpen }) {
   )
 }
 
-/** The turn at which the reader left the transcript, once they come back to it: it is read and drawn, however far up it lies. */
+/** The turn at which the reader left the transcript. When they return, it is loaded and drawn, however far up it is. */
 function useReturningTurn(turns: readonly PlacedTurn[], loadThrough: (messageId: string) => Promise<unknown>): string | undefined {
   const owner = useScrollOwner()
   const [id, setId] = useState<string>()
@@ -161,7 +164,7 @@ function useReturningTurn(turns: readonly PlacedTurn[], loadThrough: (messageId:
     return () => viewport?.removeEventListener(ROW_WANTED_EVENT, want)
   }, [owner])
   const load = useEffectEvent((wanted: string) => {
-    // Without it the reader stands at the end, and can go there by themselves.
+    // If it can't be loaded, the reader is at the end of the transcript, and can scroll there themselves.
     if (!turns.some(({ turn }) => turn.id === wanted)) loadThrough(wanted).catch((error: unknown) => captureException(error))
   })
   useEffect(() => {

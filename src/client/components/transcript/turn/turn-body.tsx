@@ -28,20 +28,20 @@ const MessageError = late(async () => (await import('../errors/message-error.tsx
 
 export type TurnBodyProps = {
   chatId: string
-  /** It goes straight on from the turn above it. */
+  /** The turn continues the one above it. */
   carriesOn?: boolean
-  /** A card over the reply box waits for the person's answer to this turn. */
+  /** A card above the reply box is waiting for the person's answer to this turn. */
   hasCard?: boolean
   isLast: boolean
-  /** Who stopped it is told elsewhere. */
+  /** Another place already says who stopped the turn. */
   isStopTold?: boolean
-  /** How the turns end that this one is the last of; missing while others carry on from it. */
+  /** What to show at the end of a reply. Missing if the next turn continues it. */
   replyEnd?: ReplyEnd
   sessionId: string
   turn: Turn
 }
 
-/** All that came of what the person asked, as far as the reader has got. */
+/** Everything that followed a message from the person, as far as it has been revealed. */
 export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, isStopTold, replyEnd, sessionId, ...given }: TurnBodyProps) {
   const actions = useTranscriptActions()
   const turn = asWritten(given.turn, actions?.isRunning ?? false)
@@ -55,10 +55,10 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
   const { phase, rows } = turn
   const reached = rows.slice(0, heldFrom)
   const thinking = useThinking(turn, rows.at(heldFrom)?.kind === 'text')
-  // Nothing comes under words that are still coming out, what follows the rows included.
+  // Nothing may appear below a text that is still being revealed, including what follows the rows.
   const isHeld = heldFrom <= rows.length
 
-  // A card may also stand there while the agent goes on with something else.
+  // A card may also be there while the agent continues with something else.
   const asking = hasCard && phase === 'done' ? rows.findLast(({ kind }) => kind !== 'note') : undefined
 
   const lastRow = rows.findLast(({ kind }) => kind !== 'note')
@@ -79,7 +79,7 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
         const goesOn = row?.kind === 'activity' && drawn[index + 1]?.row?.kind === 'activity'
         return (
           <RowPlace
-            // Rows of work stand close: they are one list.
+            // Rows of work are close together, because they form a list.
             above={isFirst ? '' : followsWork ? 'pt-0.5' : 'pt-2.5'}
             arrives={row === undefined && !wasFolded}
             id={key}
@@ -129,7 +129,7 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
       {/* Its foot comes once it is over, and moves nothing that is read. */}
       {isLast && (phase === 'working' || isHeld) && <div aria-hidden className="h-7.5" />}
       {RatingCard && replyEnd?.ratingCard && !isHeld && (
-        // An earlier reply's buttons take no room of their own.
+        // An earlier reply's buttons don't add any space of their own.
         <div className={cn('empty:hidden', !isLast && 'pt-7.5')}>
           <RatingCard chatId={chatId} part={replyEnd.ratingCard} />
         </div>
@@ -142,14 +142,14 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
 function takesRoom(row: TurnRow, { phase }: Turn): boolean {
   if (row.kind === 'note') return isNoteDrawn(row.part)
   if (row.kind === 'error') return row.draws !== 'nothing'
-  // Its card stands over the reply box as soon as it is written.
+  // The question's card appears above the reply box as soon as it is written.
   return !(phase === 'working' && isOpenQuestion(row))
 }
 const isOpenQuestion = (row: TurnRow) => row.kind === 'ask' && row.isOpen && row.part.type === 'tool-choose'
 
 type Places = { register: (id: string, element: Element) => () => void; targetOf: (id: string | undefined) => RefObject<Element | null> }
 
-/** Where the turn's rows stand, so that one of them can be held before it is drawn again. */
+/** The elements of a turn's rows, so that one of them can be held in place before the next render. */
 function usePlaces(): Places {
   const [elements] = useState(() => new Map<string, Element>())
   return useMemo(
@@ -180,11 +180,11 @@ type RowPlaceProps = {
   row: string | undefined
 }
 
-/** The room of one row, with the space above it: both fold away together. */
+/** Contains one row and the space above it, so that both fold away together. */
 function RowPlace({ above, arrives, children, id, isAway, places, row }: RowPlaceProps) {
   const ref = useCallback((element: HTMLElement | null) => (element ? places.register(id, element) : undefined), [id, places])
   return (
-    // A failure that is being made good draws nothing, and takes no room.
+    // A failure that is being retried draws nothing, and takes no space.
     <Fold arrives={arrives} className={cn(above, 'empty:pt-0')} data-transcript-row={row} isClosed={isAway} ref={ref}>
       {children}
     </Fold>
@@ -193,12 +193,12 @@ function RowPlace({ above, arrives, children, id, isAway, places, row }: RowPlac
 
 type TurnRowViewProps = {
   chatId: string
-  /** More work follows it. */
+  /** More work follows the row. */
   goesOn: boolean
-  /** The agent has stopped at it, and waits for the person. */
+  /** The agent stopped at this row, and is waiting for the person. */
   isAsking: boolean
   isLast: boolean
-  /** The agent has gone on from it. */
+  /** The agent has moved on since this row. */
   isPassed: boolean
   row: TurnRow
   turn: Turn
@@ -220,7 +220,7 @@ function TurnRowView({ chatId, goesOn, isAsking, isLast, isPassed, row, turn }: 
       return <NoteRow chatId={chatId} part={row.part} />
     case 'error': {
       const message = turn.replies.find(({ id }) => id === row.id)
-      // Once another reply came after it there is nothing left to try again.
+      // Once another reply has followed, there is nothing to try again.
       const isOpen = isLast && message === turn.replies.at(-1)
       return message && <MessageError chatId={chatId} draws={row.draws} isLast={isOpen} message={message} />
     }

@@ -3,15 +3,15 @@ import { guessedHeight } from './drawn-span.ts'
 import type { PlacedTurn } from './transcript-layout.ts'
 
 /**
- * What each turn took when it was last drawn, or may take: its gap takes just as much. Reading it costs by the turns that have
- * changed, and not by how many are held.
+ * The height of each turn when it was last drawn, or an estimate. Gaps use it for the turns that aren't drawn. Reading it costs only as
+ * much as the changed turns, however long the transcript is.
  */
 export class TurnHeights {
   private readonly measured = new Map<string, number>()
   private turns: readonly PlacedTurn[] = []
   private heights: number[] = []
 
-  /** By the turns' places. */
+  /** In the order of the turns. */
   of(turns: readonly PlacedTurn[]): readonly number[] {
     if (turns === this.turns) return this.heights
     const { heights, turns: before } = this

@@ -6,10 +6,10 @@ import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { ActivityRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 
-/** The part of a reply that draws a card. */
+/** Identifies a card by the part of a reply that draws it. */
 export type CardAddress = {
   cardOf: 'chat' | 'project' | 'memory' | 'instructions'
-  /** The chat. */
+  /** The chat's id. */
   id: ChatId
   messageId: MessageId
   partId: PartId
@@ -17,29 +17,29 @@ export type CardAddress = {
 }
 import type { TaskReadProps } from '../task-facts.ts'
 
-/** What other rooms draw inside a turn. Each is optional: its place stays empty without it. */
+/** What other folders draw inside a turn. Each is optional: without it, its place stays empty. */
 export type TurnPieces = {
-  /** What the calls of an activity put up to see, under its row. */
+  /** Shown under an activity's row: what its calls are showing. */
   WorkCards?: ComponentType<{ chatId?: string; isLive: boolean; row: ActivityRow }>
-  /** The page that a session works on, as it looks. Without it, the page itself tells. */
+  /** A picture of the page that a session is working on. By default, it comes from the live page. */
   PagePicture?: ComponentType<{ sessionId: SessionId }>
   /** What the person was looking at when they sent a message. */
   SentChips?: ComponentType<{ chatId: string; chips: readonly SentChip[] }>
   /**
-   * A skill that a sent message names. It is mounted only for messages that name one, so that only they ask for the list of skills.
-   * A `slash` name is plain words until a skill that can be called so answers to it.
+   * A skill named in a sent message. It is mounted only for messages that name one, so that only those load the list of skills. A `slash`
+   * name stays plain text unless it matches a skill that can be called that way.
    */
   SentSkill?: ComponentType<{ kind: 'skill' | 'slash'; name: string }>
-  /** Takes back what the replies changed in files; stands in their footer. */
+  /** Shown in the replies' footer: undoes what they changed in files. */
   UndoReplyFiles?: ComponentType<{ chatId: string; messages: readonly TranscriptMessage[] }>
-  /** Takes back what a card tells that a turn changed, and counts what went back and what did not. */
+  /** Undoes the changes that a card lists. Returns how many were undone and how many weren't. */
   undoCard?: (card: CardAddress) => Promise<{ undone: number; skipped: number }>
-  /** A project's name, within a line. */
+  /** A project's name within a line. */
   ProjectName?: ComponentType<{ id: string | null; isUndone: boolean }>
-  /** What a chat is called now; its children where that is not known. */
+  /** A chat's current name, or `children` if it isn't known. */
   ChatName?: ComponentType<{ chat: string; children: ReactNode }>
   RatingCard?: ComponentType<{ chatId: string; part: DataPart<'ratingCard'> }>
-  /** How a task of the chat stands. Without it, the records around the transcript tell. */
+  /** Loads the state of a task. Without it, the records around the transcript are used. */
   TaskRead?: ComponentType<TaskReadProps>
   /** Opens the screen of a task. */
   openTask?: (sessionId: string) => void
@@ -47,8 +47,8 @@ export type TurnPieces = {
 export const TurnPiecesContext = createContext<TurnPieces>({})
 export const useTurnPieces = (): TurnPieces => useContext(TurnPiecesContext)
 
-/** The task whose page stands beside the chat. */
+/** The task whose page is open beside the chat. */
 export const ShownTaskContext = createContext<string | undefined>(undefined)
 
-/** The turns whose Worked rows find in chat has opened, by their ids. */
+/** The ids of the turns whose Worked rows were opened by the search. */
 export const FoldsOpenedByFind = createContext<ReadonlySet<string>>(new Set())

@@ -1,8 +1,8 @@
-// The turns as they stand in the page: a row that carries the turn's id, and up to the next such row what belongs to it.
+// Finds turns in the page. A turn is a row that carries the turn's id, plus everything up to the next such row.
 import type { View } from './drawn-span.ts'
 import type { TurnHeights } from './turn-heights.ts'
 
-/** The row that opens the turn in which a node stands. */
+/** The first row of the turn that contains a node. */
 export function rowOfTurnAround(node: Node | null): HTMLElement | undefined {
   const element = node instanceof Element ? node : node?.parentElement
   let row = element?.closest<HTMLElement>('[data-message-scroller-item]')
@@ -21,20 +21,20 @@ export function firstTurnInView(viewport: Element): string | undefined {
   return openingRows(viewport).findLast((row, place) => !place || row.getBoundingClientRect().top <= top)?.dataset.messageId
 }
 
-/** The turns with the keyboard or an end of the selection, such as a click from which one may be extended. */
+/** The turns that contain the focus or an end of the selection. A click also counts, because a selection may be extended from it. */
 export function heldTurns(content: Element): Set<string | undefined> {
   const { anchorNode = null, focusNode = null } = getSelection() ?? {}
   return new Set([document.activeElement, anchorNode, focusNode].map((node) => (content.contains(node) ? turnAround(node) : undefined)))
 }
 
-/** Whether the reader has opened something in a turn that is drawn. */
+/** Whether the reader has opened something in a drawn turn. */
 export function hasOpenFold(content: Element, id: string): boolean {
   const row = content.querySelector(`:scope > [data-message-id="${CSS.escape(id)}"]`)
   const body = row?.hasAttribute('data-turn-body') ? row : row?.nextElementSibling
   return Boolean(body?.querySelector('[aria-expanded=true]'))
 }
 
-/** Notes the room that each drawn turn takes with the space above it, and answers the view, counted from the turn `first`. */
+/** Records the height of each drawn turn, including the space above it. Returns the view, measured from the top of the turn `first`. */
 export function measureTurns(content: HTMLElement, viewport: HTMLElement, first: string, heights: TurnHeights): View | undefined {
   const zoom = viewport.currentCSSZoom
   const { paddingTop, rowGap } = getComputedStyle(content)

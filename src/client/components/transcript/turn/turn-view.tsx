@@ -12,12 +12,12 @@ import { RepliedFileVersions } from './replied-file-versions.tsx'
 import { TurnBody, type TurnBodyProps } from './turn-body.tsx'
 
 type TurnViewProps = TurnBodyProps & {
-  /** What the opener told the agent anew of its instructions. */
+  /** The changes to the agent's instructions that the opening message reported. */
   changes?: readonly InstructionsChange[]
   separator?: ChatSeparator
 }
 
-/** One turn: what opened it, and what came of it. It is drawn again only when the turn itself has changed. */
+/** One turn: the message that began it, and what followed. It re-renders only when the turn itself has changed. */
 export const TurnView = memo(function TurnView({ changes, separator, ...body }: TurnViewProps) {
   const { carriesOn, chatId, turn } = body
   const { opener } = turn

@@ -8,25 +8,25 @@ import type { PlacedTurn } from './transcript-layout.ts'
 import { TurnHeights } from './turn-heights.ts'
 import { hasOpenFold, heldTurns, measureTurns } from './turn-rows.ts'
 
-/** The room of turns that are not drawn. `id` is the first one's. */
+/** The space of turns that aren't drawn. `id` is that of the first one. */
 export type TurnGap = { id: string; height: number }
 
-/** The last turns are always drawn: what works goes on there. */
+/** The last turns are always drawn, because that is where the agent works. */
 const ALWAYS_AT_END = 2
 
-/** By ids, since older turns come above them. Without `last` they reach to the end. */
+/** Uses ids, because loading older turns shifts the indexes. Without `last`, the stretch reaches the end. */
 type Stretch = { first: string; last?: string }
 type Drawn = {
   near?: Stretch
-  /** Turns in which the reader left something: they stay however far the view goes. */
+  /** Turns with a focus, selection or open fold of the reader. They stay drawn however far the reader scrolls. */
   kept: readonly string[]
 }
 const NOTHING_DRAWN: Drawn = { kept: [] }
 
 /**
- * A transcript's turns as far as they are drawn, with gaps for the others: those in and near the view, the last ones, `wanted`, and
- * those with the keyboard, an end of the selection or a fold that was opened. It opens with the turns that fill the view, and a short
- * one is whole a few frames later.
+ * Returns the turns to draw, with gaps in place of the others. Drawn are the turns in and near the view, the last ones, those in `wanted`,
+ * and those that contain the focus, an end of the selection or an open fold. At first it draws only the turns that fill the view. A short
+ * transcript is complete a few frames later.
  */
 export function useDrawnTurns(turns: readonly PlacedTurn[], wanted: readonly string[]): (PlacedTurn | TurnGap)[] {
   const owner = useScrollOwner()
@@ -36,7 +36,7 @@ export function useDrawnTurns(turns: readonly PlacedTurn[], wanted: readonly str
   const heights = known.of(turns)
   const tail = Math.max(0, turns.length - ALWAYS_AT_END)
   const span = spanOf(turns, drawn.near) ?? openingSpan(heights)
-  // The scroller takes the last message for one just sent when its row appears.
+  // Always draw the last message: if its row appeared later, the scroller would take it for one that was just sent.
   const lastOpened = turns.findLast(({ turn }) => turn.opener)?.id ?? ''
   const singles = [...wanted, ...drawn.kept, lastOpened].flatMap((id): Span[] => {
     const from = placeOfId(turns, id)
@@ -61,7 +61,7 @@ export function useDrawnTurns(turns: readonly PlacedTurn[], wanted: readonly str
     })
     const next: Drawn = { near: { first: turns[from].id, last: to < tail ? turns[to - 1].id : undefined }, kept }
     if (deepEqual(next, drawn)) return
-    // No frame shows a gap.
+    // Render at once, so that no frame shows a gap.
     if (seen.from < Math.min(span.from, tail) || Math.min(seen.to, tail) > span.to) flushSync(() => setDrawn(next))
     else setDrawn(next)
   })
@@ -86,7 +86,7 @@ export function useDrawnTurns(turns: readonly PlacedTurn[], wanted: readonly str
   return pieces
 }
 
-/** Where a stretch lies now, if any of it is left: the turns that it is named by may be gone. */
+/** The current indexes of a stretch, or undefined if nothing is left of it. The turns that name its ends may have been removed. */
 function spanOf(turns: readonly PlacedTurn[], stretch: Stretch | undefined): Span | undefined {
   if (!stretch) return undefined
   const { first, last } = stretch
@@ -101,7 +101,7 @@ function openingSpan(heights: readonly number[]): Span {
   return spanIn(heights, { top: bottom - innerHeight, bottom })
 }
 
-/** The turns of the spans, which may lie in each other, and gaps between them. */
+/** The turns in the spans, which may overlap, with gaps between them. */
 function piecesOf(turns: readonly PlacedTurn[], heights: readonly number[], spans: readonly Span[]): (PlacedTurn | TurnGap)[] {
   const pieces: (PlacedTurn | TurnGap)[] = []
   let done = 0

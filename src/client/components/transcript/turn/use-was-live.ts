@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { FOLD_MS } from '../../../lib/motion.ts'
 
-/** Whether a row has just come to its end: its second line then closes with the curve of everything that folds. */
+/** Whether a row has just ended. Its second line then folds away with an animation. */
 export function useWasLive(isLive: boolean): boolean {
   const [wasLive, setWasLive] = useState(isLive)
   if (isLive && !wasLive) setWasLive(true)

@@ -9,22 +9,22 @@ import type { PlacedTurn } from './transcript-layout.ts'
 
 type WholeCopiesOptions = {
   hasOlder: boolean
-  /** Has all turns down from a message read. */
+  /** Loads all turns from a message on. */
   loadThrough: (messageId: string) => Promise<unknown>
   turns: readonly PlacedTurn[]
 }
 
-/** Lets a person select and copy all of a transcript, or any part of it, although few of its turns are drawn. */
+/** Lets the person select and copy all or part of a transcript, although only few of its turns are drawn. */
 export function useWholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesOptions): void {
   const owner = useScrollOwner()
-  /** A selection that is copied once all older turns have been read. */
+  /** A selection to copy once all older turns have loaded. */
   const awaited = useRef<SelectedTurns>(undefined)
 
   const words = (selected: SelectedTurns) => {
     const { content } = owner.elements()
     const rowOf = (id: string) => content?.querySelector(`[data-message-id="${CSS.escape(id)}"]`)
     const isFoldOpen = (id: string) => Boolean(content?.querySelector(`[data-transcript-row="worked:${CSS.escape(id)}"] > [data-open]`))
-    // What a task has from its chat may be folded away as a whole.
+    // The messages that a task received from its chat may be folded away as a whole.
     const shown = turns.flatMap(({ turn }) => (!turn.inherited || rowOf(turn.id) ? turn : []))
     return wordsOf(selected, shown, isFoldOpen)
   }

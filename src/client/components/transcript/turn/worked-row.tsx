@@ -12,7 +12,7 @@ import { SessionMarkdown } from '../session-markdown.tsx'
 import { AskRow } from './ask-row.tsx'
 import { FoldsOpenedByFind } from './turn-pieces.ts'
 
-/** What stands for a finished turn's work: how long it took and what it came to. Opened, it lists all of it. */
+/** Stands for a finished turn's work: says how long it took and what was done. Opening it lists everything. */
 export function WorkedRow({ chatId, turn }: { chatId?: string; turn: Turn }) {
   const [chosen, setChosen] = useState<boolean>()
   const isFound = useContext(FoldsOpenedByFind).has(turn.id)
@@ -43,7 +43,7 @@ export function WorkedRow({ chatId, turn }: { chatId?: string; turn: Turn }) {
   )
 }
 
-/** Calls that follow each other stand close; what has a heading, or is no work, stands apart. */
+/** Consecutive calls are close together. Rows with a heading, and rows that aren't work, are set apart. */
 const FoldedRows = ({ chatId, rows }: { chatId?: string; rows: readonly TurnRow[] }) =>
   rows.map((row, index) => (
     <div
@@ -73,12 +73,12 @@ function FoldedRow({ chatId, goesOn, row }: { chatId?: string; goesOn: boolean; 
   }
 }
 
-/** The agent's words between two steps, a little stronger than the steps' labels. */
+/** The agent's text between two steps, a little stronger than the steps' labels. */
 const FoldedWords = ({ chatId, part }: { chatId?: string; part: TextPart }) => (
   <SessionMarkdown assetVersion={part.metadata.id} chatId={chatId} className="pl-7 opacity-80" markdown={part.text} />
 )
 
-/** "Worked for 1 minute · read 6 files · looked at 2 pages"; the work's summary takes the place of the counts. */
+/** "Worked for 1 minute · read 6 files · looked at 2 pages". If the work has a summary, it replaces the counts. */
 function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'summary' | 'workedMs'>): string {
   const acts = destructiveCalls(stepsOf(rows))
   return [`Worked for ${spokenSpan(workedMs)}`, ...acts, ...(summary ? [summary] : countedWork(rows))].join(' · ')
@@ -115,7 +115,7 @@ function countedWork(rows: readonly TurnRow[]): string[] {
       const own = all.filter(({ listsFolder }) => !listsFolder)
       const folders = all.length - own.length
       const files = new Set(own.map(({ shows }) => (shows?.kind === 'file' ? shows.path : undefined)))
-      // An edit does not tell its file here: several may have gone into one.
+      // Some of these edits don't name their file, so several may belong to the same one. Count the edits instead.
       if (kind === 'edit_file' && own.length > 1 && files.has(undefined)) return [`made ${own.length} edits`]
       const count = kind === 'edit_file' ? files.size : own.length
       return [

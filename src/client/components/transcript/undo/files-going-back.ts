@@ -4,15 +4,15 @@ type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boo
 type Stays = { name: string; reason: string }
 type Replied = { back: readonly GoesBack[]; isUndone: boolean; stay: readonly Stays[] }
 
-/** What goes back with the replies under one footer, the last one first, and what stays, by the reason. */
+/** What an undo of the replies under one footer would restore, and what it would leave, grouped by reason. Takes the latest reply first. */
 export function filesGoingBack(replies: readonly Replied[]) {
   const all = replies.flatMap(({ back }) => back)
-  // What an earlier one of them found is what a file goes back to.
+  // If several replies changed a file, it returns to its state before the earliest one.
   const each = [...new Map(all.map((one) => [one.to === null || one.to === one.file ? one.file : `${one.file} ${one.to}`, one])).values()]
   const folders = new Set(each.map(({ file }) => folderOf(file)))
-  // A new folder goes with what lies in it.
+  // A new folder is removed together with its content.
   const back = each.filter(({ file, isFolder, to }) => !(isFolder && to === null && folders.has(file)))
-  // To an earlier one, a file that a later one changed may have changed since. It goes back all the same.
+  // For an earlier reply, a file may look changed since only because a later reply changed it. It is restored all the same.
   const names = new Set(back.map(({ file }) => nameOf(file)))
   const stay = Map.groupBy(
     replies.flatMap((reply) => reply.stay).filter(({ name }) => !names.has(name)),
@@ -35,7 +35,7 @@ export function undoWords({ back, isUndone }: Pick<ReturnType<typeof filesGoingB
 
 type Undone = { refused: { name: string; reason: string }[]; restored: string[]; trashed: string[] }
 
-/** Puts back what replies changed, one after the other. One that refuses holds up none of the others; where all do, the first tells why. */
+/** Undoes the changes of several replies, one after the other. A failure doesn't stop the rest. If all fail, throws the first error. */
 export async function undoEach<Reply extends Replied>(
   replies: readonly Reply[],
   { reasonOf, undo }: { reasonOf: (cause: unknown) => string; undo: (reply: Reply) => Promise<Undone> },
@@ -47,7 +47,7 @@ export async function undoEach<Reply extends Replied>(
       const { refused, restored, trashed } = await undo(reply)
       all.refused.push(...refused)
       all.trashed.push(...trashed)
-      // A file that several of them changed goes back step by step.
+      // Several replies may have changed the same file, which is then restored step by step.
       all.restored.push(...restored.filter((name) => !all.restored.includes(name)))
     } catch (cause) {
       failures.push(cause)

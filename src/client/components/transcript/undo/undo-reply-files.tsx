@@ -24,7 +24,7 @@ type UndoableReply = Awaited<ReturnType<typeof undoableReplies.call>>[number]
 
 type UndoReplyFilesProps = { chatId: string; messages: readonly Pick<TranscriptMessage, 'id'>[] }
 
-/** In a reply's footer: puts the files that it changed back to how they were before, once the person has seen which. */
+/** The button in a reply's footer that restores the files that the reply changed, after showing which ones. */
 export function UndoReplyFiles({ chatId, messages }: UndoReplyFilesProps) {
   const id = ChatIdSchema.safeParse(chatId).data
   return id && <UndoOfChat chatId={id} messages={messages} />
@@ -34,7 +34,7 @@ function UndoOfChat({ chatId, messages }: { chatId: ChatId; messages: UndoReplyF
   const { data = [], dataUpdatedAt, refetch } = useUndoableReplies(chatId)
   const [isOpen, setOpen] = useState(false)
   const own = new Set<string>(messages.map(({ id }) => id))
-  // Several turns can share a footer. The last one's changes lie on top.
+  // Several turns can share a footer. Undo the last one first, because its changes are the latest.
   const replies = data.filter(({ messageId }) => own.has(messageId)).toReversed()
   if (!replies.length) return null
   return (
@@ -132,7 +132,7 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
   )
 }
 
-/** Thousands of files take a while. */
+/** Restoring thousands of files takes a while. */
 function Progress({ chatId }: { chatId: ChatId }) {
   const { data } = useQuery({ ...undoProgress.queryOptions({ input: { id: chatId } }), gcTime: 0, refetchInterval: 300 })
   return (
@@ -180,11 +180,11 @@ const FolderTile = () => (
 
 const MOST_NAMED = 12
 
-/** A turn can change hundreds of files. */
+/** A turn can change hundreds of files, so only some are named. */
 const namesOf = (names: readonly string[]) =>
   names.length > MOST_NAMED ? `${names.slice(0, MOST_NAMED - 2).join(', ')} and ${names.length - MOST_NAMED + 2} more` : names.join(', ')
 
-/** A small picture of a file, or the icon of its kind. */
+/** A thumbnail of a file, or the icon of its type. */
 function Thumb({ hostPath, version }: { hostPath: string; version?: number }) {
   const theme = useContext(ThemeProviderContext)?.resolvedTheme ?? 'light'
   const src = getComputerThumbnailUrl({ hostPath, size: 64, theme, version })
@@ -193,7 +193,7 @@ function Thumb({ hostPath, version }: { hostPath: string; version?: number }) {
     <span className="relative grid size-8 shrink-0 place-items-center overflow-clip rounded-xs bg-muted inset-ring inset-ring-border">
       <FileMark className="size-5" hostPath={hostPath} name={nameOf(hostPath)} />
       {src && failed !== src && (
-        // Nothing of it is drawn before it is there.
+        // Hide the image until it has loaded.
         <img
           alt=""
           className="absolute inset-px bg-card object-contain"

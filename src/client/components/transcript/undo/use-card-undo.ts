@@ -6,13 +6,13 @@ import { useChangeCardUndo, type CardUndo } from './use-change-card-undo.ts'
 const SAID = { all: 'Put back as it was', some: 'Put back, except for what has changed since' }
 
 type Card = Pick<CardAddress, 'cardOf'> & {
-  /** Absent where the transcript is drawn outside a chat: such a card offers no Undo. */
+  /** Undefined if the transcript is drawn outside a chat. The card then has no Undo. */
   chatId: string | undefined
   part: { metadata: Pick<PartMetadata, 'id' | 'messageId' | 'sessionId'> }
   undoneBefore: boolean
 }
 
-/** The Undo of a card of the transcript, which its part addresses. */
+/** The Undo of a card in the transcript, which is identified by its part. */
 export function useCardUndo({ cardOf, chatId, part, undoneBefore }: Card): CardUndo | undefined {
   const { undoCard } = useTurnPieces()
   const id = ChatIdSchema.safeParse(chatId).data

@@ -5,15 +5,15 @@ import { toast } from '../../ui/toast/index.ts'
 export type CardUndo = { undo: () => void; undone: boolean; undoing: boolean }
 
 type ChangeCardUndo = {
-  /** Takes the card's changes back, and counts those that did and did not go. */
+  /** Undoes the card's changes. Returns how many were undone and how many weren't. */
   call: () => Promise<{ undone: number; skipped: number }>
-  /** What is told once everything went back, or some of it. */
+  /** What to say once all or some of the changes were undone. */
   said: { all: string; some: string }
-  /** The card carries a mark of it, from whichever computer. */
+  /** The card is already marked as undone, on this or another computer. */
   undoneBefore: boolean
 }
 
-/** The Undo of a card that tells what a turn changed. */
+/** The Undo of a card that lists what a turn changed. */
 export function useChangeCardUndo({ call, said, undoneBefore }: ChangeCardUndo): CardUndo {
   const [isUndoing, setUndoing] = useState(false)
   const [isUndoneHere, setUndoneHere] = useState(false)

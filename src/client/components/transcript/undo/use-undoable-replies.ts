@@ -6,10 +6,10 @@ import { useOnTurnEnd } from '../../file-versions/use-file-versions.ts'
 const { undoableReplies } = rpcClient.workspace.chats
 const optionsOf = (id: ChatId) => undoableReplies.queryOptions({ input: { id } })
 
-/** The replies whose changes of files can be taken back. One read for all of a chat's replies, which its transcript keeps current. */
+/** The replies whose file changes can be undone. All replies of a chat share one request, which the transcript keeps up to date. */
 export const useUndoableReplies = (id: ChatId) => useQuery({ ...optionsOf(id), staleTime: Infinity })
 
-/** Drawn once with a chat: reads anew as the chat is opened, and whenever it comes to rest. */
+/** Mounted once per chat. Refreshes the list when the chat is opened, and whenever the agent stops working. */
 export function UndoableRepliesRead({ chatId }: { chatId: ChatId }) {
   const client = useQueryClient()
   useQuery({ ...optionsOf(chatId), staleTime: 0 })

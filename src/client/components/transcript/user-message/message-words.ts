@@ -8,15 +8,15 @@ import { splitPaths } from '../../../lib/typed-path/paths-in-text.ts'
 
 export type WordSegment =
   | { type: 'text'; text: string }
-  /** `path`: the place that was meant, without the escapes and addresses in which it may be written. */
+  /** `path` is the plain path, without the escapes or address that the text may contain. */
   | { type: 'path'; path: string; text: string }
   | { type: 'link'; label: string; href: string }
   | { type: 'app'; app: AppMention }
-  /** A slash and a name as they were typed: a skill's only once one answers to it. */
+  /** A slash and a name as typed. It counts as a skill only if one has that name. */
   | { type: 'slash'; name: string }
   | { type: 'skill'; name: string }
 
-/** A line of a sent message as what it names and the words between, in the order in which the composer reads it back. */
+/** Splits a line of a sent message into what it names and the text between, in the same order as the composer. */
 export function segmentsOf(line: string, platform: string): WordSegment[] {
   return splitSkillMention(line).flatMap((part): WordSegment[] =>
     part.kind === 'skill'
@@ -31,7 +31,7 @@ const wordsWithApps = (text: string, platform: string): WordSegment[] =>
   )
 
 function typedWords({ dictated, text }: { dictated: boolean; text: string }, platform: string): WordSegment[] {
-  // What was said is words, whatever it looks like.
+  // Dictated text is always plain text, whatever it looks like.
   if (dictated) return [{ type: 'text', text }]
   return splitLinks(text).flatMap((part): WordSegment[] => {
     if (part.kind === 'link') return [{ type: 'link', label: part.label, href: part.href }]
@@ -39,7 +39,7 @@ function typedWords({ dictated, text }: { dictated: boolean; text: string }, pla
   })
 }
 
-/** A sent message as plain words: what was named goes by its name, and what was typed stays as it is. */
+/** A sent message as plain text. Mentions are replaced by their names, and typed text stays as it is. */
 export const plainWords = (text: string): string =>
   splitSkillMention(text.trim())
     .flatMap((part) => (part.kind === 'skill' ? skillMentionLabel(part.name) : splitAppMentions(part.text).map(namedOrTyped)))
@@ -51,7 +51,7 @@ const namedOrTyped = (own: ReturnType<typeof splitAppMentions>[number]) =>
         .map((run) => run.text)
         .join('')
 
-/** Whether nothing of a message was typed. */
+/** Whether a message was dictated completely. */
 export const isAllDictated = (text: string): boolean => {
   const typed = text.replace(DICTATED_PATTERN, '')
   return typed !== text && typed.trim() === ''
@@ -60,7 +60,7 @@ export const isAllDictated = (text: string): boolean => {
 const HELD_WHOLE_CHARS = 40
 const HELD_LEAD_CHARS = 16
 
-/** How much of a path stays on the line of its icon. */
+/** The beginning of a path that stays on the same line as its icon. */
 export function heldHead(path: string): string {
   if (path.length <= HELD_WHOLE_CHARS) return path
   const lead = /^[^\\/]*[\\/]?[^\\/]*/.exec(path)![0]

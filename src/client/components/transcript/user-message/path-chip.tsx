@@ -6,13 +6,13 @@ import { ChipButton, INLINE_CHIP_ICON_CLASS_NAME, INLINE_CHIP_ICON_SLOT_CLASS_NA
 import { useOpenGestures } from '../../links/open-gestures.ts'
 import { heldHead } from './message-words.ts'
 
-/** The icon of a path as it is written; nobody looks at the disk. */
+/** The icon for a path, chosen by its text alone, without looking at the disk. */
 export function PathIcon({ className, path }: { className?: string; path: string }) {
   const name = typedFileName({ written: path })
   return name === undefined ? <SystemFolderIcon className={className} /> : <FileTypeIcon className={className} fileName={name} />
 }
 
-/** An icon with a path, which may break anywhere but right behind the icon. */
+/** An icon with a path. The path may wrap anywhere except right after the icon. */
 function PathChipBody({ icon, text }: { icon: ReactNode; text: string }) {
   const head = heldHead(text)
   return (
@@ -26,7 +26,7 @@ function PathChipBody({ icon, text }: { icon: ReactNode; text: string }) {
   )
 }
 
-/** A path in the person's words. It opens what lies there. */
+/** A path in the person's message. Clicking it opens the file or folder. */
 export function PathChip({ path, text }: { path: string; text: string }) {
   const { onClick, ...gestures } = useOpenGestures({ kind: 'path', path })
   return (

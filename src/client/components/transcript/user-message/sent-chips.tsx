@@ -13,7 +13,7 @@ import { ThemeProviderContext } from '../../theme-provider.tsx'
 
 type SentFiles = DataParts['attachments']['files']
 
-/** The files that a message carried, as far as their places on this computer are known. */
+/** The files attached to a message, as far as their locations on this computer are known. */
 export function SentFileChips({ chatId, files }: { chatId: string; files: SentFiles }) {
   const places = useTranscriptHostPaths(
     files.flatMap((file) => (isUnderWay(file) ? [] : file.filePath)),
@@ -22,13 +22,13 @@ export function SentFileChips({ chatId, files }: { chatId: string; files: SentFi
   return files.map((file) => {
     if (isUnderWay(file)) return <AttachedFilePreview filename={file.filename} key={file.filePath} mimeType={file.mimeType} />
     const hostPath = places[file.filePath]
-    // Its place is being looked up: the words below stay where they are as it comes.
+    // While the location is being looked up, reserve the space, so that the text below doesn't move.
     if (hostPath === undefined) return <span aria-hidden className={isPicture(file) ? PICTURE_HEIGHT : 'h-7'} key={file.filePath} />
     return hostPath && <SentFileChip chatId={chatId} file={file} hostPath={hostPath} key={file.filePath} />
   })
 }
 
-/** Its message is still being sent: the agent has no path to it, and there is nothing to open. */
+/** The message is still being sent, so the agent has no path to the file, and there is nothing to open. */
 const isUnderWay = ({ agentPath }: SentFiles[number]) => agentPath === ''
 
 const isPicture = ({ mimeType }: SentFiles[number]) => mimeType.startsWith('image/')
@@ -70,7 +70,7 @@ function SentFileChip({ chatId, file, hostPath }: SentFileChipProps) {
   return <AttachedFilePreview {...gestures} filename={filename} hostPath={hostPath} mimeType={mimeType} url={url} />
 }
 
-/** The folders that a message gave the agent. What it may do there belongs to the chat, not to the message. */
+/** The folders that a message gave the agent. What the agent may do in them belongs to the chat, not to the message. */
 export const SentFolderChips = ({ folders }: { folders: readonly { path: string }[] }) =>
   folders.map(({ path }) => <SentFolderChip key={path} path={path} />)
 

@@ -12,7 +12,7 @@ import { Favicon } from '../../links/site-icon.tsx'
 import { ChatName } from '../notes/chat-name.tsx'
 import { PathIcon } from './path-chip.tsx'
 
-/** What stood beside the person's words as they were sent. Each chip leads back to its thing. */
+/** What was open beside the chat when the message was sent. Each chip opens it again. */
 export const SentViewChips = ({ chatId, chips }: { chatId: string; chips: readonly SentChip[] }) =>
   chips.flatMap((chip, index) => {
     switch (chip.kind) {
@@ -63,7 +63,7 @@ function ScreenMark({ href }: { href: string }) {
 const PageMark = ({ url }: { url: string }) =>
   /^https?:/i.test(url) ? <Favicon className="size-4 border-0" hasTooltip={false} url={url} /> : <Globe size={16} />
 
-/** A copy that the chat kept goes by its file's name, and by its number. */
+/** For a version kept by the chat, shows the file's name and the version's number. */
 function PathName({ chatId, path }: { chatId: string; path: string }) {
   const version = useVersionNamed(ChatIdSchema.safeParse(chatId).data, path)
   if (!version) return folderLabel(path)

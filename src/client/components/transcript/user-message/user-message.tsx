@@ -14,7 +14,7 @@ import { PathChip } from './path-chip.tsx'
 const { api } = globalThis as { api?: Pick<Api, 'platform'> }
 const platform = api?.platform ?? 'linux'
 
-/** The person's words, or those that a chat wrote to its task. */
+/** The bubble of a message from the person, or of one from a chat to its task. */
 export const MessageBubble = ({ children, tone }: { children: ReactNode; tone: 'chat' | 'you' }) => (
   <div
     className={cn(
@@ -53,7 +53,7 @@ export const UserMessage = memo(function UserMessage({ part }: { part: Pick<Text
   )
 })
 
-/** Sent words are only read: they are text with chips in it, not an editor. */
+/** A sent message is read-only, so it is text with chips in it, not an editor. */
 function SkillMentionText({ text }: { text: string }) {
   const lines = useMemo(() => text.split('\n').map((line) => segmentsOf(line, platform)), [text])
   return lines.map((segments, at) => (

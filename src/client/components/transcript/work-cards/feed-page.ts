@@ -1,27 +1,27 @@
-// A page is drawn while an agent writes it. Its source grows, and only what was added goes to the frame, as to a browser
-// that a page is still arriving at.
+// A page is drawn while an agent writes it. Only what was added to its source is sent to the frame, like a page that a browser is still
+// loading.
 
-/** With it, inside a comment, a page asks for the page skill's typefaces, styles and script. */
+/** In a comment, this word asks for the page skill's typefaces, styles and script. */
 export const DIRECTION = 'tesselwick-page'
-/** By then the top of a page is written, whatever it holds. */
+/** After this many characters, the top of any page has been written. */
 export const SETTLE_BY = 2000
 
-/** What one frame's document was fed. */
+/** What has been written into a frame's document. */
 export type PageFeed = {
   written?: string
   closed?: boolean
-  /** Where the foundation went; false for a page that takes none, nothing while that is open. */
+  /** Where the foundation was inserted. False for a page without one, undefined until that is known. */
   foundationAt?: number | false
 }
 type FeedStep = {
   open: boolean
-  /** In order; null stands for the foundation. */
+  /** In order. `null` stands for the foundation. */
   pieces: (string | null)[]
   close: boolean
   feed: PageFeed
 }
 
-/** What goes to the frame next, now that the source reads as it does. A call that is over tells none: what was written stands. */
+/** Returns what to send to the frame for the current source. Once a call is over, `told` is undefined, and what was written stays. */
 export function feedPage(feed: PageFeed, told: string | undefined, isComplete: boolean, foundation: string): FeedStep {
   const source = told ?? feed.written ?? ''
   if (feed.closed && source === feed.written) return { open: false, pieces: [], close: false, feed }
@@ -41,7 +41,7 @@ export function feedPage(feed: PageFeed, told: string | undefined, isComplete: b
   }
 }
 
-/** Where in a source the foundation goes; false for nowhere, nothing while too little is written to tell. */
+/** Where to insert the foundation into a source. Returns false if it isn't wanted, and undefined if too little is written to tell. */
 export function foundationPlace(source: string, isComplete: boolean, foundation: string): number | false | undefined {
   if (source.includes(foundation)) return false
   const head = /<head(?:\s[^>]*)?>/i.exec(source)

@@ -1,19 +1,19 @@
-// A page's card holds a frame that draws the source as the agent writes it, and frames that draw the saved file. One of
-// them is up; the next takes its place once it has loaded and nothing moves.
+// A page's card holds one frame that draws the source while the agent writes it, and others that draw the saved file. One of them is shown.
+// The next replaces it once it has loaded and nothing is moving.
 
 export type LiveFrame = {
   key: number
-  /** What a frame of the saved file draws. */
+  /** The saved file to draw. Missing in the frame that draws the source. */
   file?: { text: string }
   isLoaded?: boolean
 }
 type LiveFrames = {
   frames: readonly LiveFrame[]
   nextKey: number
-  /** The key of the frame that is up. */
+  /** The key of the visible frame. */
   shown?: number
   moving: readonly number[]
-  /** The file's frame that took over from the writing, while it settles back to the page's top. */
+  /** The saved file's frame that replaced the one being written, while it scrolls back to the top. */
   settling?: number
   retiring: readonly number[]
 }
@@ -51,7 +51,7 @@ export function liveFrames(state: LiveFrames, event: LiveFrameEvent): LiveFrames
 
 const newestFileOf = ({ frames }: LiveFrames) => frames.findLast(({ file }) => file)
 
-/** Puts the newest file up once it has loaded, as long as what is up stands still. */
+/** Shows the newest file's frame once it has loaded and the visible frame isn't moving. */
 function swap(state: LiveFrames): LiveFrames {
   const { frames, moving, shown } = state
   const newest = newestFileOf(state)

@@ -7,19 +7,19 @@ import { PageFrames } from './page-frames.tsx'
 type LivePageProps = {
   isWriting: boolean
   path: string
-  /** Where the file lies on this computer, once that is known. */
+  /** The file's location on this computer, once it is known. */
   place?: string | undefined
   source?: string | undefined
-  /** When the file was saved last. */
+  /** When the file was last saved. */
   version?: number | undefined
 }
 type PageFile = Pick<LivePageProps, 'path' | 'place'>
 
-/** Calls name one file by different paths: a write as it was asked, a shell's change by the place on the disk. */
+/** Calls may name the same file by different paths: a write by the path that was requested, a shell command by the location on disk. */
 const isSameFile = (one: PageFile, other: PageFile) =>
   one.place !== undefined && other.place !== undefined ? one.place === other.place : one.path === other.path
 
-/** The file of a page, drawn as that page. */
+/** Draws a page's file as that page. */
 export function LivePage({ isWriting, path, place, source, version }: LivePageProps) {
   const [drawn, setDrawn] = useState({ count: 0, path, place })
   if (!isSameFile(drawn, { path, place })) setDrawn({ count: drawn.count + 1, path, place })
@@ -43,7 +43,7 @@ export function LivePage({ isWriting, path, place, source, version }: LivePagePr
     retry: false,
     staleTime: Infinity,
   })
-  // It stands at the top of a page, and what is drawn already gets none.
+  // Wait for the foundation: it belongs at the top of a page, and can't be added once the page is drawn.
   if (isPending) return null
   return <PageFrames file={file} foundation={foundation} isWriting={isWriting} key={drawn.count} source={source} />
 }

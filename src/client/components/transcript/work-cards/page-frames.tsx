@@ -5,22 +5,22 @@ import { cn } from '../../../lib/cn.ts'
 import { feedPage, type PageFeed } from './feed-page.ts'
 import { liveFrames, NO_FRAMES, type LiveFrame } from './live-frames.ts'
 
-/** The width at which pages are laid out, whatever room the card has. */
+/** Pages are laid out at this width, however wide the card is. */
 const PAGE_WIDTH = 1024
-/** As long as one page takes to fade into the next. */
+/** How long one page takes to fade into the next. */
 const SWAP_MS = 400
 
 type PageFramesProps = {
-  /** The saved file's text. */
+  /** The text of the saved file. */
   file?: string | undefined
-  /** The head's foundation of pages that ask for it. */
+  /** What to insert into the head of pages that ask for it. */
   foundation: string
   isWriting: boolean
-  /** The page as far as it is written. */
+  /** The page as written so far. */
   source?: string | undefined
 }
 
-/** A page as it is being written, and its saved file in its place once that has loaded. */
+/** Shows a page while it is being written, and replaces it with the saved file once that has loaded. */
 export function PageFrames({ file, foundation, isWriting, source }: PageFramesProps) {
   const [{ frames, retiring, shown }, tell] = useReducer(liveFrames, NO_FRAMES)
   const hasSource = source !== undefined
@@ -61,7 +61,7 @@ type PageFrameProps = {
   source: string | undefined
 }
 
-/** One document, which nobody can touch: agents write these pages. */
+/** One document. It takes no input, because agents write these pages. */
 function PageFrame({ foundation, frame, isComplete, isUp, onNews, source }: PageFrameProps) {
   const ref = useRef<HTMLIFrameElement>(null)
   const feed = useRef<PageFeed | undefined>(undefined)
@@ -71,7 +71,7 @@ function PageFrame({ foundation, frame, isComplete, isUp, onNews, source }: Page
     feed.current = next
     if (!step.open && !step.close && !step.pieces.length) return
     const message: LivePageStep = { ...step, pieces: step.pieces.map((piece) => piece ?? foundation) }
-    // The frame has an origin of its own, which has no name to send to.
+    // The frame has an opaque origin, which can't be named as a target.
     ref.current?.contentWindow?.postMessage(message, '*')
   })
   const hear = useEffectEvent(({ data, source: from }: MessageEvent<Partial<LivePageNews> | null>) => {

@@ -4,7 +4,7 @@ import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import { cn } from '../../../lib/cn.ts'
 import { ThemeProviderContext } from '../../theme-provider.tsx'
 
-/** The newest picture whole and large, and the ones before it small under it. */
+/** The newest picture at full size, with the earlier ones small below it. */
 export function PictureRow({ newest, strip }: { newest: CardPicture; strip: readonly CardPicture[] }) {
   return (
     <div className="absolute inset-0 flex flex-col gap-2 p-2" data-slot="picture-row">
@@ -24,7 +24,7 @@ export function PictureRow({ newest, strip }: { newest: CardPicture; strip: read
   )
 }
 
-/** One file can be shown twice. */
+/** The same file can be shown twice. */
 function keyed(strip: readonly CardPicture[]) {
   const seen = new Map<string, number>()
   return strip.map((picture) => {
@@ -34,7 +34,7 @@ function keyed(strip: readonly CardPicture[]) {
   })
 }
 
-/** The picture that the app keeps of a file. The one before stays until a new version of it has loaded whole. */
+/** The app's thumbnail of a file. The previous version stays until the new one has loaded completely. */
 function FilePicture({ className, picture: { place, version } }: { className?: string; picture: CardPicture }) {
   const theme = useContext(ThemeProviderContext)?.resolvedTheme ?? 'light'
   const address = getComputerThumbnailUrl({ hostPath: place, size: 1024, theme, ...(version !== undefined && { version }) })

@@ -20,12 +20,12 @@ const typed = (isWriting: boolean) =>
   }
 const picture = ({ picture: newest }: Face<'files/picture' | 'generated/picture'>) => <PictureRow newest={newest} strip={[]} />
 
-/** Whose work it is, and how far the page has loaded that it is on. */
+/** The session that is working, and how far its page has loaded. */
 export type ViewContext = { sessionId?: SessionId; loadStage?: LoadStage }
 
 /**
- * What a card draws of each face. These are called, not mounted, so that what two views share stays as the card turns from one
- * to the other.
+ * What a card draws for each face. These are functions rather than components, so that elements shared by two faces stay mounted when the
+ * card switches between them.
  */
 export const VIEWS: { [View in WorkCardFace['view']]: (face: Face<View>, context: ViewContext) => ReactNode } = {
   'files/none': ({ title }) => (
@@ -58,7 +58,7 @@ function DrivenPagePicture({ sessionId }: { sessionId: SessionId }) {
   return <PagePicture sessionId={sessionId} />
 }
 
-/** The ground is blank until the page's picture comes. */
+/** The background is blank until the page's picture arrives. */
 const PageView = ({ children, loadStage }: { children: ReactNode; loadStage: LoadStage }) => (
   <span className="absolute inset-0 overflow-hidden">
     {children}
@@ -76,7 +76,7 @@ function Waiting({ children }: { children: string }) {
 
 type TypedWordsProps = { isWriting: boolean; path: string; words: string }
 
-/** A file's words as they are written, the newest in view. */
+/** A file's text while it is being written, scrolled to the newest part. */
 function TypedWords({ isWriting, path, words }: TypedWordsProps) {
   const ref = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {

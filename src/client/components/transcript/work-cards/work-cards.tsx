@@ -12,14 +12,14 @@ import { VIEWS, type ViewContext } from './views.tsx'
 
 type WorkCardsProps = { chatId?: string; isLive: boolean; row: ActivityRow }
 
-/** In pixels; pages are laid out wider and drawn smaller. */
+/** In pixels. Pages are laid out wider and scaled down. */
 const CARD_WIDTH = 304
 const PAGE_WIDTH = 1024
 
-/** What the agent is making or looking at, small under the row of its work for as long as that goes on. */
+/** A small view of what the agent is making or looking at, shown under its row while the work lasts. */
 export function WorkCards({ chatId, isLive, row }: WorkCardsProps) {
   const card = useMemo(() => cardsOf(row).at(-1), [row])
-  // It folds away as it was.
+  // Keep the last card, which is still drawn while it folds away.
   const [last, setLast] = useState(card)
   if (isLive && card && card !== last) setLast(card)
   const isFolding = useWasLive(isLive)

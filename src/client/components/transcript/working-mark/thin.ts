@@ -1,6 +1,9 @@
 export type Sample = { t: number; values: readonly number[] }
 
-/** The fewest samples whose straight lines stay within the tolerances of all the others. A value without one is not measured. */
+/**
+ * Reduces samples to the fewest whose connecting lines stay within the tolerances of all others. A value without a tolerance isn't
+ * compared.
+ */
 export function thin(samples: readonly Sample[], tolerances: readonly number[]): Sample[] {
   if (samples.length < 3) return [...samples]
   const kept = new Set([0, samples.length - 1])
@@ -15,7 +18,7 @@ export function thin(samples: readonly Sample[], tolerances: readonly number[]):
   return samples.filter((_, index) => kept.has(index))
 }
 
-// Plain loops: the window's first working mark waits for this.
+// Uses plain loops for speed, because the window's first working mark waits for this.
 function farthest(samples: readonly Sample[], from: number, to: number, tolerances: readonly number[]): number | undefined {
   const start = samples[from]
   const end = samples[to]

@@ -5,16 +5,16 @@ import { thin, type Sample } from './thin.ts'
 export { breathAt, buildSteps, stepAt } from './working-mark-run.ts'
 export { thin } from './thin.ts'
 
-// Where the mark's pieces are at every moment, worked out once and handed to the browser as keyframes. Lengths are the box's
-// own pixels, times seconds from the start of the run.
+// Computes the position of the mark's pieces over time, once, as keyframes for the browser. Lengths are pixels of the mark's box, and times
+// are seconds from the start of the run.
 
-/** Half of what a screen shows: straight lines between these are still within the tolerances, and a mark is ready twice as soon. */
+/** Half the rate of a screen. Straight lines between these frames stay within the tolerances, and the mark is ready in half the time. */
 const FPS = 30
 const FRAMES = 7200
-/** How slowly the dots follow where they are headed. */
+/** How slowly the dots follow their target. */
 const EASE = 0.12
 const CENTER = 10
-/** Merged, the dots are larger by this: about as much ink as the pair. */
+/** The merged dot is larger by this factor, so that it covers about as much area as the two dots. */
 const MERGED_GROWTH = 1.8833333333333335
 const CLOSING_CURVE = 1.6
 const RADIUS_PER_SIZE = 1
@@ -47,7 +47,7 @@ const snap = (part: number) => (part < 0.5 ? 4 * part ** 3 : 1 - (2 - 2 * part) 
 
 const isTogether = ({ kind }: MarkStep) => kind === 'breathe' || kind === 'merge'
 
-/** Where the dots are headed. */
+/** The target of each dot. */
 function goal(step: MarkStep, t: number): { left: Point; right: Point } {
   if (isTogether(step)) return { left: { x: CENTER, y: CENTER }, right: { x: CENTER, y: CENTER } }
   const angle = step.kind === 'circle' ? Math.PI * snap(Math.min(1, (t - step.t) / TURN_TIME)) : 0
@@ -73,7 +73,6 @@ function buildFrames(steps: readonly MarkStep[], count = FRAMES + 1): Frame[] {
   })
 }
 
-/** Made once for the window. */
 const run = once(() => {
   const steps = buildSteps()
   const time = Math.min(runTime(steps), FRAMES / FPS)
@@ -123,8 +122,8 @@ const loopPoses = once(() => {
 })
 
 /**
- * What a piece does over the loop, in the fewest samples. With `restarts`, a first value that falls is the piece starting over:
- * the track jumps there, and a ring that has grown is not seen to shrink.
+ * Samples a piece's movement over the loop, reduced to the fewest samples. With `restarts`, a drop in the first value means that the piece
+ * starts over. The track then jumps, so that a grown ring doesn't visibly shrink.
  */
 function thinnedSamples(of: (pose: MarkPose) => number[], tolerances: readonly number[], restarts = false): Sample[] {
   const kept: Sample[] = []
@@ -171,7 +170,7 @@ export function dotKeyframes(side: 'left' | 'right'): Keyframe[] {
   return thinnedSamples(values, tolerances).map(({ t, values: [scale, x, y] }) => ({ offset: offsetOf(t), transform: placed(scale, x, y) }))
 }
 
-/** One effect a piece, to be copied for every mark on screen. A key that is pressed while they are worked out goes between them. */
+/** Returns one effect for each piece, to be copied for every mark on screen. Pauses between pieces, so that a key press isn't delayed. */
 export async function workingMarkEffects(): Promise<Record<MarkPiece['name'], KeyframeEffect>> {
   const timing = { duration: workingMarkLoopTime() * 1000, iterations: Infinity }
   const effect = async (keyframes: () => Keyframe[]) => {

@@ -1,17 +1,17 @@
 import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 
-// What the working mark does, second by second: spells of breathing, with a visit of the parted dots between them.
+// The working mark's animation over time: it breathes for a while, splits into two dots for a moment, and merges again.
 
-/** One of the mark's acts; `t`: when it starts, in seconds. */
+/** One step of the animation. `t` is its start in seconds. */
 export type MarkStep =
-  /** `from`: when its breaths begin to count, which is while the dots still merge. */
+  /** `from` is when the breaths start to count, while the dots are still merging. */
   | { kind: 'breathe'; t: number; from: number; count: number; lastIsDeep: boolean }
   | { kind: 'nod'; t: number; nods: number }
   | { kind: 'split' | 'circle' | 'merge'; t: number }
 
-/** The same run in every window, every time. */
+/** A fixed seed, so that every window shows the same animation. */
 const SEED = 11
-/** Cycles are added while the run is shorter than this: long enough to look unplanned, short enough to work out at once. */
+/** The shortest length of the run in seconds. It is long enough to look random, and short enough to compute at once. */
 const LENGTH = 40
 const BREATHS = { fewest: 2, most: 4 }
 const DEEP_CHANCE = 0.5
@@ -51,7 +51,7 @@ export function buildSteps(): MarkStep[] {
   return steps
 }
 
-/** The run begins anew once its last merge is over, which is how it began. */
+/** The length of the run. It repeats after its last merge, which leads back to the start. */
 export const runTime = (steps: readonly MarkStep[]): number => (steps.at(-1)?.t ?? 0) + MERGE_TIME
 
 export function stepAt(steps: readonly MarkStep[], t: number): { step: MarkStep; next?: MarkStep } {

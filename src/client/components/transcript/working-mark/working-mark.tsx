@@ -4,7 +4,7 @@ import { cn } from '../../../lib/cn.ts'
 import { onDemand } from '../../../lib/on-demand.ts'
 import { WORKING_MARK_PIECES } from './working-mark-pieces.ts'
 
-/** Worked out for the window's first mark that moves, which stands still for that moment: a window in which nothing works does without. */
+/** Computed when a window first shows a moving mark, which stands still until then. A window without one never needs it. */
 const useMotion = onDemand(async () => (await import('./working-mark-motion.ts')).workingMarkEffects())
 
 const LOOKS = {
@@ -16,8 +16,8 @@ const LOOKS = {
 }
 
 /**
- * The agent at work, in the box of a step's mark. All marks show the same moment, and one that is drawn anew joins in. `isResting`:
- * the agent waits for the person, and the mark with it.
+ * Shows that the agent is working, in the box of a step's mark. All marks move in step, including those that appear later. With
+ * `isResting`, the mark stands still because the agent is waiting for the person.
  */
 export function WorkingMark({ className, isResting = false }: { className?: string; isResting?: boolean }) {
   const box = useRef<HTMLSpanElement>(null)

@@ -6,13 +6,13 @@ import { api } from '../../../lib/bridge-api.ts'
 import { keptAtom } from '../../../lib/kept-state.ts'
 import { freshTabsModel, readTabsModel } from '../tab-model/strip-model.ts'
 
-/** A strip kept under a key of the window's own file; a window that never had one begins at `pathname`. */
+/** A strip that is saved under a key of the window's own file. A window without a saved strip starts at `pathname`. */
 const tabsAtomOf = (key: string, pathname: string) => keptAtom(WINDOW_KEPT_FILE, key, freshTabsModel(pathname), readTabsModel)
 
-/** The tabs of this window's strip. The main process writes it too, when it carries tabs from window to window. */
+/** The tabs of this window's strip. The main process also writes it when it moves tabs between windows. */
 export const appTabsAtom = tabsAtomOf(APP_TABS_KEY, INBOX_HREF)
 
-/** A window that never had a strip keeps the one it begins with: the main process joins windows by what they keep. */
+/** Saves the initial strip of a new window, because the main process merges windows by what they have saved. */
 export function useFirstStripKept(): void {
   const setModel = useSetAtom(appTabsAtom)
   useEffect(() => {

@@ -9,18 +9,18 @@ import { putAwaySitesAtom } from './sites.ts'
 import { getTabRouter } from './strip-routers.ts'
 import { showTabHere, walkTab, type Store } from './walk-tab.ts'
 
-/** What the strip asks of the main process. */
+/** What the strip needs from the main process. */
 export type StripServices = {
-  /** A window with a tab at each address. */
+  /** Opens a window with a tab for each address. */
   openWindow: (hrefs: readonly string[]) => void
-  /** Whether a window came back that was closed later than `after`. */
+  /** Reopens a window that was closed after `after`. Resolves to whether there was one. */
   reopenClosedWindow: (after?: number) => Promise<boolean>
 }
 
 type OpenInStrip = {
-  /** Addresses that lie behind the new tab's, farthest first. */
+  /** Addresses to put into the new tab's history, oldest first. */
   behind?: readonly string[]
-  /** "reuseBlank" goes there in the tab up where that is a new tab or shows the like. */
+  /** With "reuseBlank", the current tab is used if it is a new tab or already shows the same kind of screen. */
   newTab?: boolean | 'reuseBlank'
   select?: boolean
 }
@@ -28,19 +28,19 @@ type GoToPlace = { behind?: boolean; newTab?: boolean; newWindow?: boolean; root
 
 export type AppTabs = ReturnType<typeof createAppTabs>
 
-/** What a window does with its strip. Each operation works on the strip of its own moment, so it can be called after a wait. */
+/** The operations on a window's strip. Each reads the strip when it is called, so it also works after a wait. */
 export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: StripServices) {
   const model = () => store.get(appTabsAtom)
   const change = (next: (before: ReturnType<typeof model>) => ReturnType<typeof model>) => store.set(appTabsAtom, next)
   const tabUp = () => model().tabs.find(({ id }) => id === model().selectedId)
   const freshTab = () => strip.freshTabsModel().tabs[0]
-  /** The address at which the tab up stands now. */
+  /** The current address of the selected tab. */
   const hrefUp = () => {
     const tab = tabUp()
     return tab && (getTabRouter(tab.id)?.history.location.href ?? tab.pathname)
   }
 
-  /** A new tab at an address; nothing for one that no tab can open. */
+  /** Opens a new tab at an address. Does nothing if no tab can show the address. */
   function open(address: string, { behind = [], newTab, select = true }: OpenInStrip = {}): void {
     const up = hrefUp()
     if (newTab === 'reuseBlank' && up !== undefined) {
@@ -53,7 +53,7 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     change((before) => strip.addTab(before, { id: strip.freshTabId(), pathname, ...history, select }))
   }
 
-  /** Takes the tab up to an address. */
+  /** Opens an address in the selected tab. */
   function navigate(address: string, { replace = false }: { replace?: boolean } = {}): void {
     const href = openLinkAddress(address)
     if (href === undefined) return
@@ -69,13 +69,13 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     }
   }
 
-  /** The window's tab that shows the thing comes up; without one the tab up goes there. */
+  /** Selects the window's tab that already shows the address. If there is none, opens the address in the selected tab. */
   function showOrNavigate(address: string): void {
     const href = openLinkAddress(address)
     if (href !== undefined && !showTabHere(href, { store })) navigate(href)
   }
 
-  /** The same, but without one it gets a tab of its own. */
+  /** Like `showOrNavigate`, but opens a new tab if there is none. */
   function showOrOpen(address: string): void {
     const href = openLinkAddress(address)
     if (href !== undefined && !showTabHere(href, { store })) open(href)
@@ -86,7 +86,7 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     if (hrefs.length) openWindow(hrefs)
   }
 
-  /** `root` is a press on the place that is already up: it goes to its start. */
+  /** `root` says that the person clicked the place that is already open, which leads to the place's start. */
   function goToPlace(place: Place, { behind = false, filesStart, newTab, newWindow, root }: GoToPlace = {}): void {
     const home = folderHref('~')
     const lastChat = store.get(lastChatAtom) ?? chatInStrip()
@@ -96,7 +96,7 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     else navigate(href)
   }
 
-  /** A chat further back in the tab up, or in another tab. */
+  /** A chat in the selected tab's history, or else in another tab. */
   function chatInStrip(): string | undefined {
     const { selectedId, tabs } = model()
     const up = tabs.find(({ id }) => id === selectedId)
@@ -105,7 +105,7 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     return [...others, ...behindUp].map(chatOfHref).findLast((chat) => chat !== undefined)
   }
 
-  /** Brings back what was closed last, be it a window or a tab of this one. */
+  /** Reopens whatever was closed last: a window, or a tab of this window. */
   async function reopenLastClosed(): Promise<void> {
     const putAway = store.get(putAwaySitesAtom)
     const closed = model().recentlyClosed.find(({ pathname }) => !strip.isGoneSite(pathname, putAway))
@@ -129,11 +129,11 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     close: (id: string) => change((before) => strip.closeTab(before, id, freshTab())),
     closeWhere: (keep: string, closes: (index: number, keptIndex: number) => boolean) =>
       change((before) => strip.closeWhere(before, keep, closes)),
-    /** A site's copy starts at an address of its own: no two tabs can hold one page. */
+    /** The copy of a site's tab needs an address of its own, because two tabs can't show the same page. */
     duplicate: (id: string, pathname?: string) =>
       change((before) => strip.duplicateTab(before, id, { newId: strip.freshTabId(), ...(pathname === undefined ? {} : { pathname }) })),
     reopen: (entry: number) => change((before) => strip.reopenClosed(before, { entry, id: strip.freshTabId() })),
-    /** The tab that closed last of those that had been at an address comes back there; without one, a new tab goes there. */
+    /** Reopens the most recently closed tab whose history includes an address, at that address. If there is none, opens a new tab. */
     reopenAt(href: string): void {
       const entry = model().recentlyClosed.findIndex((tab) => strip.historyOf(tab).entries.includes(href) || tab.pathname === href)
       if (entry < 0) open(href)

@@ -4,7 +4,7 @@ import { api } from '../../../lib/bridge-api.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { filesStartHref, type ComputerPlace } from '../tab-model/places.ts'
 
-/** The computer's own places. Whoever reads them provides them here; until then Files starts at the home folder. */
+/** The computer's own places, provided by the component that loads them. Until then, Files starts in the home folder. */
 export const ComputerPlacesContext = createContext<readonly ComputerPlace[] | undefined>(undefined)
 
 export function useFilesStartHref(): string {

@@ -3,13 +3,13 @@ import { matchScreen } from '../../../../shared/screen-routes.ts'
 
 const heldAtom = atom<string | undefined>(undefined)
 
-/** The chat that the window had up last. It is told each address at which the window stands. */
+/** The chat that the window showed last. Set it to each address that the window goes to. */
 export const lastChatAtom = atom(
   (get) => get(heldAtom),
   (_get, set, href: string) => {
     const screen = matchScreen(href)
     if (screen.kind === 'chat') set(heldAtom, screen.chat)
-    // There leads the way from a chat that was deleted, too.
+    // Deleting a chat also leads to the inbox.
     else if (screen.kind === 'inbox') set(heldAtom, undefined)
   },
 )

@@ -4,8 +4,8 @@ import { keptInOtherWindows } from '../../../lib/kept-state.ts'
 import { siteGroupsInStrips } from '../tab-model/strip-model.ts'
 import type { WindowTab } from '../tab-model/window-tab.ts'
 
-/** The pages that a site's group held when its tab in the strip closed, by group: the tab can come back with them. */
+/** The pages that a site's group had when its strip tab was closed, by group, so that the tab can be reopened with them. */
 export const putAwaySitesAtom = atom<Readonly<Record<string, readonly WindowTab[]>>>({})
 
-/** The site groups on which tabs of other windows stand, also of closed windows that can come back. */
+/** The site groups of other windows' tabs, including closed windows that can be reopened. */
 export const siteGroupsInOtherWindows = (): Set<string> => siteGroupsInStrips(keptInOtherWindows(APP_TABS_KEY))

@@ -10,17 +10,17 @@ const services: StripServices = {
     void rpcClient.window.openNew
       .call({ hrefs: Array.from(hrefs) })
       .catch((cause: unknown) => toast.error('Couldn’t open a new window', { cause })),
-  // Without an answer, the window brings back a tab of its own.
+  // If the request fails, the window reopens a tab of its own.
   reopenClosedWindow: (after) => rpcClient.window.reopenClosed.call(after === undefined ? undefined : { after }).catch(() => false),
 }
 
-/** The strip's actions, which stay the same while the window is open. */
+/** The strip's actions. The object never changes while the window is open. */
 export function useStripActions(): AppTabs {
   const store = useStore()
   return useMemo(() => createAppTabs(store, services), [store])
 }
 
-/** The strip tabs and actions, for the window's bar and rail. */
+/** The strip's tabs and actions, for the window's bar and rail. */
 export function useAppTabs() {
   const actions = useStripActions()
   const model = useAtomValue(appTabsAtom)

@@ -6,7 +6,10 @@ import { WorkspaceWindow } from './workspace-window.tsx'
 
 const UpgradeScreen = late(async () => (await import('./upgrade-screen.tsx')).UpgradeScreen)
 
-/** Placing the workspace's folder, or the end of its upgrade, loads the window anew, so what it loaded with decides. */
+/**
+ * Chooses the window's first screen by the state at load time. Choosing a folder for the workspace and finishing its upgrade both reload
+ * the window.
+ */
 export function AppWindow() {
   if (api?.isUpgrading)
     return (

@@ -11,11 +11,11 @@ export const railNewsAtom = atom<readonly Place[]>([])
 
 type AppConnection = {
   status: string
-  /** Once the app was ever connected. */
+  /** Set if the app was ever connected. */
   connectedAt?: unknown
   updatedAt: number
 }
 
-/** Whether an app that was connected has lost its sign-in since then. One that stays signed out is no news again. */
+/** Whether a connected app has been signed out since `seenAt`. An app that stays signed out isn't reported again. */
 export const appsSignedOutSince = (apps: readonly { connection?: AppConnection }[], seenAt: number): boolean =>
   apps.some(({ connection }) => connection?.status === 'needs-sign-in' && Boolean(connection.connectedAt) && connection.updatedAt > seenAt)

@@ -7,17 +7,20 @@ import { getTabRouter } from './strip-routers.ts'
 
 export type Store = ReturnType<typeof createStore>
 
-/** Takes a tab one step on to an address. One that was restored and never shown has no router yet: it walks in the model. */
+/**
+ * Takes a tab to an address, as the next step in its history. A restored tab that was never shown has no router yet, so only its entry in
+ * the model changes.
+ */
 export function walkTab(store: Store, tab: Pick<AppTab, 'id'>, href: string): void {
   const router = getTabRouter(tab.id)
   if (router) router.history.push(href)
   else store.set(appTabsAtom, (model) => strip.walkTab(model, tab.id, href))
 }
 
-/** The tab that came up in place of opening something anew; the strip points it out. */
+/** The tab that was selected instead of opening the same thing again. The strip highlights it. */
 export const raisedTabAtom = atom<{ id: string } | undefined>(undefined)
 
-/** Brings up this window's tab that shows what an address shows, and answers whether there is one. */
+/** Selects this window's tab that already shows an address. Returns whether there is one. */
 export function showTabHere(href: string, { select = true, store = getDefaultStore() }: { select?: boolean; store?: Store } = {}): boolean {
   const model = store.get(appTabsAtom)
   const found = strip.showTabHere(model, href, api?.homeDir)

@@ -5,7 +5,7 @@ import { cn } from '../../../lib/cn.ts'
 import { Favicon } from '../../links/site-icon.tsx'
 import { Delayed } from '../../ui/delayed.tsx'
 
-/** The plate, and a service's mark on it. An app's own icon brings its ground along and fills the plate. */
+/** The sizes of the plate and of a service's mark on it. An app's own icon has a background, and fills the plate. */
 const SIZES = {
   sm: { plate: 'size-4.5 rounded-[5px] text-[0.625rem]', mark: 'size-3' },
   default: { plate: 'size-9 rounded-[9px] text-sm', mark: 'size-5.5' },
@@ -13,12 +13,12 @@ const SIZES = {
   xl: { plate: 'size-14 rounded-[14px] text-lg', mark: 'size-8.5' },
 }
 
-/** A site's icon that is on this computer comes sooner, and no letter flashes up before it. */
+/** A site's icon that is already on this computer loads faster than this, so no letter flashes before it. */
 const LETTER_AFTER_MS = 100
 
 type AppIconProps = { className?: string; icon?: string; name: string; site?: string; size?: 'lg' | 'sm' | 'xl' }
 
-/** An app's icon on a light plate, also in the dark: services draw their marks for one. */
+/** An app's icon on a light plate. The plate is light in dark mode too, because services design their marks for a light background. */
 export function AppIcon({ className, icon, name, site, size }: AppIconProps) {
   const { mark, plate } = SIZES[size ?? 'default']
   const initial = <Initial name={name} />
@@ -79,7 +79,7 @@ const Initial = ({ name }: { name: string }) => (
   <span className="grid size-full place-items-center leading-none font-semibold text-soft-foreground">{initialOf(name)}</span>
 )
 
-/** The letter that stands for an app without an icon. */
+/** The letter shown for an app without an icon. */
 export function initialOf(label: string): string {
   const first = label.trim().codePointAt(0)
   return first === undefined ? '' : String.fromCodePoint(first).toUpperCase()

@@ -6,7 +6,7 @@ import { PlaceIcon } from '../place-icon.tsx'
 
 type AppTrailProps = { name: string; onVisit: (href: string) => void }
 
-/** An app after the Apps place, which its name leads back to. */
+/** An app's name after a link back to the Apps place. */
 export function AppTrail({ name, onVisit }: AppTrailProps) {
   const clicksOf = useCrumbClicks(onVisit)
   return (

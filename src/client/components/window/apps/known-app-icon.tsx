@@ -4,7 +4,7 @@ import { INLINE_CHIP_ICON_CLASS_NAME } from '../../links/chip.tsx'
 import { AppIcon } from './app-icon.tsx'
 import { useAppsBySlug } from './apps-by-slug.ts'
 
-/** The icon of an app that is only named, as large as the words beside it unless the caller says otherwise. */
+/** The icon of an app that is known only by its slug. By default it is as large as the surrounding text. */
 export function KnownAppIcon({ className = INLINE_CHIP_ICON_CLASS_NAME, slug }: { className?: string; slug: string }) {
   const known = useAppsBySlug()
   if (!Object.hasOwn(known, slug)) return <AppWindow absoluteStrokeWidth className={className} strokeWidth={1.5} />

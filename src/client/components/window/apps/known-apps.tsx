@@ -4,7 +4,7 @@ import { appsSeenAtAtom, appsSignedOutSince, railNewsAtom } from '../apps-rail-m
 import { appsBySlug, appsBySlugAtom } from './apps-by-slug.ts'
 import { useDirectory, useWorkspaceApps } from './use-apps.ts'
 
-/** Keeps what the window's other screens know of apps. It draws nothing. */
+/** Keeps `appsBySlugAtom` up to date for the window's other screens. Renders nothing. */
 export function KnownApps() {
   const [apps, directory] = [useWorkspaceApps(), useDirectory()]
   const known = useMemo(() => appsBySlug(directory, apps), [apps, directory])

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** A value as it stood once it had held still for `delayMs`. */
+/** Returns a value once it hasn't changed for `delayMs`. */
 export function useDebouncedValue<Value>(value: Value, delayMs: number): Value {
   const [settled, setSettled] = useState(value)
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** Whether a wait has lasted longer than `delayMs`. Once one has, the next ones read as slow at once. */
+/** Whether a wait has lasted longer than `delayMs`. After one slow wait, later ones count as slow at once. */
 export function useSlowAfter(isPending: boolean, delayMs: number): boolean {
   const [wasSlow, setWasSlow] = useState(false)
   useEffect(() => {

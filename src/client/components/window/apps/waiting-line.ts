@@ -9,5 +9,5 @@ const WORDS: Partial<Record<AppStatus, string>> = {
   stale: 'Changed since tested',
 }
 
-/** What stands under the name of an app that is not connected. */
+/** The line under the name of an app that isn't connected. */
 export const waitingLine = ({ status }: { status?: AppStatus }): string => (status && WORDS[status]) ?? 'Not tested yet'

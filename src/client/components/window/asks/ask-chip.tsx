@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { cn } from '../../../lib/cn.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 
-/** The number that a place wears in its file, on its mark, its pill and its chip. */
+/** The number of an ask within its file, shown on its mark, its pill and its chip. */
 const AskNumber = ({ n }: { n: number }) => (
   <span className="grid h-4 min-w-4 shrink-0 place-items-center rounded-full bg-brand px-1 text-2xs font-medium text-brand-foreground tabular-nums">
     {n}
@@ -13,7 +13,7 @@ const CHIP_CLASS_NAME = 'inline-flex h-7 max-w-72 min-w-0 items-center rounded-m
 
 type AskChipProps = { n: number; label: ReactNode; children?: ReactNode; className?: string; detail: ReactNode }
 
-/** A place that was asked about, with what was asked in its tooltip. `label` is the element that takes the keyboard. */
+/** A place that the person asked about, with the question in a tooltip. `label` is the element that takes the focus. */
 export const AskChip = ({ children, className, detail, label, n }: AskChipProps) => (
   <Tooltip>
     <TooltipTrigger asChild>

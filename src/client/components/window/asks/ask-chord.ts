@@ -2,6 +2,6 @@ import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
 
 type Keys = Pick<KeyboardEvent, 'altKey' | 'ctrlKey' | 'key' | 'metaKey' | 'shiftKey'>
 
-/** The keys of `ASK_SHORTCUT`. */
+/** Whether an event is `ASK_SHORTCUT`. */
 export const isAskChord = (event: Keys): boolean =>
   commandKeyHeld(event) && event.shiftKey && !event.altKey && event.key.toLowerCase() === 'a'

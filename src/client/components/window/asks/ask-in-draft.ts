@@ -21,7 +21,10 @@ type Store = Pick<ReturnType<typeof createStore>, 'get' | 'set'>
 type Neighbours = { store: Store; strip: Pick<AppTabs, 'navigate'> }
 type Asked = { context?: readonly DraftContext[]; words?: string }
 
-/** Begins a message about things in a small window, so that they stay in sight. Asked once more, the one that was only begun comes up. */
+/**
+ * Starts a message about something in a small window, so that the thing itself stays visible. If the same message was already started,
+ * shows that one.
+ */
 export function askInDraft({ context = [], words = '' }: Asked, { store, strip }: Neighbours): void {
   const putIn = putInOf(context, words)
   const draftId = begunWith(putIn, store) ?? newDraft({ context, projectId: projectInSight(store), words })
@@ -33,7 +36,7 @@ export function askInDraft({ context = [], words = '' }: Asked, { store, strip }
   bringUp(draftId, { store, strip })
 }
 
-/** Has asks go with the draft that is up, or with one that is made for them. */
+/** Attaches asks to the draft on screen, or to a new draft. */
 export function moveAsksToDraft(askIds: readonly string[], { store, strip }: Neighbours): void {
   const group = store.get(groupOnScreenAtom)
   const inTab = group === undefined ? undefined : draftOfGroup(group)
@@ -56,13 +59,13 @@ const draftsInSmallWindows = ({ get }: Store) =>
 const begunWith = (putIn: object, store: Store) =>
   draftsInSmallWindows(store).findLast((draft) => deepEqual(store.get(putInByAskAtom)[draft.id], putIn) && isLeftEmpty(store, draft))?.id
 
-/** Who goes from place to place says it all in one message. */
+/** Finds a draft that already has asks, so that a person who comments in several places sends them together. */
 function draftWithAsks(store: Store): string | undefined {
   const taking = store.get(stagedAsksAtom).flatMap(({ destination }) => (destination?.kind === 'draft' ? destination.draftId : []))
   return draftsInSmallWindows(store).findLast(({ id }) => taking.includes(id))?.id
 }
 
-/** The project whose new chat is up, else the one that the inbox is narrowed to. */
+/** The project of the new chat on screen, or else the one that the inbox is filtered by. */
 function projectInSight({ get }: Store): string | undefined {
   const { selectedId, tabs } = get(appTabsAtom)
   const { draftId, projectId } = get(newChatBoxesAtom)[selectedId ?? ''] ?? {}

@@ -9,7 +9,7 @@ import { isFileUp, revealAsk } from './ask-revealers.ts'
 import { useIsAskLost } from './ask-places.ts'
 import { numbered, useStagedAskActions, type StagedAsk } from './staged-asks.ts'
 
-/** A composer's asks. Each wears the number of its mark. */
+/** A composer's asks. Each shows the number of its mark. */
 export function AskPills({ asks }: { asks: readonly StagedAsk[] }) {
   const areNamed = new Set(asks.map(({ path }) => path)).size > 1
   return numbered(asks, ({ path }) => path).map(({ ask, n }) => <AskPill ask={ask} isNamed={areNamed} key={ask.id} n={n} />)
@@ -17,7 +17,7 @@ export function AskPills({ asks }: { asks: readonly StagedAsk[] }) {
 
 type AskPillProps = { ask: StagedAsk; n: number; isNamed?: boolean }
 
-/** A press leads to the ask's place, and opens what was said there. */
+/** Clicking it scrolls to the ask's place and opens its text. */
 export function AskPill({ ask, isNamed = false, n }: AskPillProps) {
   const { excerpt, id, instruction, path, target } = ask
   const { remove, setInstruction } = useStagedAskActions()

@@ -4,10 +4,10 @@ import { z } from 'zod'
 import { keptMembersAtom } from '../../../lib/kept-state.ts'
 
 const PlaceSchema = z.object({ from: z.number(), to: z.number(), quote: z.string() })
-/** Where an ask's mark last stood in its editor's document, and the words that it was put over. */
+/** The last position of an ask's mark in its editor's document, and the text that it marked. */
 export type AskMarkPlace = z.infer<typeof PlaceSchema>
 
-/** By the ask. They outlive every editor, so that one that comes back can put its marks in again. */
+/** By the ask's id. The places outlive every editor, so that a reopened one can restore its marks. */
 export const placedAtom = keptMembersAtom<ReadonlyMap<string, AskMarkPlace>>({
   key: 'ask-places.v1',
   fileOf: () => 'layout',
@@ -21,7 +21,7 @@ export const placedAtom = keptMembersAtom<ReadonlyMap<string, AskMarkPlace>>({
   split: (places) => places,
 })
 
-/** Nothing is left of the words that were marked. */
+/** Whether all marked text has been deleted. */
 export const isLost = ({ from, quote, to }: AskMarkPlace): boolean => quote !== '' && from === to
 
 export function useIsAskLost(id: string): boolean {

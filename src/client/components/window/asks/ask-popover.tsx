@@ -11,20 +11,20 @@ import './asked-words.css'
 
 type AskPopoverProps = {
   reference: AskReference
-  /** Where in the file, in words. */
+  /** The place in the file, in words. */
   target: string
-  /** What the field starts with. */
+  /** The initial text of the field. */
   instruction?: string
-  /** What else can be done with the place, at the start of the card's foot. */
+  /** Further actions for the place, at the start of the card's footer. */
   actions?: ReactNode
   submitLabel?: string
   onSubmit: (instruction: string) => void
   onCancel: () => void
-  /** A press beside the card; it takes the words that stood there. */
+  /** Called on a click outside the card, with the text written so far. */
   onLeave: (instruction: string) => void
 }
 
-/** The small card in which the person says what they want at a place. */
+/** The small card in which the person writes what they want at a place. */
 export function AskPopover(props: AskPopoverProps) {
   const { actions, onCancel, onLeave, onSubmit, reference, submitLabel = 'Add', target } = props
   const [words, setWords] = useState(props.instruction ?? '')
@@ -33,7 +33,7 @@ export function AskPopover(props: AskPopoverProps) {
   const isUp = useIsActiveTab()
   const style = useAppZoomStyle()
   useMarkedWords(reference)
-  /** The keyboard goes back to where the person was. */
+  /** Return the focus to where the person was. */
   const end = (act: () => void) => {
     act()
     if (opener instanceof HTMLElement && opener.isConnected) opener.focus({ preventScroll: true })
@@ -89,7 +89,7 @@ export function AskPopover(props: AskPopoverProps) {
   )
 }
 
-/** Words that the person selected on the page stay marked while they write about them. */
+/** Keeps the selected text highlighted while the person writes about it. */
 function useMarkedWords(reference: AskReference): void {
   useLayoutEffect(() => {
     if (!(reference instanceof Range)) return undefined

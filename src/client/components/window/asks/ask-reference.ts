@@ -1,14 +1,14 @@
-/** What floats beside a place hangs on it: an element, a range of the page's text, or anything that can tell its box. */
+/** What a floating card is placed beside: an element, a text range, or anything else that can return its position. */
 export type AskReference = { getBoundingClientRect: () => DOMRect; contextElement?: Element }
 
-/** A place that the person has marked and is about to say something about. */
+/** A place that the person has marked and is about to write about. */
 export type PendingPlace = {
   reference: AskReference
-  /** Where in the file, in words. */
+  /** The place in the file, in words. */
   target: string
-  /** The file's own words there, also while they are still being read. */
+  /** The file's text at that place, or a promise while it is being read. */
   excerpt?: string | Promise<string>
-  /** Hears the id of the new ask. */
+  /** Called with the id of the new ask. */
   onStaged?: (id: string) => void
   onCancel?: () => void
 }

@@ -2,29 +2,29 @@ import { useEffect, useEffectEvent } from 'react'
 
 /** A place in a file, as an ask names it. */
 export type AskPlace = {
-  /** Of the ask, while it is staged. */
+  /** The ask's id, while it is staged. */
   id?: string
   target: string
   excerpt?: string
 }
 type Reveal = (place: AskPlace) => void
 
-/** How the asks of a file that is open are brought into view, by its path. */
+/** Functions that scroll to an ask in an open file, by the file's path. */
 const revealers = new Map<string, Reveal>()
-/** A place in a file that is on its way onto the screen. */
+/** A place in a file that is still opening. */
 let wanted: { at: number; path: string; place: AskPlace } | undefined
 const OPENS_WITHIN_MS = 10_000
 
 export const isFileUp = (path: string): boolean => revealers.has(path)
 
-/** Brings a place into view; in a file that is not open, as soon as it is. */
+/** Scrolls to a place in a file, or does so as soon as the file is open. */
 export function revealAsk(path: string, place: AskPlace): void {
   const reveal = revealers.get(path)
   if (reveal) reveal(place)
   else wanted = { at: Date.now(), path, place }
 }
 
-/** Has `reveal` show the file's asks while the caller is mounted. Without it, nothing is registered. */
+/** Uses `reveal` to scroll to the file's asks while the caller is mounted. Registers nothing if it is undefined. */
 export function useAskRevealer(path: string, reveal: Reveal | undefined): void {
   const latest = useEffectEvent((place: AskPlace) => reveal?.(place))
   const canReveal = reveal !== undefined
@@ -37,7 +37,7 @@ export function useAskRevealer(path: string, reveal: Reveal | undefined): void {
       wanted = undefined
     }
     return () => {
-      // A surface that came up later for the same file keeps its own.
+      // Another surface may have registered for the same file since. Leave that one in place.
       if (revealers.get(path) === own) revealers.delete(path)
     }
   }, [canReveal, path])

@@ -7,7 +7,7 @@ import { AskPill } from './ask-pills.tsx'
 import { numbered, stagedAsksAtom, useFileAsks, type StagedAsk } from './staged-asks.ts'
 import { useMoveAsks } from './use-move-asks.ts'
 
-/** What waits beside a file that is open, under its viewer. */
+/** The asks that are waiting beside an open file, shown below its viewer. */
 export function AskTray({ hostPath }: { hostPath: string }) {
   const hasAsks = useFileAsks(hostPath).length > 0
   return hasAsks && <WaitingAsks hostPath={hostPath} />
@@ -19,7 +19,7 @@ function WaitingAsks({ hostPath }: { hostPath: string }) {
   const { canMove, label, move } = useMoveAsks()
   const waiting = numbered(asks, ({ path }) => path).filter(({ ask }) => isWaiting(ask))
   const ofFile = waiting.filter(({ ask }) => ask.path === hostPath)
-  // Who went from file to file sends what they said in all of them together.
+  // A person who commented in several files sends all of it together.
   const elsewhere = waiting.length - ofFile.length
   const ids = waiting.map(({ ask }) => ask.id)
   if (!ofFile.length) return null
@@ -40,7 +40,7 @@ function WaitingAsks({ hostPath }: { hostPath: string }) {
         <Button
           data-moves-asks={ids.join(' ')}
           onClick={() => move(ids)}
-          // The press that staged the ask may still be held.
+          // The key that staged the ask may still be held down.
           onKeyDown={(event) => event.repeat && event.preventDefault()}
           size="sm"
           variant="secondary"
@@ -52,7 +52,7 @@ function WaitingAsks({ hostPath }: { hostPath: string }) {
   )
 }
 
-/** Also asks whose chat or draft is gone wait beside their file: they would stand nowhere else. */
+/** Asks whose chat or draft is gone also wait beside their file, because they would appear nowhere else. */
 function useIsWaiting(): (ask: StagedAsk) => boolean {
   const areDraftsHere = useAtomValue(areDraftsHereAtom)
   const drafts = useAtomValue(draftsAtom)

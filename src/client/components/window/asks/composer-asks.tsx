@@ -17,7 +17,7 @@ import { WindowContext } from '../context.ts'
 import { AskPills } from './ask-pills.tsx'
 import { useComposerAsks, useStagedAskActions, type AskDestination } from './staged-asks.ts'
 
-/** The places that go with a composer's next message, over it. */
+/** The asks that will be sent with a composer's next message, shown above it. */
 export function ComposerAsks({ destination }: { destination: AskDestination }) {
   const asks = useComposerAsks(destination)
   if (!asks.length) return null
@@ -33,7 +33,7 @@ export function ComposerAsks({ destination }: { destination: AskDestination }) {
 
 const OFFERED_CHATS = 5
 
-/** Takes a composer's asks elsewhere. */
+/** The menu that moves a composer's asks elsewhere. */
 function MoveMenu({ askIds, destination }: { askIds: readonly string[]; destination: AskDestination }) {
   const { moveTo, returnTo } = useStagedAskActions()
   const window = useContext(WindowContext)

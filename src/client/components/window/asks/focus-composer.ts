@@ -2,7 +2,10 @@ import { getDefaultStore } from 'jotai'
 import { focusComposerWhenDrawn } from '../chat-list/keyboard-hold.ts'
 import { composeGroupsAtom } from '../compose-windows/compose-state.ts'
 
-/** Has the person write on in a conversation's composer: in its small window where it has one, else in what is up. */
+/**
+ * Focuses a conversation's composer, with the caret at the end. Uses the conversation's small window if it has one, otherwise the screen in
+ * front.
+ */
 export function focusComposerAtEnd(group?: string): void {
   const isSmall = group !== undefined && getDefaultStore().get(composeGroupsAtom).has(group)
   const onFocused = (words: HTMLElement) => {

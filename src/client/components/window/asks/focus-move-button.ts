@@ -1,7 +1,7 @@
-/** An excerpt may still be read when the ask's tray is drawn. */
+/** Drawing the tray may have to wait for the ask's excerpt. */
 const DRAW_WAIT_FRAMES = 60
 
-/** Puts the keyboard on the button that takes a new ask into a composer, once that stands beside the ask's file. */
+/** Focuses the button that moves a new ask into a composer, once that button is drawn beside the ask's file. */
 export function focusMoveButton(askId: string, framesLeft = DRAW_WAIT_FRAMES): void {
   requestAnimationFrame(() => {
     const buttons = Array.from(document.querySelectorAll<HTMLElement>(`[data-moves-asks~="${askId}"]`))

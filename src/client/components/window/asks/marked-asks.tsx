@@ -5,14 +5,14 @@ import { useComposerAsks } from './staged-asks.ts'
 
 const ComposerAsks = late(async () => (await import('./composer-asks.tsx')).ComposerAsks)
 
-/** The places that go with a chat's next message, over its composer. */
+/** The asks that will be sent with a chat's next message, shown above its composer. */
 export const MarkedAsks = ({ chatId }: { chatId: ChatId }) => (
   <ComposerAsks destination={useMemo(() => ({ kind: 'chat', chatId }), [chatId])} />
 )
 
 export const useHasMarkedAsks = (chatId: ChatId): boolean => useComposerAsks({ kind: 'chat', chatId }).length > 0
 
-/** The same for a draft. */
+/** Like `MarkedAsks`, for a draft. */
 export const MarkedPills = ({ draftId }: { draftId: string }) => (
   <ComposerAsks destination={useMemo(() => ({ kind: 'draft', draftId }), [draftId])} />
 )

@@ -6,7 +6,7 @@ import { numbered } from './staged-asks.ts'
 
 type SentAsk = DataParts['asks']['asks'][number]
 
-/** The places that went with a message, under its words. */
+/** The asks that were sent with a message, shown below its text. */
 export function SentAsksNote({ data: { asks } }: { data: DataParts['asks'] }) {
   const areNamed = new Set(asks.map(({ file }) => file.path)).size > 1
   return (
@@ -18,7 +18,7 @@ export function SentAsksNote({ data: { asks } }: { data: DataParts['asks'] }) {
   )
 }
 
-/** It leads back to its place. */
+/** Clicking it opens the ask's place. */
 function SentAskChip({ ask, isNamed, n }: { ask: SentAsk; isNamed: boolean; n: number }) {
   const { excerpt, file, instruction, target } = ask
   const { onClick, ...gestures } = useOpenGestures({ kind: 'path', path: file.path })

@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { keptMembersAtom } from '../../../lib/kept-state.ts'
 
-/** The one composer whose next message an ask goes with. */
+/** The composer whose next message will include the ask. */
 const AskDestinationSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('chat'), chatId: ChatIdSchema }),
   z.object({ kind: z.literal('draft'), draftId: z.string() }),
@@ -16,22 +16,22 @@ const StagedAskSchema = z.object({
   createdAt: z.number(),
   /** The file's path on this computer. */
   path: z.string(),
-  /** Where in the file, in words. */
+  /** The place in the file, in words. */
   target: z.string(),
-  /** The file's own words there. */
+  /** The file's text at that place. */
   excerpt: z.string().optional(),
-  /** What the person wants there; may be empty. */
+  /** What the person wants there. May be empty. */
   instruction: z.string(),
-  /** Further lines about the place, sent with it. */
+  /** Further lines about the place, which are sent with the ask. */
   context: z.string().optional(),
-  /** Absent while the ask waits beside its file. */
+  /** Missing while the ask is waiting beside its file. */
   destination: AskDestinationSchema.optional(),
 })
-/** A place that the person marked in a file, with what they want there, until a message takes it along. */
+/** A place that the person marked in a file, with what they want there. It is kept until a message includes it. */
 export type StagedAsk = z.infer<typeof StagedAskSchema>
 type NewAsk = Omit<StagedAsk, 'createdAt' | 'id'> & { id?: string }
 
-/** In the order in which they were staged. All windows share them, and they outlive the app's end, as drafts do. */
+/** In the order in which they were staged. All windows share them, and they survive a restart, like drafts. */
 export const stagedAsksAtom = keptMembersAtom<readonly StagedAsk[]>({
   key: 'staged-asks.v1',
   fileOf: () => 'layout',
@@ -42,14 +42,14 @@ export const stagedAsksAtom = keptMembersAtom<readonly StagedAsk[]>({
   split: (asks) => new Map(asks.map((ask) => [ask.id, ask])),
 })
 
-/** On their way with a message: no other one takes them along, and no composer shows them. */
+/** The ids of asks that are being sent. No other message may include them, and no composer shows them. */
 export const leavingAsksAtom = atom<ReadonlySet<string>>(new Set<string>())
 
 export const isFor = ({ destination }: Pick<StagedAsk, 'destination'>, composer: AskDestination): boolean =>
   destination !== undefined && idOf(destination) === idOf(composer)
 const idOf = (destination: AskDestination) => (destination.kind === 'chat' ? `chat ${destination.chatId}` : `draft ${destination.draftId}`)
 
-/** Counts the asks of each file for itself, from 1. */
+/** Numbers the asks of each file separately, from 1. */
 export function numbered<Ask>(asks: readonly Ask[], pathOf: (ask: Ask) => string): { ask: Ask; n: number }[] {
   const counts = new Map<string, number>()
   return asks.map((ask) => {
@@ -61,14 +61,14 @@ export function numbered<Ask>(asks: readonly Ask[], pathOf: (ask: Ask) => string
 
 const MAX_EXCERPT_CHARS = 2000
 
-/** What of the file's words goes along: the agent finds the place by them, and can read the rest. */
+/** Shortens an excerpt. The agent only needs it to find the place, and can read the rest itself. */
 function clipExcerpt(excerpt: string): string {
   const text = excerpt.trimEnd()
   if (text.length <= MAX_EXCERPT_CHARS) return text
   return `${text.slice(0, MAX_EXCERPT_CHARS).replace(/[\uD800-\uDBFF]$/, '')}…`
 }
 
-/** Stages an ask and answers its id at once, so that the surface can tie its own mark to it. */
+/** Returns a function that stages an ask. It returns the new id at once, so that the surface can link its own mark to it. */
 export function useStageAsk(): (ask: NewAsk) => string {
   const store = useStore()
   return useMemo(
@@ -79,7 +79,7 @@ export function useStageAsk(): (ask: NewAsk) => string {
         {
           ...ask,
           id,
-          // The time is what orders them once they were kept.
+          // Saved asks are sorted by this time, so it must always increase.
           createdAt: Math.max(Date.now(), (asks.at(-1)?.createdAt ?? 0) + 1),
           ...(ask.excerpt !== undefined && { excerpt: clipExcerpt(ask.excerpt) }),
         },
@@ -93,7 +93,7 @@ export function useStageAsk(): (ask: NewAsk) => string {
 type StagedAskActions = {
   setInstruction: (id: string, instruction: string) => void
   moveTo: (ids: readonly string[], destination: AskDestination) => void
-  /** A composer's asks wait beside their files again. */
+  /** Moves a composer's asks back beside their files. */
   returnTo: (destination: AskDestination) => void
   remove: (ids: readonly string[]) => void
 }
@@ -124,7 +124,7 @@ export function useStagedAskActions(): StagedAskActions {
   }, [store])
 }
 
-/** What goes with the next message of a composer. */
+/** The asks that will be sent with a composer's next message. */
 export function useComposerAsks(destination: AskDestination): readonly StagedAsk[] {
   const asks = useAtomValue(stagedAsksAtom)
   const leaving = useAtomValue(leavingAsksAtom)
@@ -135,7 +135,7 @@ export function useComposerAsks(destination: AskDestination): readonly StagedAsk
   )
 }
 
-/** All asks about a file, wherever they wait. */
+/** All asks about a file, wherever they are waiting. */
 export function useFileAsks(path: string): readonly StagedAsk[] {
   const asks = useAtomValue(stagedAsksAtom)
   return useMemo(() => asks.filter((ask) => ask.path === path), [asks, path])

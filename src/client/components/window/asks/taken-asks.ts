@@ -4,7 +4,7 @@ import type { TakenAsks } from '../../transcript/sending/use-conversation-sends.
 import { type AskDestination, isFor, leavingAsksAtom, type StagedAsk, stagedAsksAtom } from './staged-asks.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
 
-/** What goes with the message that a composer sends now; nothing for none. */
+/** Takes the asks for the message that a composer is sending now. Returns undefined if there are none. */
 export function takeAsks(destination: AskDestination, store = getDefaultStore()): TakenAsks | undefined {
   const taken = store.get(stagedAsksAtom).filter((ask) => isFor(ask, destination) && !store.get(leavingAsksAtom).has(ask.id))
   const part = asksPart(taken)?.asks
@@ -22,7 +22,10 @@ export function takeAsks(destination: AskDestination, store = getDefaultStore())
   }
 }
 
-/** What a message carries of them, in their order; nothing for none. How the agent reaches each file is added where its rules are known. */
+/**
+ * The part of a message that lists its asks, in order, or undefined if there are none. The main process adds how the agent can reach each
+ * file.
+ */
 function asksPart(asks: readonly StagedAsk[]): DataParts['asks'] | undefined {
   if (!asks.length) return undefined
   return {

@@ -5,14 +5,14 @@ import type { PendingPlace } from './ask-reference.ts'
 import { focusMoveButton } from './focus-move-button.ts'
 import { useStageAsk } from './staged-asks.ts'
 
-/** An excerpt that is read for longer is left out: the ask must not hang on it. */
+/** An excerpt that takes longer to read is left out, so that it can't block the ask. */
 const READ_WITHIN_MS = 2000
 
-/** The one card through which places in a file are asked about. The surface draws `card` itself. */
+/** The card for asking about places in a file. The surface has to render `card` itself. */
 export function useAskCard(path: string): { begin: (place: PendingPlace) => void; card: ReactNode } {
   const stage = useStageAsk()
   const [pending, setPending] = useState<{ place: PendingPlace; at: number }>()
-  /** Words that a press beside the card put away, by their target: they are there again when the person comes back to it. */
+  /** Text that was left when the person clicked outside the card. It is restored if they return to the same place. */
   const [left, setLeft] = useState<{ target: string; instruction: string }>()
   const begin = useCallback((place: PendingPlace) => setPending((before) => ({ at: (before?.at ?? 0) + 1, place })), [])
   if (!pending) return { begin, card: undefined }

@@ -6,7 +6,7 @@ const GAP_PX = 8
 
 type Placing = { element: HTMLElement; onPlaced?: () => void; placement: Placement; reference: AskReference }
 
-/** Keeps an element beside its reference, unseen until it stands there for the first time. Answers how to let go of it. */
+/** Keeps an element beside its reference, and hides it until it is first placed. Returns a function that stops this. */
 export function placeBeside({ element, onPlaced, placement, reference }: Placing): () => void {
   let isPlaced = false
   let isOver = false
@@ -24,7 +24,7 @@ export function placeBeside({ element, onPlaced, placement, reference }: Placing
     element.style.visibility = ''
     onPlaced?.()
   }
-  // A range of text tells nobody that it moves.
+  // A text range sends no event when it moves, so check its position in every frame.
   const stop = autoUpdate(reference, element, () => void place(), { animationFrame: reference instanceof Range })
   return () => {
     isOver = true
@@ -34,7 +34,7 @@ export function placeBeside({ element, onPlaced, placement, reference }: Placing
 
 type OnDismiss = (by: 'escape' | 'press') => void
 
-/** Answers the handle of a card that stands under its reference until a press beside it, or Escape in it. */
+/** Returns the ref for a card below its reference. The card is dismissed by a click outside it, or by Escape inside it. */
 export function useFloatingCard(reference: AskReference, onDismiss: OnDismiss, onPlaced?: () => void): RefCallback<HTMLElement> {
   const [card, setCard] = useState<HTMLElement | null>(null)
   const dismiss = useEffectEvent(onDismiss)

@@ -5,7 +5,7 @@ import { useGroupTab } from '../tab-content/group-tab.ts'
 import { focusComposerAtEnd } from './focus-composer.ts'
 import { useStagedAskActions, type AskDestination } from './staged-asks.ts'
 
-/** The composer beside whose words the caller's file stands. */
+/** The composer of the chat or draft that the caller's file is open beside. */
 function useComposerBeside(): AskDestination | undefined {
   const group = useGroupTab()?.group
   return useMemo(() => {
@@ -16,10 +16,10 @@ function useComposerBeside(): AskDestination | undefined {
   }, [group])
 }
 
-/** The person knows asks as comments. */
+/** The interface calls asks comments. */
 export const commentCount = (count: number): string => (count === 1 ? '1 comment' : `${count} comments`)
 
-/** Takes asks from beside their file into the composer that is nearest: the chat's beside it, or that of a new chat. */
+/** Moves asks from beside their file into the nearest composer: that of the chat beside the file, or of a new chat. */
 export function useMoveAsks(): { canMove: boolean; label: (count: number) => string; move: (ids: readonly string[]) => void } {
   const beside = useComposerBeside()
   const moveToDraft = useContext(WindowContext)?.moveAsksToDraft

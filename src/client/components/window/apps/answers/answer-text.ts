@@ -1,5 +1,5 @@
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
-/** JSON values that a text writes one after another; nothing where it is anything else, also a single one. */
+/** Parses several JSON values that follow each other in a text. Returns undefined for anything else, including a single value. */
 export function parseSequence(text: string): unknown[] | undefined {
   const values: unknown[] = []
   let [depth, start, isInString] = [0, -1, false]
@@ -22,11 +22,11 @@ export function parseSequence(text: string): unknown[] | undefined {
   return values.length > 1 ? values : undefined
 }
 
-/** A block that has closed, and the beginning of a sentence. */
+/** Matches the closing line of a block, and the beginning of a sentence. */
 const CLOSED = /^[)\]}][;)]*\s*$/
 const SENTENCE = /^[A-Z][\w' -]*[\s:.,]/
 
-/** Code, and what the app says of it in words after its last line. */
+/** Splits code from the sentences that an app adds after its last line. */
 export function splitCode(text: string): { code: string; prose: string } {
   const lines = text.split('\n')
   const at = lines.findIndex((line, index) => index > 0 && CLOSED.test(lines[index - 1]) && SENTENCE.test(line))
@@ -37,13 +37,13 @@ export function splitCode(text: string): { code: string; prose: string } {
 const CODE_LINE =
   /^\s*(?:import |export |const |let |var |function |class |def |return |#include |package |public |private |SELECT |<[a-z!/][^>]*>)|[;{]\s*$/
 
-/** Whether most lines of a text are a program's. */
+/** Whether most lines of a text look like code. */
 export function looksLikeCode(text: string): boolean {
   const lines = text.split('\n').filter((line) => line.trim())
   return lines.length > 1 && lines.filter((line) => CODE_LINE.test(line)).length * 2 > lines.length
 }
 
-/** The language that a code block is coloured as. */
+/** The language for highlighting a code block. */
 export function languageOf(code: string): string | undefined {
   if (/^\s*[[{]\s*(?:["[{\]}]|-?\d|true|false|null)/.test(code)) return 'json'
   if (/^\s*<(?:!doctype|[a-z])/i.test(code)) return 'html'

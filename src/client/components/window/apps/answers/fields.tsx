@@ -4,7 +4,7 @@ import { cn } from '../../../../lib/cn.ts'
 import { Leaf } from './leaf.tsx'
 import { childrenOf, summaryOf, wordsOf, type AppRecord } from './records.ts'
 
-/** A record as a tree of its fields. What holds more than a line is folded. */
+/** Shows a record as a tree of its fields. Values of more than one line are folded. */
 export const Fields = ({ record }: { record: AppRecord }) => <Rows rows={Object.entries(record)} />
 
 const Rows = ({ rows }: { rows: readonly [label: string, value: unknown][] }) => (

@@ -5,10 +5,10 @@ import { useWindow } from '../../context.ts'
 import { isLink } from './answer-text.ts'
 
 const SHORT_TEXT = 160
-/** Instants are counted in seconds or in milliseconds, which no time of our age mixes up. */
+/** Timestamps are in seconds or in milliseconds. For any recent date, the size of the number shows which. */
 const INSTANTS = { from: 1e9, millisecondsFrom: 1e11, to: 1e14 }
 
-/** A value that isn't opened. */
+/** A value that is shown in one line and can't be opened. */
 export function Leaf({ name, value }: { name?: string; value: unknown }) {
   if (typeof value === 'number' && name && /(?:at|date|time|timestamp)$/i.test(name) && value > INSTANTS.from && value < INSTANTS.to) {
     return <span title={String(value)}>{formatTimestamp(value > INSTANTS.millisecondsFrom ? value : value * 1000)}</span>

@@ -1,10 +1,10 @@
 import { useEffect } from 'react'
 
-/** The record that the person has open on an app's page, and the read that fetches it, with its arguments as JSON text. */
+/** The record that is open on an app's page, and the tool that reads it. `args` is JSON text. */
 export type Reading = { title: string; tool: string; args: string }
 export type OnReading = (reading?: Reading) => void
 
-/** Tells what is read for as long as the caller shows it. */
+/** Reports the open record while the caller is mounted. */
 export function useReportReading(onReading: OnReading | undefined, reading: Reading | null | undefined): void {
   const told = JSON.stringify(reading ?? null)
   useEffect(() => {

@@ -1,17 +1,17 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { AppTool } from '../../../../../shared/apps/listed-app.ts'
 
-/** A JSON object out of an app's answer. */
+/** A JSON object from an app's answer. */
 export type AppRecord = Readonly<Record<string, unknown>>
 
-/** Keys whose text names a record, and those whose text identifies one, the likeliest first. */
+/** Keys that usually hold a record's title, and keys that usually hold its id, most likely first. */
 const TITLE_KEYS = ['title', 'name', 'subject', 'summary', 'label', 'headline', 'display_name', 'displayName', 'full_name', 'fullName']
 const ID_KEYS = ['id', 'uuid', 'key', 'identifier', 'slug', 'number', '_id']
 
 const isPlain = (value: unknown) => typeof value !== 'object' || value === null
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
-/** The records that an answer holds: the rows of a list, also of one wrapped in fields about its pages. */
+/** The records in an answer: the rows of a list, even if it is wrapped in an object with paging fields. */
 export function recordsOf(answer: unknown): AppRecord[] {
   if (Array.isArray(answer)) return answer.map((entry: unknown) => (isRecord(entry) ? entry : { value: entry }))
   if (!isRecord(answer)) return [{ value: answer }]
@@ -22,7 +22,7 @@ export function recordsOf(answer: unknown): AppRecord[] {
 const listIn = (answer: AppRecord): unknown[] | undefined =>
   Object.values(answer).find((value): value is unknown[] => Array.isArray(value) && (!value.length || value.some(isRecord)))
 
-/** Whether an answer is a list, rather than one record. */
+/** Whether an answer is a list rather than a single record. */
 export const isListing = (answer: unknown): boolean => Array.isArray(answer) || (isRecord(answer) && listIn(answer) !== undefined)
 
 export function titleOf(record: AppRecord): string {
@@ -32,7 +32,7 @@ export function titleOf(record: AppRecord): string {
   return title ?? keys.at(0)?.replaceAll('_', ' ') ?? 'Empty'
 }
 
-/** The rows of a value that opens; nothing for one that is drawn in a line. */
+/** The rows of a value that can be opened, or undefined if it is shown in one line. */
 export function childrenOf(value: unknown): [label: string, value: unknown][] | undefined {
   if (Array.isArray(value)) return value.every(isPlain) ? undefined : value.map((entry: unknown, index) => [String(index + 1), entry])
   return isRecord(value) && Object.keys(value).length ? Object.entries(value) : undefined
@@ -40,7 +40,7 @@ export function childrenOf(value: unknown): [label: string, value: unknown][] | 
 
 const TITLES_IN_SUMMARY = 3
 
-/** What a folded value says of itself. */
+/** Summarises a folded value. */
 export function summaryOf(value: unknown, count: number): string {
   if (Array.isArray(value)) {
     const records = value.filter(isRecord)
@@ -54,19 +54,19 @@ export function summaryOf(value: unknown, count: number): string {
   return isNamed ? `${titleOf(value)} · ${fields}` : fields
 }
 
-/** The words of a tool's name, for people: "list_calendar-events" is "List calendar events". */
+/** Makes a tool's name readable: "list_calendar-events" becomes "List calendar events". */
 export function wordsOf(name: string): string {
   const words = name
     .replace(/([a-z\d])([A-Z])/g, '$1 $2')
     .split(/[\s_.:/-]+/)
     .filter(Boolean)
-    // An abbreviation stays in capitals.
+    // Abbreviations keep their capitals.
     .map((word) => (/^[A-Z\d]{2,}$/.test(word) ? word : word.toLowerCase()))
     .join(' ')
   return words.charAt(0).toUpperCase() + words.slice(1) || name
 }
 
-/** What a tool does, which tells nothing of what it does it to. */
+/** Words in a tool's name that don't say which kind of thing it reads. */
 const VERBS = new Set('all by fetch find for from get in list lookup of one query read retrieve search show the view with'.split(' '))
 const nounsOf = (name: string): Set<string> =>
   new Set(
@@ -79,7 +79,7 @@ const nounsOf = (name: string): Set<string> =>
 
 type DetailRead = { tool: string; args: Record<string, string>; score: number }
 
-/** The read that fetches a record of a list whole: one that needs nothing but what the record tells of itself. */
+/** Finds the tool that reads a record of a list in full. It must need nothing except a value that the record contains. */
 export function detailRead(reads: readonly AppTool[], source: Pick<AppTool, 'name'>, record: AppRecord): DetailRead | undefined {
   const sourceNouns = nounsOf(source.name)
   const textOf = (key: string) => (Object.hasOwn(record, key) && typeof record[key] === 'string' ? record[key] : undefined)

@@ -10,15 +10,15 @@ import { useReportReading, type OnReading, type Reading } from './reading.ts'
 
 type WholeAnswerProps = {
   answer?: AppAnswer
-  /** Takes the answer's place. */
+  /** Shown in place of the answer. */
   error?: string
-  /** The answer's text, where it is one JSON value. */
+  /** The answer's text as parsed JSON, if it is a single JSON value. */
   parsed?: unknown
   reading?: Reading | null
   onReading?: OnReading
 }
 
-/** What a read answered, drawn by what it is. */
+/** Shows the answer of a tool in the form that suits its content. */
 export function WholeAnswer({ answer, error, onReading, parsed, reading }: WholeAnswerProps) {
   useReportReading(onReading, reading)
   if (error !== undefined || !answer || answer.isError) {

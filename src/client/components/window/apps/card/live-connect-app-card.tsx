@@ -16,7 +16,7 @@ import { ConnectWay } from '../page/connect-panel.tsx'
 import { signInsWaitingAtom } from '../sign-in/waiting.ts'
 import { useWorkspaceApps } from '../use-apps.ts'
 
-/** The card on which an agent asks for apps, with the apps as they stand and the ways to connect them. */
+/** The card on which an agent asks to connect apps. It shows their current state, and ways to connect them. */
 export function LiveConnectAppCard(props: ToolCardProps) {
   const given = useTranscriptServices()
   const apps = useWorkspaceApps()

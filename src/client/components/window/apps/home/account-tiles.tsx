@@ -8,7 +8,7 @@ import { waitingLine } from '../waiting-line.ts'
 import { Tile } from './tile.tsx'
 
 type AccountTilesProps = {
-  /** The workspace's apps of the service. */
+  /** The workspace's apps of this service. */
   apps: readonly ListedApp[]
   entry: CatalogMark
   isConnecting?: boolean
@@ -16,7 +16,7 @@ type AccountTilesProps = {
   onConnectAnother: () => void
 }
 
-/** A service that the workspace has: each of its accounts, and the way to one more. */
+/** A service that the workspace already uses: each of its accounts, and a button to connect another. */
 export function AccountTiles({ apps, entry, isConnecting, onConnectAnother, onOpen }: AccountTilesProps) {
   const site = `https://${entry.domain}`
   return (
@@ -46,7 +46,7 @@ export function AccountTiles({ apps, entry, isConnecting, onConnectAnother, onOp
   )
 }
 
-/** An app of the workspace among what was found. */
+/** One of the workspace's own apps among the search results. */
 export const OwnAppTile = ({ app, onOpen }: { app: ListedApp; onOpen: (slug: string) => void }) => (
   <Tile
     icon={app.icon}
@@ -64,12 +64,12 @@ export const OwnAppTile = ({ app, onOpen }: { app: ListedApp; onOpen: (slug: str
 
 type UnlistedTileProps = {
   name: string
-  /** Nothing in the directory fits the words. */
+  /** Nothing in the directory matches the search. */
   isOnlyOne: boolean
   onConnect: () => void
 }
 
-/** A service that the directory doesn't list: the agent finds the way in. */
+/** A service that isn't in the directory. Connecting it is left to the agent. */
 export const UnlistedTile = ({ isOnlyOne, name, onConnect }: UnlistedTileProps) => (
   <li
     className={cn(

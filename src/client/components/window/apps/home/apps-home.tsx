@@ -16,18 +16,18 @@ import { shownAddress } from '../../browser/page-address.ts'
 import { usePageClicks } from '../../browser/use-page-clicks.ts'
 import { AppIcon } from '../app-icon.tsx'
 
-/** How far back pages are looked through, and how many are shown. */
+/** How many recently visited pages are searched, and how many of them are shown. */
 const PAGES = { searched: 300, shown: 5 }
 
 type AppsHomeProps = {
   onOpenApp: (slug: string) => void
-  /** A page of an app, in the place of this one. */
+  /** Opens a page of an app in place of this screen. */
   onOpenPage: (url: string) => void
-  /** Whether the directory stands here too. */
+  /** Whether the directory is also shown here. */
   showsConnect: boolean
 }
 
-/** The workspace's apps, what was last seen in them, and what else can be connected. */
+/** Shows the workspace's apps, the pages last visited in them, and what else can be connected. */
 export function AppsHome({ onOpenApp, onOpenPage, showsConnect }: AppsHomeProps) {
   const { openScreen } = useWindow()
   const ask = useAskInDraft()
@@ -82,7 +82,7 @@ export function AppsHome({ onOpenApp, onOpenPage, showsConnect }: AppsHomeProps)
   )
 }
 
-/** Pages that the person last saw in their apps. */
+/** The pages that the person last visited in their apps. */
 function RecentPages({ onOpen, pages }: { onOpen: (url: string) => void; pages: readonly PageInApp[] }) {
   const clicksOf = usePageClicks()
   return (

@@ -13,7 +13,7 @@ import { AppsHome } from './apps-home.tsx'
 
 const VIEW = { screen: 'apps', told: { screen: 'apps' } } as const
 
-/** The Apps place. */
+/** The screen of the Apps place. */
 export function AppsRoute() {
   const tab = useGroupTab()
   const { history } = useRouter()
@@ -32,7 +32,7 @@ export function AppsRoute() {
   )
 }
 
-/** Whoever looks at the place knows which apps need them: the rail stops saying so. */
+/** Removes the mark on the rail once the person has seen which apps need attention. */
 function useSeenApps() {
   const apps = useListedApps()
   const isUp = useIsActiveTab()

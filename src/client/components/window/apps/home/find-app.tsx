@@ -15,18 +15,18 @@ import { TileSkeletons } from './marks.tsx'
 import { ownMatches } from './own-matches.ts'
 import { Tile, TileGrid } from './tile.tsx'
 
-/** After the last key. */
+/** How long after the last key press the search starts. */
 const SEARCH_AFTER_MS = 150
 
 type FindAppProps = {
   apps: readonly ListedApp[]
-  /** Nothing until it has arrived. */
+  /** Undefined until it has loaded. */
   directory?: readonly CatalogMark[]
   field: RefObject<HTMLInputElement | null>
   onOpenApp: (slug: string) => void
 }
 
-/** The directory: by category, and by the words that the person searches for. */
+/** The directory of services, by category or by search. */
 export function FindApp({ apps, directory, field, onOpenApp }: FindAppProps) {
   const [typed, setTyped] = useState('')
   const words = useDebouncedValue(typed.trim(), SEARCH_AFTER_MS)
@@ -152,7 +152,7 @@ export function FindApp({ apps, directory, field, onOpenApp }: FindAppProps) {
 
 type CategoryGroupsProps = { entries: readonly CatalogMark[]; renderTile: (entry: CatalogMark) => ReactNode }
 
-/** Services under their categories, each in the order given. */
+/** Groups services by category, and keeps their order. */
 const CategoryGroups = ({ entries, renderTile }: CategoryGroupsProps) =>
   APP_CATEGORIES.map(({ id, label }) => {
     const own = entries.filter(({ category }) => category === id)
@@ -166,10 +166,10 @@ const CategoryGroups = ({ entries, renderTile }: CategoryGroupsProps) =>
     )
   })
 
-/** Nobody is asked about words that are still being typed. */
+/** How long typing must pause before a model is asked about the words. */
 const REST_MS = 600
 
-/** The services that may be meant by words that fit none, for those who reach a model that can say. */
+/** Services that the person may mean when nothing matches their words. A model suggests them, if one is available. */
 function useMeantServices(words: string, fitNone: boolean): readonly CatalogMark[] {
   const rested = useDebouncedValue(words, REST_MS)
   const { data = [] } = useQuery({

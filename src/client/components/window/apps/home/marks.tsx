@@ -11,7 +11,7 @@ import { waitingLine } from '../waiting-line.ts'
 
 const MARK = 'grid w-full min-w-0 content-start justify-items-center gap-2 rounded-xl px-1 pt-2.5 pb-2 text-center text-sm select-none'
 
-/** The workspace's apps, as marks that reach out so far that their plates stand under the page's edge. */
+/** The grid of the workspace's apps. It is wider than the page's text, so that the icons line up with the text's edge. */
 export const MarkGrid = ({ children }: { children: ReactNode }) => (
   <ul
     aria-label="Your apps"
@@ -58,7 +58,7 @@ export function AppMark({ app, isOneOfSeveral, onOpen }: AppMarkProps) {
   )
 }
 
-/** The last mark, which leads to where an app is found. */
+/** The last item of the grid, which leads to the search for apps. */
 export const AddAppMark = ({ onOpen, ref }: { onOpen: () => void; ref?: Ref<HTMLButtonElement> }) => (
   <li className="min-w-0">
     <button className={cn(MARK, 'text-muted-foreground hover:bg-accent')} onClick={onOpen} ref={ref} type="button">

@@ -3,7 +3,7 @@ import type { HistoryPage } from '../../../../../shared/browser/history.ts'
 
 export type PageInApp = { app: ListedApp; page: HistoryPage }
 
-/** The pages that belong to the workspace's apps, in the order given, at most `most`. */
+/** The pages that belong to the workspace's apps, in their given order. Returns at most `most`. */
 export function pagesInApps(pages: readonly HistoryPage[], apps: readonly ListedApp[], most: number): PageInApp[] {
   const places = apps.flatMap((app) =>
     [app.home, app.site].flatMap((address) => placeOf(address) ?? []).map((place) => ({ ...place, app })),
@@ -11,7 +11,7 @@ export function pagesInApps(pages: readonly HistoryPage[], apps: readonly Listed
   const found: PageInApp[] = []
   for (const page of pages) {
     const at = placeOf(page.url)
-    // Several apps can share a site: the one that names the page most closely has it.
+    // Several apps can share a site. The page belongs to the one with the longest matching address.
     const [nearest] = at ? places.filter((place) => isWithin(at, place)).toSorted((one, other) => lengthOf(other) - lengthOf(one)) : []
     if (nearest && found.push({ app: nearest.app, page }) === most) break
   }

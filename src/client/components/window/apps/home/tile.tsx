@@ -8,14 +8,14 @@ type TileProps = {
   name: string
   line: string
   site?: string
-  /** The app whose page the card stands for. */
+  /** The app whose page the tile opens. */
   target?: string
   onOpen: () => void
-  /** The controls at the card's end. */
+  /** The controls at the end of the tile. */
   children?: ReactNode
 }
 
-/** A service, or an account of one. */
+/** A tile for a service, or for an account of one. */
 export function Tile({ children, icon, line, name, onOpen, site, target }: TileProps) {
   const gesturesFor = useGesturesFor()
   const gestures = target === undefined ? undefined : gesturesFor({ kind: 'screen', href: appHref(target) })
@@ -39,7 +39,7 @@ export function Tile({ children, icon, line, name, onOpen, site, target }: TileP
   )
 }
 
-/** One column, and two where there is room. */
+/** One column, or two if there is room. */
 export const TileGrid = ({ children, label }: { children: ReactNode; label?: string }) => (
   <ul aria-label={label} className="grid grid-cols-[minmax(0,1fr)] gap-2 @2xl:grid-cols-[repeat(2,minmax(0,1fr))]">
     {children}

@@ -24,19 +24,19 @@ import { toast } from '../../../ui/toast/index.ts'
 import { NameForm } from './name-form.tsx'
 
 type AppMenuInputs = Pick<ListedApp, 'account' | 'hasCredential' | 'name' | 'slug' | 'status' | 'type'> & {
-  /** Called once the app is no longer part of the workspace. */
+  /** Called once the app has been removed from the workspace. */
   onRemoved?: () => void
 }
 
-/** With these, this computer may hold a sign-in, or leave to run the app's server. */
+/** In these states, this computer may hold a sign-in, or permission to run the app's server. */
 const MAY_HOLD_SIGN_IN: readonly AppStatus[] = ['connected', 'failed', 'stale']
 
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
-/** What can be done with an app, as rows for either kind of menu. The dialogs that they open stand beside the menu. */
+/** The actions for an app, as rows for both kinds of menu. `dialog` must be rendered beside the menu. */
 function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status, type }: AppMenuInputs) {
   const [asked, setAsked] = useState<'account' | 'name' | 'removal'>()
-  // The keyboard goes to the dialog, not back to where the menu was raised.
+  // Let the dialog take the focus, instead of returning it to where the menu was opened.
   const opensDialog = useRef(false)
   const ask = (dialog: typeof asked) => () => {
     opensDialog.current = true
@@ -137,7 +137,7 @@ function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status
   }
 }
 
-/** The app's menu behind three dots. */
+/** The app's menu, behind a button with three dots. */
 export function AppMenuButton(app: AppMenuInputs) {
   const { dialog, items, onCloseAutoFocus } = useAppMenu(app)
   return (
@@ -158,13 +158,13 @@ export function AppMenuButton(app: AppMenuInputs) {
 }
 
 type AppContextMenuProps = AppMenuInputs & {
-  /** What stands for the app. */
+  /** The element that stands for the app. */
   children: ReactElement
-  /** The ways to open it. */
+  /** The ways to open the app, for the top of the menu. */
   opens: readonly Destination[]
 }
 
-/** The same menu for a right click, after the ways to open what was clicked. */
+/** The same menu on a right click, with the ways to open the app above it. */
 export function AppContextMenu({ children, opens, ...app }: AppContextMenuProps) {
   const { dialog, items, onCloseAutoFocus } = useAppMenu(app)
   const rows: ReactNode[] = opens.flatMap(({ id, label, run }, index) => [
@@ -189,16 +189,16 @@ export function AppContextMenu({ children, opens, ...app }: AppContextMenuProps)
 }
 
 type AccountFormProps = {
-  /** The account's name as it is; empty for one without. */
+  /** The account's current name, or an empty text. */
   initial: string
-  /** The app's. */
+  /** The app's name. */
   name: string
   onSave: (account: string) => void
   onCancel: () => void
 }
 type AccountDialogProps = Omit<AccountFormProps, 'onCancel'> & { open: boolean; onOpenChange: (open: boolean) => void }
 
-/** Names the account that an app is signed in as. */
+/** Lets the person name the account that an app is signed in to. */
 const AccountDialog = ({ onOpenChange, open, ...form }: AccountDialogProps) => (
   <Dialog onOpenChange={onOpenChange} open={open}>
     <DialogContent maxWidth="26rem">{open && <AccountForm {...form} onCancel={() => onOpenChange(false)} />}</DialogContent>
@@ -215,7 +215,7 @@ const AccountForm = ({ name, ...form }: AccountFormProps) => (
   />
 )
 
-/** Tries an app's connection again. How it stands then comes with the list of apps. */
+/** Tests an app's connection again. The result arrives with the list of apps. */
 const useAppTest = (name: string) =>
   useMutation(
     rpcClient.apps.test.mutationOptions({

@@ -6,11 +6,11 @@ import { Input } from '../../../ui/input.tsx'
 type NameFormProps = {
   title: string
   description: string
-  /** Of the field. */
+  /** The label of the field. */
   label: string
   placeholder?: string
   initial: string
-  /** An empty name can't be saved. */
+  /** Whether an empty name is rejected. */
   isRequired?: boolean
   onSave: (name: string) => void
   onCancel: () => void
@@ -18,7 +18,7 @@ type NameFormProps = {
 
 const MOST_LETTERS = 120
 
-/** What a dialog holds that asks for one name. */
+/** The content of a dialog that asks for a name. */
 export function NameForm({ description, initial, isRequired, label, onCancel, onSave, placeholder, title }: NameFormProps) {
   const [name, setName] = useState(initial)
   const isMissing = isRequired && !name.trim()

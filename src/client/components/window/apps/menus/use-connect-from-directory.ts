@@ -8,13 +8,13 @@ import { toast } from '../../../ui/toast/index.ts'
 import { useWindow } from '../../context.ts'
 import { beginDraft } from '../../openers/begin-draft.ts'
 
-/** Hands words to a draft, for the person to send. */
+/** Returns a function that puts text into a draft, for the person to send. */
 export function useAskInDraft(): (words: string) => void {
   const { ask, openScreen } = useWindow()
   return ask ?? ((words) => openScreen(beginDraft({ words })))
 }
 
-/** Connects a service of the directory: on the app's own page where the directory knows the way in, else by asking the agent. */
+/** Connects a service of the directory. If the directory knows how, this opens the app's own page. Otherwise it asks the agent. */
 export function useConnectFromDirectory() {
   const { openScreen } = useWindow()
   const ask = useAskInDraft()

@@ -17,9 +17,9 @@ import { labelOf } from './capabilities.ts'
 import { Section, SkeletonFields, SkeletonRows } from './placeholders.tsx'
 
 const SLOW_AFTER_MS = 8000
-/** An answer stays for as long as the person goes to and fro. */
+/** Keeps answers while the person moves between records. */
 const FRESH_MS = 5 * 60_000
-/** Rows drawn at first, and with each press for more. */
+/** How many rows are drawn at first, and added by each click on "more". */
 const ROWS_STEP = 100
 
 const useRead = (slug: string, tool: string, args: Record<string, string>, enabled = true) =>
@@ -35,7 +35,7 @@ const useRead = (slug: string, tool: string, args: Record<string, string>, enabl
 
 type AnswerPaneProps = { onReading: OnReading; reads: readonly AppTool[]; slug: string; tool: AppTool }
 
-/** What a read answers that needs nothing to be given: a list whose rows open, or one record whole. */
+/** Shows the answer of a tool that needs no arguments: a list whose rows can be opened, or a single record. */
 export function AnswerPane({ onReading, reads, slug, tool }: AnswerPaneProps) {
   const { data: answer, error, isFetching, isPending, refetch } = useRead(slug, tool.name, {})
   const isSlow = useSlowAfter(isPending, SLOW_AFTER_MS)
@@ -112,12 +112,12 @@ function Rows({ rows, tool, ...shared }: AnswerPaneProps & { rows: readonly AppR
   )
 }
 
-/** A row's record: whole, where the app has a read that fetches it. */
+/** The record of an opened row. It is read in full if the app has a tool for that. */
 function OpenRecord({ onReading, reads, record, slug, tool }: AnswerPaneProps & { record: AppRecord }) {
   const detail = useMemo(() => detailRead(reads, tool, record), [reads, record, tool])
   const { data: answer, isLoading } = useRead(slug, detail?.tool ?? '', detail?.args ?? {}, detail !== undefined)
   const isSlow = useSlowAfter(isLoading, SLOW_AFTER_MS)
-  // A detail that can't be read leaves what the list told.
+  // If the full record can't be read, show what the list contained.
   const whole = answer?.isError ? undefined : answer
   const parsed = useMemo(() => whole && jsonOf(whole.text), [whole])
   const reading: Reading = {
@@ -138,7 +138,7 @@ function OpenRecord({ onReading, reads, record, slug, tool }: AnswerPaneProps & 
   )
 }
 
-/** Some reads answer a record as a list of one, or wrapped in a field of its own. */
+/** Some tools return a single record as a list of one, or wrapped in a field. */
 function onlyRecord(parsed: unknown): unknown {
   if (parsed === undefined || !isListing(parsed)) return parsed
   const records = recordsOf(parsed)

@@ -30,13 +30,13 @@ import {
 
 type AppFrontProps = {
   slug: string
-  /** Whether the tab is told what is in view. */
+  /** Whether the tab is told which record is on screen. */
   reportsScreen: boolean
-  /** The way back to the Apps place. */
+  /** Returns to the Apps place. */
   onToApps: () => void
 }
 
-/** One app: what it is, what it still needs of the person, and what agents can do by it. */
+/** The page of one app: what it is, what the person still has to do, and what agents can do with it. */
 export function AppFront({ onToApps, reportsScreen, slug }: AppFrontProps) {
   const [apps, directory] = [useWorkspaceApps(), useDirectory()]
   const app = apps?.find((one) => one.slug === slug)
@@ -112,7 +112,7 @@ function WorkspaceApp({ app, apps, entry, onReading, onToApps }: WorkspaceAppPro
   const { name, service, slug } = app
   const home = app.home ?? app.site
   const others = service === undefined ? [] : apps.filter((other) => other.slug !== slug && other.service === service)
-  // Until the app has been connected, another account of its service would be this same one.
+  // Until this app has been connected, connecting another account of its service would lead back to this app.
   const hasAccount = app.status === 'connected' || app.account !== undefined || app.connection?.connectedAt !== undefined
   return (
     <>
@@ -154,7 +154,7 @@ function WorkspaceApp({ app, apps, entry, onReading, onToApps }: WorkspaceAppPro
   )
 }
 
-/** Nobody can list what an API or a website lets one do. */
+/** Shown for an API or a website, because what those can do can't be listed. */
 function AskForApp({ app: { name, slug, type } }: { app: ListedApp }) {
   const ask = useAskInDraft()
   return (
@@ -171,7 +171,7 @@ function AskForApp({ app: { name, slug, type } }: { app: ListedApp }) {
   )
 }
 
-/** A service that isn't set up yet. */
+/** The page of a service that hasn't been set up yet. */
 function ListedService({ entry }: { entry: CatalogMark }) {
   const { openPage } = useWindow()
   const { connect, isConnecting } = useConnectFromDirectory()
@@ -196,14 +196,14 @@ function ListedService({ entry }: { entry: CatalogMark }) {
 
 type AccountSwitcherProps = {
   account?: string
-  /** The other apps of the same service. */
+  /** The workspace's other accounts of the same service. */
   others: readonly { account?: string; name: string; slug: string }[]
   connecting: boolean
   onOpen: (slug: string) => void
   onConnectAnother: () => void
 }
 
-/** Leads from one account of a service to the others. */
+/** Switches between the accounts of a service. */
 const AccountSwitcher = ({ account, connecting, onConnectAnother, onOpen, others }: AccountSwitcherProps) => (
   <DropdownMenu>
     <DropdownMenuTrigger asChild>

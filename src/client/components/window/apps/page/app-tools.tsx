@@ -16,13 +16,13 @@ import { capabilitiesOf, type Capability } from './capabilities.ts'
 import { Section, SkeletonGroup, SkeletonRows } from './placeholders.tsx'
 import { ToolSheet } from './tool-sheet.tsx'
 
-/** A server's tools change with its versions, not from one look to the next. */
+/** A server's tools change only with its version, so they don't have to be loaded every time. */
 const TOOLS_FRESH_MS = 5 * 60_000
-/** Beside each other where there is room; else the list, and what was picked of it in its place. */
+/** The list and the selected tool are side by side if there is room. Otherwise the tool replaces the list. */
 const COLUMNS =
   'grid min-w-0 grid-cols-[minmax(0,1fr)] gap-6 @2xl:grid-cols-[14rem_minmax(0,1fr)] @4xl:gap-8 @3xl:grid-cols-[17.5rem_minmax(0,1fr)]'
 
-/** What an app lets agents look up and change, and what its reads answer. */
+/** Shows what agents can look up and change in an app, and the answers of its reading tools. */
 export function AppTools({ app: { name, slug }, onReading }: { app: ListedApp; onReading: OnReading }) {
   const {
     data: tools,
@@ -39,7 +39,7 @@ export function AppTools({ app: { name, slug }, onReading }: { app: ListedApp; o
   const list = useRef<HTMLDivElement>(null)
   const wayBack = useRef<HTMLButtonElement>(null)
 
-  /** Where the tool takes the list's place, the keyboard goes along. */
+  /** If the tool replaces the list, move the focus along. */
   function pick(tool: string) {
     const hadKeyboard = list.current?.contains(document.activeElement)
     flushSync(() => setPicked(tool))

@@ -1,18 +1,18 @@
 import type { AppTool } from '../../../../../shared/apps/listed-app.ts'
 import { wordsOf } from '../answers/records.ts'
 
-/** Something that an app lets agents do, as its page names it. */
+/** Something that agents can do with an app, as named on the app's page. */
 export type Capability = {
   name: string
   label: string
   detail?: string
-  /** It reads, and needs nothing to be given. */
+  /** The tool only reads, and needs no arguments. */
   runsAsIs: boolean
 }
 
 const DETAIL_LIMIT = 140
 
-/** The first sentence of a tool's description, without the marks of Markdown. */
+/** The first sentence of a tool's description, without Markdown syntax. */
 export function firstSentence(description: string): string | undefined {
   const line = description
     .split('\n')
@@ -24,7 +24,7 @@ export function firstSentence(description: string): string | undefined {
   return sentence.length > DETAIL_LIMIT ? `${sentence.slice(0, DETAIL_LIMIT - 1).trimEnd()}…` : sentence
 }
 
-/** What the agent finds by an app, what can be looked at without a word first, and what it changes there. */
+/** Divides an app's tools into those that find something and those that change something. Those that run without arguments come first. */
 export function capabilitiesOf(tools: readonly AppTool[]): { finds: Capability[]; does: Capability[] } {
   const finds = tools.filter(({ isRead }) => isRead).toSorted(listsFirst)
   return {
@@ -38,7 +38,7 @@ function capabilityOf({ description, isRead, name, params }: AppTool): Capabilit
   return { name, label: labelOf(name), ...(detail && { detail }), runsAsIs: isRead && params.every(({ required }) => !required) }
 }
 
-/** What a read lists is its own name. */
+/** The label for a tool. One that lists things is named after them. */
 export const labelOf = (tool: string): string => wordsOf(wordsOf(tool).replace(/^(?:get all|list(?: all)?) (?=.)/i, ''))
 
 const lists = ({ name }: Pick<AppTool, 'name'>) => /(?:^|[^a-z])list(?:$|[^a-z])/i.test(name.replace(/([a-z])([A-Z])/g, '$1_$2'))

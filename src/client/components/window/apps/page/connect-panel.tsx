@@ -13,13 +13,13 @@ import { waitingLine } from '../waiting-line.ts'
 import { WorkingButton } from '../../../working-button.tsx'
 import { needOf } from './needs.ts'
 
-/** What the person gives or allows so that agents can use an app. What they see here is all that they agree to. */
+/** Asks the person for what an app needs before agents can use it. The panel must show everything that they agree to. */
 export function ConnectPanel({ app }: { app: ListedApp }) {
   const need = needOf(app)
   const { slug } = app
   const client = useQueryClient()
   useEffect(() => {
-    // The next sign-in may be another account's, to which nothing belongs that the app has answered.
+    // The next sign-in may be to another account, so drop the app's earlier answers.
     client.removeQueries({ queryKey: rpcClient.apps.inspector.key({ input: { slug } }) })
   }, [client, slug])
   if (!need) return null
@@ -31,12 +31,12 @@ export function ConnectPanel({ app }: { app: ListedApp }) {
   )
 }
 
-/** What the person does for the app, without a frame. `chatId` is the chat that asked for it. */
+/** What the person has to do for the app, without a frame. `chatId` is the chat that asked for it. */
 export function ConnectWay({ app, chatId }: WayProps) {
   const need = needOf(app)
   if (!need) return null
   const Way = WAYS[need]
-  // Another setup asks anew.
+  // The key resets the form when the app's setup changes.
   return <Way app={app} chatId={chatId} key={`${app.slug} ${app.credentialOrigin}`} />
 }
 
@@ -52,7 +52,7 @@ const WAYS = { approval: AllowServer, key: GiveKey, 'sign-in': SignIn, test: Tes
 
 type WayProps = { app: ListedApp; chatId?: ChatId }
 
-/** What this try met, or why the last one failed. */
+/** The error of this attempt, or else why the last one failed. */
 function Trouble({ app, cause }: WayProps & { cause?: unknown }) {
   const words = cause ? reasonOf(cause) || `Couldn’t connect ${app.name}.` : lastTrouble(app)
   if (!words) return null
@@ -66,7 +66,7 @@ function Trouble({ app, cause }: WayProps & { cause?: unknown }) {
 function lastTrouble({ connection, hasCredential, name, status }: ListedApp): string | undefined {
   if (connection?.ended === 'expired') return 'That sign-in timed out.'
   if (connection?.ended === 'refused') return `${name} won’t let this account connect directly.`
-  // What is merely missing is no trouble.
+  // A key or sign-in that is merely missing isn't an error.
   return status === 'failed' || (status === 'needs-key' && hasCredential) ? connection?.error : undefined
 }
 
@@ -94,7 +94,7 @@ function GiveKey({ app, chatId, isOther = false }: WayProps & { isOther?: boolea
       <Input
         aria-label={`Key for ${name}`}
         autoComplete="off"
-        // The button that asked for another one had the keyboard, and has gone.
+        // The button that asked for another key had the focus, and is gone now.
         autoFocus={isOther}
         onChange={({ target }) => setValue(target.value)}
         placeholder="Paste the key"

@@ -1,15 +1,15 @@
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 
-/** What an app waits for before agents can use it. */
+/** What an app needs before agents can use it. */
 type AppNeed = 'approval' | 'key' | 'sign-in' | 'test' | 'web'
 
 export function needOf(app: ListedApp): AppNeed | undefined {
   const { hasCredential, status, type } = app
   if (status === 'connected') return undefined
   if (type === 'web') return 'web'
-  // Nothing has run here yet of an app that another computer of the workspace set up.
+  // An app that was set up on another computer hasn't been approved to run on this one.
   if (type === 'mcp-local' && (!status || status === 'needs-approval' || status === 'declined')) return 'approval'
-  // What changed since it was tested may well still work with what was given for it.
+  // The app's setup has changed since its last test, but the existing key or sign-in may still work.
   if (status === 'stale' || app.authKind === 'none') return 'test'
   if (app.authKind === 'oauth') return 'sign-in'
   return status === 'needs-key' || !hasCredential ? 'key' : 'test'

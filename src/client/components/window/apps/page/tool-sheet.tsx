@@ -6,12 +6,12 @@ import { labelOf } from './capabilities.ts'
 
 type ToolSheetProps = {
   appName: string
-  /** Leads to a chat in which it can be asked for. */
+  /** Opens a chat in which the person can ask for this tool. */
   onAsk: () => void
   tool: AppTool
 }
 
-/** A tool that the page doesn't run itself: what it does and what it takes. */
+/** Describes a tool that the page doesn't run itself, and its parameters. */
 export function ToolSheet({ appName, onAsk, tool }: ToolSheetProps) {
   const { description, isRead, name, params } = tool
   return (

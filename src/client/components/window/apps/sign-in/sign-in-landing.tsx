@@ -8,7 +8,7 @@ import { AppIcon } from '../app-icon.tsx'
 import { useWorkspaceApps } from '../use-apps.ts'
 import { settledSignIns, signInsWaitingAtom, withoutSignIns } from './waiting.ts'
 
-/** Brings the person back from an app's sign-in: tells them that it is connected, and shows its page again where no chat waits for it. */
+/** Reports the end of an app's sign-in. If no chat is waiting for it, also returns to the app's page. */
 function useSignInLanding(openScreen: WindowContextValue['openScreen']): void {
   const apps = useWorkspaceApps()
   const [waiting, setWaiting] = useAtom(signInsWaitingAtom)
@@ -33,7 +33,7 @@ function useSignInLanding(openScreen: WindowContextValue['openScreen']): void {
   }, [apps, openScreen, setWaiting, waiting])
 }
 
-/** Follows the apps for as long as one of the window's sign-ins waits. */
+/** Follows the list of apps only while one of the window's sign-ins is waiting. */
 export function SignInLanding() {
   const isWaiting = Object.keys(useAtomValue(signInsWaitingAtom)).length > 0
   return isWaiting && <Landing />

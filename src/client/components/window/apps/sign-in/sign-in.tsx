@@ -13,8 +13,8 @@ import { WindowContext } from '../../context.ts'
 import { signInsWaitingAtom, withoutSignIns } from './waiting.ts'
 
 /**
- * An app's own sign-in: in the window's browser, or in the computer's own, where the person may be signed in already. A chat's card says
- * by itself that the service refused.
+ * An app's own sign-in, in the window's browser or in the computer's default one, where the person may already be signed in. If the service
+ * refuses, a chat's card reports that itself.
  */
 export function SignIn({ app, chatId }: { app: ListedApp; chatId?: ChatId }) {
   const { cancel, error, isStarting, start, waiting } = useStartSignIn(app, chatId)
@@ -56,7 +56,7 @@ export function SignIn({ app, chatId }: { app: ListedApp; chatId?: ChatId }) {
   )
 }
 
-/** Says where something goes that the person is about to give. */
+/** Says where the data goes that the person is about to enter. */
 function Destination({ children, origin }: { children: string; origin?: string }) {
   if (!origin) return null
   return (
@@ -66,7 +66,10 @@ function Destination({ children, origin }: { children: string; origin?: string }
   )
 }
 
-/** The way forward after an app's own sign-in failed: on the service's website, in the window's browser. `lit` where it is the best one. */
+/**
+ * Offers to sign in on the service's website instead, in the window's browser, after an app's own sign-in failed. `lit` highlights it as
+ * the best option.
+ */
 function SignInOnSiteButton({ lit, onOpened, slug }: { lit: boolean; onOpened?: () => void; slug: string }) {
   const openPage = useContext(WindowContext)?.openPage
   const moving = useMutation(
@@ -92,7 +95,7 @@ function SignInOnSiteButton({ lit, onOpened, slug }: { lit: boolean; onOpened?: 
   )
 }
 
-/** An app's own sign-in, as this window begins it, waits for it and gives it up. */
+/** Starts, tracks and cancels an app's own sign-in in this window. */
 function useStartSignIn({ connection, credentialOrigin: origin, slug }: ListedApp, chatId?: ChatId) {
   const openPage = useContext(WindowContext)?.openPage
   const [waiting, setWaiting] = useAtom(signInsWaitingAtom)

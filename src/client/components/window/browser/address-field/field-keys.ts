@@ -3,20 +3,20 @@ import type { OfferedRows, OmnibarRow } from './rows.tsx'
 
 type FieldNow = OfferedRows & {
   highlight: number
-  /** Whether words are a path of this computer. */
+  /** Whether a text is a path on this computer. */
   isPath: (words: string) => boolean
   query: string
-  /** The tab stands somewhere, which the field says when nobody writes in it. */
+  /** Whether the tab shows something, whose name the field returns to. */
   rests: boolean
   typed: string
 }
 
-/** What a key does in the field. Nothing leaves it to the browser. */
+/** What a key does in the field. Undefined leaves the key to the browser. */
 type KeyStep =
   | { type: 'change'; event: FieldEvent }
   | { type: 'run'; row: OmnibarRow }
   | { type: 'openPath'; words: string }
-  /** Gives the keyboard back to the screen. */
+  /** Returns the focus to the screen. */
   | { type: 'leave' }
   | { type: 'nothing' }
 

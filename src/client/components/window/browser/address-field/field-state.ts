@@ -1,23 +1,23 @@
-// What the address field is doing while a person writes in it.
+// The state of the address field.
 
 type FieldState = {
-  /** The rest of an address may be written ahead of the caret. */
+  /** Whether the rest of an address may be completed after the caret. */
   canComplete: boolean
-  /** The row that Return runs. 0 is the first. */
+  /** The index of the row that Return runs. */
   highlight: number
   isEditing: boolean
   isFocused: boolean
-  /** Where the tab stands, in words, as the field was last told. */
+  /** The text for what the tab shows, as last set. */
   place: string
   query: string
 }
 
 export type FieldEvent =
-  /** With a place, the field begins from it; without one it goes on where it was. */
+  /** With a place, the field starts from that text. Without one, it keeps its state. */
   | { type: 'focus' | 'blur'; place?: string }
   | { type: 'input'; query: string; canComplete: boolean }
   | { type: 'highlight'; index: number }
-  /** Writes what a row or the completion offers. */
+  /** Puts the text of a row or of the completion into the field. */
   | { type: 'take'; query: string }
   | { type: 'revert' | 'clear' }
 
@@ -53,5 +53,5 @@ export function omnibarField(state: FieldState, event: FieldEvent): FieldState {
 
 const standingAt = (place: string | undefined) => (place === undefined ? {} : { place, query: place })
 
-/** What the person wrote themselves; nothing while the field holds only where the tab stands. */
+/** What the person typed. Empty while the field only shows the tab's place. */
 export const typedIn = ({ place, query }: FieldState): string => (query === place ? '' : query)

@@ -14,7 +14,7 @@ import type { Place } from '../../tab-model/places.ts'
 import type { TabLocation } from '../../tab-surface.ts'
 import { openInAppTargetOf } from './location-words.ts'
 
-/** What a place is drawn with before its name. A page has its site's icon, which its own row draws. */
+/** The icon before a place's name. A web page is missing here, because its own row draws the site's icon. */
 export function locationMark(location: TabLocation): ReactNode {
   switch (location.kind) {
     case 'app':
@@ -38,7 +38,7 @@ export function locationMark(location: TabLocation): ReactNode {
   }
 }
 
-/** The mark beside the name of a place that is one of several. */
+/** The icon beside the name of an item within a place. */
 export function locationItemMark(location: TabLocation): ReactNode {
   if (location.kind === 'folder') {
     if (location.picked !== undefined) return <ListTree />
@@ -47,7 +47,7 @@ export function locationItemMark(location: TabLocation): ReactNode {
   return <LocationMark location={location} />
 }
 
-/** A file's or folder's mark drags it out of the window, to the desktop or into another program. */
+/** The icon of a file or folder. It can be dragged out of the window, to the desktop or into another program. */
 function LocationMark({ location }: { location: TabLocation }) {
   const target = openInAppTargetOf(location)
   const hostPath = target && 'hostPath' in target ? expandHomePath(target.hostPath, api?.homeDir) : undefined
@@ -59,7 +59,7 @@ function LocationMark({ location }: { location: TabLocation }) {
   )
 }
 
-/** The rail's mark of a place. In the window it leads there, as the rail does. */
+/** The icon that a place has on the rail. In the window, clicking it also opens the place. */
 export function SectionMark({ place }: { place: Place }) {
   const shell = useContext(ShellContext)
   const name = PLACES.find(({ id }) => id === place)!.label

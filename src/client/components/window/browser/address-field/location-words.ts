@@ -9,10 +9,10 @@ import { listingPathIn } from '../../../../routes/_app/files/steps.ts'
 import type { OutsideTarget } from '../../../open-elsewhere/use-open-in-app.ts'
 import type { TabLocation } from '../../tab-surface.ts'
 
-/** Recents and the disks are lists: they lie nowhere on the computer. */
+/** Recents and the list of disks aren't folders on the computer. */
 const isNoFolder = (path: string) => path === '' || path === 'computer:' || path === 'recents:'
 
-/** What the field holds when a person begins to write in it. */
+/** The text in the field when the person begins to edit it. */
 export function locationText(location: TabLocation, home = api?.homeDir): string {
   switch (location.kind) {
     case 'app':
@@ -34,7 +34,7 @@ export function locationText(location: TabLocation, home = api?.homeDir): string
   }
 }
 
-/** The folder in which a name typed by itself is looked for. */
+/** The folder in which a name typed without a path is looked up. */
 export function hereOf(location: TabLocation, home: string): string {
   if (location.kind === 'folder' && !isNoFolder(location.path)) return expandHomePath(location.path, home)
   if (location.kind !== 'file') return home
@@ -43,7 +43,7 @@ export function hereOf(location: TabLocation, home: string): string {
   return end < 0 ? home : path.slice(0, Math.max(end, 1))
 }
 
-/** What another program can open of a place. */
+/** What another program can open for a place. */
 export function openInAppTargetOf(location: TabLocation, home = api?.homeDir): OutsideTarget | undefined {
   switch (location.kind) {
     case 'file':
@@ -63,7 +63,10 @@ export function openInAppTargetOf(location: TabLocation, home = api?.homeDir): O
   }
 }
 
-/** The address of a folder for a tab that stands at `root` in Files: below that root it keeps it, so that the way up stays the same. */
+/**
+ * The address of a folder, for a tab that was opened at `root` in Files. A folder below `root` keeps it in its address, so that the path
+ * shown above stays the same.
+ */
 export function folderHrefFrom(root: string | undefined, hostPath: string, home = api?.homeDir): string {
   const below = root === undefined || isNoFolder(root) ? undefined : listingPathIn(expandHomePath(root, home), hostPath)
   if (root !== undefined && below !== undefined) return withSearch(computer.path, { root, path: below ? `${below}/` : undefined })

@@ -2,16 +2,16 @@ import type { locateTypedPath, LocatedTypedPath } from '../../../../lib/typed-pa
 import type { TypedPath } from '../../../../lib/typed-path/typed-path.ts'
 import type { FieldOpeners } from './rows.tsx'
 
-/** What is known of the typed path that was looked for last: that this takes long, or that it led nowhere. */
+/** What is known about the last typed path that was looked up: that it takes a while, or that nothing was found. */
 export type PathLook = { typed: string; missed?: Extract<LocatedTypedPath, { kind: 'failed' | 'missing' }> }
 
 type Services = { locate: typeof locateTypedPath; tell: (look: PathLook | undefined) => void }
 
-/** Opens typed paths, one look at a time for the same words. */
+/** Opens typed paths. The same text is looked up only once at a time. */
 export function createPathLooks({ locate, tell }: Services) {
   let looking: string | undefined
   return {
-    /** What was looked for is not wanted any more. */
+    /** Cancels the current look-up. */
     forget() {
       looking = undefined
     },

@@ -3,18 +3,18 @@ import { CaretPanel } from '../../../composer/caret-panel.tsx'
 import type { OmnibarRow } from './rows.tsx'
 
 type OfferedListProps = {
-  /** The field that it hangs under. */
+  /** The field that the list is placed under. */
   anchor: HTMLElement
   highlight: number
   id: string
-  /** Why there is nothing better to offer. */
+  /** Says why there is nothing better to offer. */
   notice?: string
   onHighlight: (index: number) => void
   onRun: (row: OmnibarRow) => void
   rows: readonly OmnibarRow[]
 }
 
-/** What the address field offers. The field keeps the keyboard. */
+/** The list of suggestions of the address field. The focus stays in the field. */
 export function OfferedList({ anchor, highlight, id, notice, onHighlight, onRun, rows }: OfferedListProps) {
   const list = useRef<HTMLDivElement>(null)
   useEffect(() => {
@@ -35,7 +35,7 @@ export function OfferedList({ anchor, highlight, id, notice, onHighlight, onRun,
             id={`${id}-${index}`}
             key={row.id}
             onClick={() => onRun(row)}
-            // Rows that come under a resting pointer are not picked by it.
+            // Ignore rows that merely appear under a resting pointer.
             onPointerMove={({ movementX, movementY }) => index !== highlight && (movementX || movementY) && onHighlight(index)}
             role="option"
           >

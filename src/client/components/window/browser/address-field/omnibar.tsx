@@ -22,29 +22,29 @@ import { OfferedList } from './offered-list.tsx'
 import { missedRows, rowsFor, type FieldOpeners, type OfferedRows, type OmnibarRow } from './rows.tsx'
 import { useRowSources } from './use-row-sources.ts'
 
-/** Where the places of this computer open: at their addresses in the window, or by a way that the tab has of its own. */
+/** How places on this computer are opened: at their address in the window, or in a way of the tab's own. */
 type Places = { onVisit: (href: string) => void; onTypedPath?: undefined } | { onTypedPath: (words: string) => void; onVisit?: undefined }
 
 type OmnibarProps = Places & {
-  /** What the field says while nobody writes in it. */
+  /** Shown in the field while it isn't being edited. */
   children?: ReactNode
   className?: string
-  /** Stands at the field's end. */
+  /** Drawn at the end of the field. */
   end?: ReactNode
   location: TabLocation
-  /** Takes the keyboard from the field; else the screen's home does. */
+  /** Moves the focus out of the field. By default, it goes to where the screen normally has it. */
   onLeave?: () => void
-  /** Takes the tab to a page of the web. */
+  /** Opens a web page in the tab. */
   onSite: (url: string) => void
-  /** Where the tab stands in Files. */
+  /** The folder at which the tab was opened in Files. */
   root?: string
-  /** Stands at the field's beginning. */
+  /** Drawn at the start of the field. */
   start?: ReactNode
 }
 
 const NOTHING: OfferedRows = { rows: [], completion: '' }
 
-/** Says where a tab is, and takes where to go: an address, a path, or words to search for. */
+/** The address field. It shows what the tab shows, and accepts an address, a path or words to search for. */
 export function Omnibar(props: OmnibarProps) {
   const { children, className, end, location, onLeave, onSite, onTypedPath, onVisit, root, start } = props
   const place = locationText(location)
@@ -76,7 +76,7 @@ export function Omnibar(props: OmnibarProps) {
   }
   function openPath(path: TypedPath) {
     if (onTypedPath) return finish(() => onTypedPath(path.typed))
-    // First among the rows, and picked, it says how the look goes.
+    // Go back to the first row, which shows the progress of the look-up.
     dispatch({ type: 'revert' })
     const openFile = (hostPath: string) => finish(() => open.openFile(hostPath))
     const openFolder = (hostPath: string) => finish(() => open.openFolder(hostPath))
@@ -96,7 +96,7 @@ export function Omnibar(props: OmnibarProps) {
     }),
   })
   const found = told?.missed ? missedRows(told.missed, typed, open) : isEditing ? rowsFor(sources, open) : NOTHING
-  // What is being picked from holds still.
+  // Keep the rows unchanged while the person picks from them.
   const [held, setHeld] = useState<OfferedRows>()
   const { completion, rows } = highlight > 0 && held ? held : found
   const shownCompletion = highlight === 0 ? completion : ''
@@ -105,7 +105,7 @@ export function Omnibar(props: OmnibarProps) {
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     if (event.nativeEvent.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
-    // An Escape here closes nothing of the window's.
+    // Escape in the field must not close anything in the window.
     if (event.key === 'Escape') event.stopPropagation()
     const now = { completion: shownCompletion, highlight, isPath: isTypedPath, query, rests, rows, typed }
     const step = keyStep(event.key, event.shiftKey, now)
@@ -159,7 +159,7 @@ export function Omnibar(props: OmnibarProps) {
           onBlur={({ currentTarget }) => {
             looks.forget()
             setHeld(undefined)
-            // The keyboard comes back here with the window, to what was typed.
+            // If the whole window lost the focus, keep the typed text, because the focus returns here with the window.
             dispatch({ type: 'blur', ...(document.activeElement !== currentTarget && { place }) })
           }}
           onChange={({ nativeEvent, target }) => {
@@ -208,14 +208,14 @@ export function Omnibar(props: OmnibarProps) {
 
 const isTypedPath = (words: string) => typedPathHere(words) !== undefined
 
-/** Whether a press beside the text means the field, and not something that stands in it. */
+/** Whether a click beside the text is meant for the field, and not for a control in it. */
 function meansField({ button, ctrlKey, currentTarget, target }: MouseEvent, input: HTMLInputElement | null): boolean {
   if (button !== 0 || (ctrlKey && isMacOS()) || target === input) return false
-  // What hangs over the page, such as a menu of one of the parts, is no part of the field.
+  // Elements that float above the page, such as the menu of a control, aren't part of the field.
   return target instanceof Element && currentTarget.contains(target) && !target.closest('button, [draggable=true]')
 }
 
-/** A tab that is nowhere yet waits for its address, unless the person writes elsewhere. */
+/** Focuses the field of an empty tab, unless the person is typing elsewhere. */
 function useKeyboardWhenBlank(input: { readonly current: HTMLInputElement | null }, isBlank: boolean): void {
   const isUp = useIsActiveTab()
   useEffect(() => {

@@ -1,9 +1,9 @@
 import { splitUrl } from './split-url.ts'
 
-/** A page's address while nobody writes in its field. */
+/** A page's address, shown while its field isn't being edited. */
 export function PageAddress({ url }: { url: string }) {
   const { host, rest } = splitUrl(url)
-  // A page without a site is named by its whole address.
+  // An address without a host is shown in full.
   if (!host) return <span className="truncate px-2">{url}</span>
   return (
     <span className="truncate px-2" dir="ltr">

@@ -17,20 +17,20 @@ import type { NamedApp } from '../../apps/apps-by-slug.ts'
 import { shownAddress } from '../page-address.ts'
 import { TabIcon } from '../tabs/tab-icon.tsx'
 
-/** Something that the address field offers. */
+/** A suggestion of the address field. */
 export type OmnibarRow = {
   id: string
   name: string
   icon: ReactNode
   run: () => void
   detail?: string
-  /** What Tab writes into the field. */
+  /** The text that Tab puts into the field. */
   fill?: string
-  /** Running it ends the editing itself, perhaps later. */
+  /** Running the row ends the editing itself, possibly later. */
   leavesItself?: boolean
 }
 
-/** How the field opens what a row stands for. */
+/** The functions that open what a row stands for. */
 export type FieldOpeners = {
   openApp: (slug: string) => void
   openFile: (hostPath: string) => void
@@ -38,39 +38,39 @@ export type FieldOpeners = {
   openSite: (url: string) => void
 }
 
-/** What is listed in the folder that typed words are about. */
+/** The content of the folder that the typed text refers to. */
 export type ListedWords = {
   entries: readonly ComputerEntry[]
-  /** The words before the name that is being typed, and that name so far. */
+  /** `lead` is the text before the name that is being typed, and `prefix` is that name so far. */
   lead: string
   prefix: string
 }
 
-/** The words are a path, which `open` looks for. */
+/** Set if the text is a path. `open` looks it up. */
 type PathTyped = { path: TypedPath; name?: string; open: () => void }
 
 export type RowSources = {
-  /** Those that screens can name, the person's own first. */
+  /** The apps that screens can name, the person's own first. */
   apps?: readonly NamedApp[]
   typed: string
   canComplete: boolean
   listed?: ListedWords
-  /** Pages that stand for their sites, the last visited first: of these an address is completed. */
+  /** One page for each site, last visited first. Addresses are completed from these. */
   pages: readonly HistoryPage[]
-  /** All pages that can be found, in the same order. */
+  /** All pages that can be found, also last visited first. */
   visited: readonly HistoryPage[]
   path?: PathTyped
-  /** What others search for. */
+  /** What other people search for. */
   suggestions: readonly string[]
 }
 
-/** The first row is what Return runs. With a completion, that is what the typed words and the completion say together. */
+/** Return runs the first row. If there is a completion, the first row stands for the typed text together with it. */
 export type OfferedRows = { rows: readonly OmnibarRow[]; completion: string }
 
 const MOST_PAGES = 5
 const MOST_ENTRIES = 6
 const MOST_APPS = 2
-/** Beside the pages, names in the folder that the tab shows. */
+/** How many names from the tab's current folder are offered beside the pages. */
 const MOST_NEARBY = 3
 const MOST_SUGGESTIONS = 4
 
@@ -107,13 +107,13 @@ function rowsForWords({ apps = [], canComplete, listed, pages, suggestions, type
     ...appsNamed(words, apps).map((app) => appRow(app, open)),
     ...nearby.map((entry) => entryRow(entry, listed!, open)),
     ...(first === search ? [] : [search]),
-    // Last: they come later than the rest, and move none of it.
+    // Last, because they arrive later than the others, and must not move them.
     ...(isSearch ? suggestions.filter((text) => text !== words).slice(0, MOST_SUGGESTIONS) : []).map((text) => suggestionRow(text, open)),
   ]
   return { rows, completion: completed ? completion : '' }
 }
 
-/** The visited page, or the site of one, that an address without its scheme means. */
+/** The visited page, or a visited site's start page, that an address without a scheme refers to. */
 function pageAt(text: string, pages: readonly HistoryPage[]): Pick<HistoryPage, 'title' | 'url'> | undefined {
   const address = text.toLowerCase().replace(/^www\./, '')
   const page = pages.find(({ url }) => bareAddress(url).toLowerCase() === address)
@@ -134,7 +134,7 @@ function pageRow({ title, url }: Pick<HistoryPage, 'title' | 'url'>, { openSite 
   }
 }
 
-/** Apps whose names have a word that begins as what is typed. */
+/** Apps with a word in their name that begins with the typed text. */
 function appsNamed(words: string, apps: readonly NamedApp[]): readonly NamedApp[] {
   const begun = words.toLowerCase()
   return apps.filter(({ name }) => ` ${name.toLowerCase()}`.includes(` ${begun}`)).slice(0, MOST_APPS)
@@ -181,7 +181,7 @@ function entryRow({ kind, name, path }: ComputerEntry, { lead }: ListedWords, { 
   }
 }
 
-/** A path as it was typed. Without the name of a file it is drawn as a folder. */
+/** A row for a typed path. Without a file name, it has the icon of a folder. */
 const pathRow = (name: string, run: () => void, fileName?: string): OmnibarRow => ({
   id: 'path',
   name,
@@ -190,7 +190,7 @@ const pathRow = (name: string, run: () => void, fileName?: string): OmnibarRow =
   run,
 })
 
-/** What is left to offer once a typed path led nowhere. */
+/** The suggestions that remain when a typed path wasn't found. */
 export function missedRows(missed: LocatedTypedPath, typed: string, open: Pick<FieldOpeners, 'openFolder' | 'openSite'>): OfferedRows {
   const nearest = missed.kind === 'missing' ? missed.nearest : undefined
   const folder: OmnibarRow | undefined =

@@ -1,4 +1,4 @@
-/** An address as the field shows it: the site quiet, and where in it the page is loud. */
+/** Splits an address for display. The host is shown faintly, and the path within the site clearly. */
 export function splitUrl(address: string, { withScheme = false } = {}): { host: string; rest: string } {
   const url = URL.parse(address)
   if (!url) return { host: address, rest: '' }

@@ -12,7 +12,7 @@ type TabRowControlProps = {
   onClick: (event: MouseEvent) => void
 }
 
-/** A control in the row over a tab. */
+/** A button in the row above a tab. */
 export const TabRowControl = ({ chord, disabled = false, icon, isPressed, label, onClick }: TabRowControlProps) => (
   <ToolbarTooltip label={label} {...(chord && { chord })}>
     <Button aria-pressed={isPressed} disabled={disabled} onClick={onClick} size="icon" type="button" variant="ghost-toolbar">

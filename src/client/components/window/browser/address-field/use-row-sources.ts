@@ -15,15 +15,15 @@ import type { TabLocation } from '../../tab-surface.ts'
 import { hereOf } from './location-words.ts'
 import type { ListedWords, RowSources } from './rows.tsx'
 
-/** After the last key. */
+/** How long after the last key press suggestions are requested. */
 const SUGGEST_AFTER_MS = 150
-/** How far back pages are found by their words. */
+/** How many recent pages are searched by words. */
 const RECENT_PAGES = 1000
 const NONE: readonly string[] = []
 
 type Asked = Pick<RowSources, 'canComplete' | 'path' | 'typed'> & { isEditing: boolean; location: TabLocation }
 
-/** All that the field can offer for what is typed in it, read while somebody types. */
+/** Collects everything that the field can suggest for the typed text. It loads only while the person is typing. */
 export function useRowSources({ canComplete, isEditing, location, path, typed }: Asked): RowSources {
   const isTyping = isEditing && typed.trim() !== ''
   const pages = useCompletionPages(isEditing)
@@ -40,19 +40,19 @@ function newestFirst(...lists: (readonly HistoryPage[])[]): HistoryPage[] {
   return Array.from(byAddress.values()).toSorted((one, other) => other.visitedAt - one.visitedAt)
 }
 
-/** The folder that a path is typed into, or for a bare name the one that the tab shows. */
+/** The content of the folder in a typed path, or for a bare name of the folder that the tab shows. */
 function useListed(typed: string, path: TypedPath | undefined, location: TabLocation): ListedWords | undefined {
   const home = api?.homeDir ?? ''
   const standsInFolder = location.kind === 'file' || location.kind === 'folder'
   const isAsked = path !== undefined || (typed !== '' && standsInFolder)
   const { folder, lead, prefix } = pathQuery(path?.written ?? typed, { here: hereOf(location, home), home })
-  // Letters that pass by a guarded folder are no reason for the system to ask about it.
+  // Don't read a folder that macOS protects merely because its path is being typed: the system would ask for permission.
   const isRead = isAsked && (standsInFolder || !macosAsksFirst(folder))
   const { data } = useComputerFolder(isRead ? folder : undefined)
   return data?.kind === 'listing' ? { entries: data.entries, lead, prefix } : undefined
 }
 
-/** What others search for. Older ones stay for as long as they go on from the words, until their own are there. */
+/** What other people search for. Earlier suggestions stay as long as they match the typed words, until new ones arrive. */
 function useSuggestions(words: string): readonly string[] {
   const settled = useSettled(words)
   const isSearch = maySuggestFor(words) && resolveUrlOrSearch(words) === webSearchUrl(words)

@@ -1,7 +1,7 @@
-/** How a page's load ended when nothing came of it: a server's error with nothing to read in it, or no answer. */
+/** How a page failed to load: with an empty error response from the server, or without any response. */
 export type FailedLoad = { url: string; httpStatus: number } | { url: string; errorCode: number; errorDescription: string }
 
-/** What stands where the page would be. */
+/** What to show in place of the page. */
 type FailedLoadCopy = { code: string; heading: string; summary: string }
 type Words = Omit<FailedLoadCopy, 'code'>
 
@@ -20,7 +20,7 @@ const blocked = (host: string): Words => ({ heading: `${host} is blocked`, summa
 const offline = (): Words => ({ heading: 'You’re offline', summary: 'Check this computer’s connection to the internet.' })
 const noFile = (_: string, url: string): Words => ({ heading: 'This file can’t be found', summary: `There’s nothing at ${url}.` })
 
-/** By the browser's own numbers. */
+/** By the browser's error codes. */
 const NET_ERRORS: Readonly<Partial<Record<number, (host: string, url: string) => Words>>> = {
   [-6]: noFile,
   [-7]: tooSlow,
@@ -85,9 +85,9 @@ const CERTIFICATE_PROBLEMS: readonly (readonly [part: string, problem: string])[
   ['REVOKED', 'Its security certificate was canceled by whoever issued it.'],
 ]
 
-/** Why a certificate was refused, from the browser's name of the error. */
+/** Explains why a certificate was refused, given the browser's name for the error. */
 export const certificateProblemOf = (error: string): string =>
   CERTIFICATE_PROBLEMS.find(([part]) => error.includes(part))?.[1] ?? 'Something is wrong with its security certificate.'
 
-/** The browser numbers all faults of certificates in one row. */
+/** The browser's codes for certificate errors are all in this range. */
 export const isCertificateError = (errorCode: number): boolean => errorCode <= -200 && errorCode > -300

@@ -19,7 +19,7 @@ import { shownAddress } from './page-address.ts'
 
 const SHOWN = 12
 
-/** The part of a page's menu that leads back to pages seen before. `onOpen` opens one in the page's own tab. */
+/** The submenu of recently visited pages in a page's menu. `onOpen` opens one in the same tab. */
 export const BrowserHistoryMenu = ({ onOpen }: { onOpen: (url: string) => void }) => (
   <DropdownMenuSub>
     <DropdownMenuSubTrigger>
@@ -32,7 +32,7 @@ export const BrowserHistoryMenu = ({ onOpen }: { onOpen: (url: string) => void }
   </DropdownMenuSub>
 )
 
-/** Drawn, and so read, only while the submenu is open. */
+/** Rendered only while the submenu is open, so that the history isn't loaded before. */
 function Rows({ onOpen }: { onOpen: (url: string) => void }) {
   const pages = useRecentPages({ limit: SHOWN })
   return (

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { LoadStage } from '../../../../shared/browser/targets.ts'
 
-/** How far the line moves at first, and how far it then creeps on, as parts of its width. */
+/** For each stage, how far the line moves at first and how far it then creeps on, as fractions of its width. */
 const STAGES = {
   waiting: { to: 0.2, creepTo: 0.45, creepMs: 12_000 },
   committed: { to: 0.6, creepTo: 0.8, creepMs: 10_000 },
@@ -13,7 +13,7 @@ const GONE_MS = 350
 const EMPTY = 'scaleX(0)'
 const FULL = 'scaleX(1)'
 
-/** The line of a load that `from` left standing: on to its next stage, or out. */
+/** The animation that takes the line from `from` to the next stage, or fades it out. */
 function moveOf(stage: LoadStage, from: string): [Keyframe[], KeyframeAnimationOptions] {
   if (stage === 'idle')
     return [
@@ -36,10 +36,10 @@ function moveOf(stage: LoadStage, from: string): [Keyframe[], KeyframeAnimationO
   ]
 }
 
-/** How far a page's load is, along the foot of the positioned box around it. */
+/** Shows the progress of a page's load along the bottom of the surrounding positioned element. */
 export function LoadProgress({ stage }: { stage: LoadStage }) {
   const line = useRef<HTMLDivElement>(null)
-  /** Where the line was left; nothing while no load is shown. */
+  /** Where the line was left. Undefined while no load is shown. */
   const left = useRef<string>(undefined)
   useEffect(() => {
     const { current: element } = line

@@ -1,4 +1,4 @@
-/** An address as people read it: "example.com/a page". */
+/** Formats an address for people: "example.com/a page". */
 export function readableAddress(address: string): string {
   const url = URL.parse(address)
   if (!url) return address
@@ -6,12 +6,12 @@ export function readableAddress(address: string): string {
   try {
     return decodeURI(text)
   } catch {
-    // Its escapes are those of another encoding.
+    // The escapes use an encoding other than UTF-8.
     return text
   }
 }
 
-/** An address as a row shows it, with what it asks for: "example.com/search?q=a". */
+/** Formats an address for a list, including its query: "example.com/search?q=a". */
 export function shownAddress(address: string): string {
   const url = URL.parse(address)
   return url ? withoutSlash(url.host + pathOf(url) + url.search) : address

@@ -6,16 +6,16 @@ import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator,
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
 type PageContextMenuProps = {
-  /** The row of the page. */
+  /** The row that stands for the page. */
   children: ReactNode
-  /** What the list lets be done to its own entry, as menu items. */
+  /** Menu items for the list's own entry. */
   entryItems?: ReactNode
-  /** The list's own way of opening a page. */
+  /** How the list opens a page. */
   onOpen: (url: string) => void
   url: string
 }
 
-/** The menu of a right click on a page that a list keeps. The person's other browser is offered where the page is open. */
+/** The context menu of a page in a list. It also offers to open the page in the person's other browser. */
 export function PageContextMenu({ children, entryItems, onOpen, url }: PageContextMenuProps) {
   return (
     <ContextMenu>

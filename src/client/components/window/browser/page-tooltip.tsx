@@ -6,16 +6,16 @@ import { readableAddress } from './page-address.ts'
 const EDGE_PX = 10
 
 type PageTooltipProps = Omit<ComponentProps<typeof TooltipTrigger>, 'asChild' | 'title'> & {
-  /** The row itself. What else is given goes on to it. */
+  /** The row itself. It also receives all other props. */
   children: ReactNode
   title?: string | undefined
   url: string
 }
 
-/** Shows under the pointer which page a row is: its whole title and its address. */
+/** Shows a page's full title and address when the pointer is over its row. */
 export function PageTooltip({ children, title, url, ...props }: PageTooltipProps) {
   return (
-    // A pointer that goes into a page sends the window nothing more, so only leaving the row can close it.
+    // Once the pointer is over a page, the window gets no more events. So the tooltip has to close as soon as the pointer leaves the row.
     <Tooltip disableHoverableContent>
       <TooltipTrigger {...props} asChild>
         {children}

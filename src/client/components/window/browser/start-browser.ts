@@ -5,7 +5,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { providePageWithKeyboard } from '../commands/page-chords.ts'
 import { stepPage } from './panel/page-steps.ts'
 
-/** What a window needs for pages of the web, also for those that an agent opens out of sight. */
+/** Starts what a window needs for web pages, including those that an agent opens in the background. */
 export function startBrowser(): void {
   initBrowserPool()
   initBrowserNavigationNotices((signal) => rpcClient.browser.events.navigationRefused.call(undefined, { signal }))

@@ -16,17 +16,17 @@ import { newScreenId } from '../tab-model/window-tab.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 
-/** Does to the window's tabs what their pages want: new ones beside them, or an end. Says what came of their downloads. */
+/** Does what pages ask of the window's tabs, such as opening and closing them. Also reports finished downloads. */
 export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAskedPage' | 'openScreen'>): void {
   const { apply, close } = useWindowTabActions()
   const appTabs = useStripActions()
   const store = useStore()
   const opened = useRef(new Set<string>())
-  /** A page that stands in the strip by itself takes its place there along. */
+  /** If the page has a strip tab of its own, that tab closes too. */
   function closeTab(id: string) {
     const state = store.get(windowTabsAtom)
     const group = state.tabs.find((tab) => tab.id === id)?.group
-    // A file's page has no tab of its own to close.
+    // The page of an HTML file has no tab of its own to close.
     if (group !== undefined && ownerOfHostGroup(group) !== undefined) return
     const href = group !== undefined && isSiteGroup(group) && tabsIn(state, group).length === 1 ? pageHrefOf(group) : undefined
     const inStrip = store.get(appTabsAtom).tabs.find(({ pathname }) => pathname === href)
@@ -41,7 +41,7 @@ export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAsk
       case 'close':
         return closeTab(news.targetId)
       case 'becameDownload':
-        // A tab that only the link has opened is nothing by itself.
+        // Close a tab that was opened only for the download.
         if (opened.current.has(news.targetId)) return closeTab(news.targetId)
         return apply((state) => pageBecameDownload(state, news.targetId, newScreenId()))
       case 'downloadEnded':
@@ -59,7 +59,7 @@ export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAsk
   }, [])
 }
 
-/** A short one is over before anybody sees its ring, and not every page has one over it. */
+/** Reports the end of a download. A short one is over before anybody sees its progress, and not every page has the downloads button. */
 function tellDownloadEnd({ filename, isRefused, path }: DownloadEnd, open: (path: string) => void): void {
   if (path === undefined) {
     const description = isRefused
@@ -67,6 +67,6 @@ function tellDownloadEnd({ filename, isRefused, path }: DownloadEnd, open: (path
       : filename
     return void toast.error('Couldn’t finish downloading', { description })
   }
-  // A page may begin as many as it likes.
+  // The fixed id keeps one toast, because a page may start any number of downloads.
   toast('Downloaded', { id: 'downloaded', description: nameOf(path), action: { label: 'Open', onClick: () => open(path) } })
 }

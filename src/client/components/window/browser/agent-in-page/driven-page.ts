@@ -12,7 +12,7 @@ import { latestOf, pagesBeside } from './where-agents-are.ts'
 
 const lastTimesOf = (answers: readonly { data?: AgentActivityReading }[]) => answers.map(({ data }) => data?.lastAt)
 
-/** Of the pages beside the chat that is drawn, the one that the session last did something in. */
+/** Of the pages beside the current chat, the one that a session last did something in. */
 export function useDrivenTab(sessionId: SessionId | undefined): PageTab | undefined {
   const chat = useLiveChat()
   const { tabs } = useAtomValue(windowTabsAtom)
@@ -24,7 +24,7 @@ export function useDrivenTab(sessionId: SessionId | undefined): PageTab | undefi
 
 type DrivenPage = { tabId: string; url?: string; title?: string; favicon?: string; loadStage?: LoadStage }
 
-/** That page as it stands, with how far its load is once it is anywhere. */
+/** The current state of that page. It includes the load's progress once the page has an address. */
 export function useDrivenPage(sessionId: SessionId | undefined): DrivenPage | undefined {
   const tab = useDrivenTab(sessionId)
   const { loadStage, url: at } = useGuestNavigation(tab && browserTargetOf(tab.id))

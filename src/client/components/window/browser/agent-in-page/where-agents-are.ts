@@ -5,7 +5,7 @@ import type { PageTab, WindowTab } from '../../tab-model/window-tab.ts'
 
 const NOWHERE: ReadonlySet<BrowserTargetId> = new Set()
 
-/** The pages that agents came to since then and have not left for another. Always the same set where there is none. */
+/** The pages that agents have used since `since` and haven't left for another. Returns the same set object whenever there is none. */
 export function inUse(
   targetIds: readonly BrowserTargetId[],
   readings: readonly (AgentActivityReading | undefined)[],
@@ -15,11 +15,11 @@ export function inUse(
   return used.length ? new Set(used) : NOWHERE
 }
 
-/** The pages in the tabs of a chat, also those that tabs at HTML files draw. */
+/** The pages in a chat's tabs, including those drawn by tabs at HTML files. */
 export const pagesBeside = (chat: string, tabs: readonly WindowTab[]): PageTab[] =>
   tabs.filter((tab): tab is PageTab => tab.kind === 'page' && groupOfAskingPage(tab.id, tabs) === chat)
 
-/** The tab with the latest time; of two at the same time, the first. */
+/** The tab with the latest time, or the first of several with the same time. */
 export function latestOf<Tab>(tabs: readonly Tab[], lastAt: readonly (number | undefined)[]): Tab | undefined {
   const latest = Math.max(...lastAt.map((at) => at ?? -Infinity))
   return latest === -Infinity ? undefined : tabs[lastAt.indexOf(latest)]

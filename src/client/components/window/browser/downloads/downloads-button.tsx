@@ -18,7 +18,7 @@ import { cn } from '../../../../lib/cn.ts'
 
 const NONE: readonly ListedDownload[] = []
 
-/** The person's downloads, over a page: how far they are, and the last ones to open. */
+/** The button for downloads above a page. It shows their progress, and its menu opens recent ones. */
 export function DownloadsButton({ targetId }: { targetId: BrowserTargetId }) {
   const { data: downloads = NONE } = useQuery(liveOptions(rpcClient.browser.live.downloads)())
   const [isOpen, setOpen] = useState(false)
@@ -69,14 +69,14 @@ type RowProps = { download: ListedDownload; onOpened: () => void; targetId: Brow
 
 function DownloadRow({ download, onOpened, targetId }: RowProps) {
   const { exists, id, path, state, url } = download
-  // Its file may have got another name than was proposed, beside one that was there.
+  // The file may have been renamed, because one with the proposed name already existed.
   const filename = path === null ? download.filename : nameOf(path)
   const isThere = state === 'completed' && exists && path !== null
   const canRetry = (state === 'failed' || state === 'canceled') && /^https?:/i.test(url)
   const { openScreen } = useWindow()
   const open = () => {
     if (!isThere) return
-    // The page that it came from stays as the person left it.
+    // Use a new tab, so that the page that the download came from stays as it is.
     openScreen(fileHref(path), { newTab: true })
     onOpened()
   }
@@ -135,7 +135,7 @@ const Act = ({ children, label, onClick }: { children: ReactNode; label: string;
 const RADIUS = 9
 const LENGTH = 2 * Math.PI * RADIUS
 
-/** How far downloads have come together. It turns while nobody knows. */
+/** The combined progress of all downloads. It spins while the total size is unknown. */
 function ProgressRing({
   className,
   downloads,

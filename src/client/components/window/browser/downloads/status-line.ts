@@ -1,7 +1,7 @@
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import type { ListedDownload } from '../../../../../shared/browser/downloads.ts'
 
-/** How a download stands, in one line under its name. */
+/** Describes the state of a download in one line. */
 export function statusLine({ exists, receivedBytes, state, totalBytes, url }: ListedDownload): string {
   switch (state) {
     case 'progressing':

@@ -19,10 +19,10 @@ import { ExtensionIcon } from './extension-icon.tsx'
 import { useBrowserExtensions } from './use-browser-extensions.ts'
 import { useExtensionActions } from './use-extension-actions.ts'
 
-/** The others stand in the menu. */
+/** Further extensions are listed in the menu. */
 const MOST_BUTTONS = 4
 
-/** The buttons of the extensions that run, over a page, with a menu of those that have none there. */
+/** The buttons of the active extensions, above a page. A menu lists those without a button. */
 export function BrowserExtensionButtons({ targetId }: { targetId: BrowserTargetId }) {
   const row = useRef<HTMLDivElement>(null)
   const running = useBrowserExtensions().filter(({ enabled }) => enabled)
@@ -69,7 +69,7 @@ export function BrowserExtensionButtons({ targetId }: { targetId: BrowserTargetI
           {others.map((extension) => (
             <DropdownMenuItem
               key={extension.id}
-              // The popup opens where the menu was, at the row's end.
+              // The popup opens where the menu was, at the end of the row.
               onSelect={() => row.current && press(extension, row.current)}
             >
               <ExtensionIcon extension={extension} />
@@ -89,7 +89,7 @@ const unpin = ({ id, name }: ListedExtension) =>
 
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
-/** Ends every menu of extensions. */
+/** The last entries of every extensions menu. */
 function ManageItems({ components: { Item } }: { components: MenuComponents }) {
   const { manage, openStore } = useExtensionActions()
   return (
@@ -106,13 +106,13 @@ function ManageItems({ components: { Item } }: { components: MenuComponents }) {
   )
 }
 
-/** As wide as popups begin; they grow with what they hold. */
+/** The initial width of popups. They grow with their content. */
 const POPUP_WIDTH = 360
 
-/** Where on the screen the popup of a button opens: below it, with their right edges in line. */
+/** Where on the screen a button's popup opens: below the button, aligned at the right edge. */
 function popupPlace(button: Element): { x: number; y: number } {
   const { bottom, right } = button.getBoundingClientRect()
-  // What the system draws around the window's page.
+  // The size of the window's frame, which the system draws.
   const frame = { left: (outerWidth - innerWidth) / 2, top: outerHeight - innerHeight }
   return { x: Math.round(Math.max(screenX + frame.left + right - POPUP_WIDTH, 0)), y: Math.round(screenY + frame.top + bottom) }
 }

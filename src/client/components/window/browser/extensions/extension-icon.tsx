@@ -4,7 +4,7 @@ import { cn } from '../../../../lib/cn.ts'
 
 type ExtensionIconProps = { className?: string; extension: Pick<ListedExtension, 'icon'> }
 
-/** An extension's own icon, or the mark of all extensions where it has none. */
+/** An extension's own icon, or a general one if it has none. */
 export const ExtensionIcon = ({ className, extension: { icon } }: ExtensionIconProps) =>
   icon === null ? (
     <Puzzle absoluteStrokeWidth aria-hidden className={cn('size-4 text-muted-foreground', className)} strokeWidth={1.5} />

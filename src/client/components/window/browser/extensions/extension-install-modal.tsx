@@ -17,7 +17,10 @@ import {
 import { act } from './act.ts'
 import { ExtensionIcon } from './extension-icon.tsx'
 
-/** Asks before an extension is added, or gets more than the person agreed to. Every window asks; the first answer counts. */
+/**
+ * Asks the person before an extension is added, or before it gets more permissions. Every window shows the question, and the first answer
+ * counts.
+ */
 export function ExtensionInstallModal() {
   const [question, setQuestion] = useState<ExtensionQuestion | null>(null)
   useEffect(() => {
@@ -60,7 +63,7 @@ export function ExtensionInstallModal() {
             <AlertDialogCancel>Cancel</AlertDialogCancel>
             <AlertDialogAction
               onClick={(event) => {
-                // Closing by itself would be a no.
+                // If the dialog closed by itself, that would count as a no.
                 event.preventDefault()
                 answer(true)
               }}

@@ -5,10 +5,10 @@ import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { act } from './act.ts'
 
-/** Whether the extension's own app does not take this browser yet. */
+/** Whether the extension's desktop app hasn't accepted this browser yet. */
 export const isRefused = ({ connection }: Pick<ListedExtension, 'connection'>): boolean => connection === 'refused'
 
-/** What the person does so that the extension's app takes this browser. */
+/** The steps that make the extension's desktop app accept this browser. */
 export function NotConnectedSteps({ extension: { desktopApp, id } }: { extension: Pick<ListedExtension, 'desktopApp' | 'id'> }) {
   const app = desktopApp?.name ?? 'its app'
   return (

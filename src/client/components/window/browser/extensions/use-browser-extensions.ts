@@ -4,16 +4,17 @@ import type { ListedExtension } from '../../../../../shared/browser/extensions.t
 import { liveOptions, rpcClient } from '../../../../rpc/client.ts'
 
 const NONE: readonly ListedExtension[] = []
-/** The browser has the one that was loaded last at the end: rows and buttons would move as one is turned off and on. */
+/** Sorts extensions by name. The browser lists the most recently loaded one last, so turning one off and on would reorder them. */
 const byName = (extensions: readonly ListedExtension[]) =>
   extensions.toSorted((one, other) => one.name.localeCompare(other.name) || one.id.localeCompare(other.id))
 
-/** The extensions of the built-in browser; none until they are known. */
+/** The extensions of the built-in browser. Empty until they have loaded. */
 export function useBrowserExtensions(): readonly ListedExtension[] {
   const { data: extensions = NONE } = useQuery({ ...liveOptions(rpcClient.browserExtensions.live.list)(), select: byName })
   const hasApp = extensions.some(({ desktopApp }) => desktopApp)
   const { data: focus } = useQuery({ ...liveOptions(rpcClient.utils.events.windowFocusChanged)(), enabled: hasApp })
-  // The person may come back from allowing this browser in an extension's own app. The list stays as it was where that can't be told.
+  // Check again when the window gets the focus: the person may just have accepted this browser in an extension's app. If the check fails,
+  // the list stays as it is.
   useEffect(() => {
     if (hasApp) rpcClient.browserExtensions.recheck.call({}).catch(() => {})
   }, [focus, hasApp])

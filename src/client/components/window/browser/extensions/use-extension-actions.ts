@@ -3,7 +3,7 @@ import { useWindow } from '../../context.ts'
 
 const CHROME_WEB_STORE = 'https://chromewebstore.google.com/category/extensions'
 
-/** Where extensions come from, and where they are looked after. */
+/** Opens the extension store, and the page that manages extensions. */
 export function useExtensionActions() {
   const { openPage, openScreen } = useWindow()
   return {

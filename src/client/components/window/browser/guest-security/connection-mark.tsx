@@ -9,7 +9,7 @@ const WORDS = {
   insecure: 'Others on the network can read what you see and type here.',
 }
 
-/** Says so where a page’s connection is not private. */
+/** Warns if a page's connection isn't private. */
 export function ConnectionMark({ url }: { url: string }) {
   const { data: exceptions } = useQuery(liveOptions(rpcClient.browser.live.certificateExceptions)())
   const connection = pageConnection(url, exceptions)

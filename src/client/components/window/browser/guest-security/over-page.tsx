@@ -7,16 +7,16 @@ import { isAnswerToPress } from '../../keyboard-home/person-writes.ts'
 import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 
 type OverPageProps = {
-  /** What stands in the card. */
+  /** The content of the card. */
   children: ReactNode
   label: string
-  /** That of the page's own place. */
+  /** The layer in which the page is drawn. */
   layer: number
   onCancel: () => void
   onSubmit: () => void
-  /** The person's own press may have brought it, and not the page. */
+  /** The person's own click may have opened the card, rather than the page. */
   isOwn?: boolean
-  /** Where the page is drawn. */
+  /** The element over which the page is drawn. */
   place: HTMLElement
   targetId: BrowserTargetId
 }
@@ -24,8 +24,8 @@ type OverPageProps = {
 const firstOf = (card: HTMLElement) => card.querySelector<HTMLElement>('[data-first]')
 
 /**
- * A question of a page, over that page alone: everything else in the window can be used meanwhile. It takes the keyboard from the page,
- * and from nobody else unless the person has just asked for what it is about.
+ * A page's question, shown over that page only, so that the rest of the window stays usable. It takes the focus from the page. It takes the
+ * focus from elsewhere only if the person has just done something that led to the question.
  */
 export function OverPage({ children, isOwn = false, label, layer, onCancel, onSubmit, place, targetId }: OverPageProps) {
   const [bounds, setBounds] = useState<DOMRect>()
@@ -33,7 +33,7 @@ export function OverPage({ children, isOwn = false, label, layer, onCancel, onSu
   const zoom = useAppZoomStyle()
   useLayoutEffect(() => autoUpdate(place, place, () => setBounds(place.getBoundingClientRect())), [place])
   const isDrawn = Boolean(bounds?.width && bounds.height)
-  // Once the card is taken out, nobody can tell that it had the keyboard.
+  // Check the focus before the card is removed. Afterwards, nothing shows that the card had it.
   useLayoutEffect(() => {
     const form = card.current
     const page = pooledGuest(targetId)?.guest.element
@@ -54,7 +54,7 @@ export function OverPage({ children, isOwn = false, label, layer, onCancel, onSu
     event.preventDefault()
     onSubmit()
   }
-  /** The page beside the card takes no press, and so not the keyboard either. */
+  /** Clicks beside the card must not take the focus from it. */
   const holdKeyboard = (event: MouseEvent) => {
     if (event.target !== event.currentTarget) return
     event.preventDefault()

@@ -7,7 +7,7 @@ import { SignInAsk } from './sign-in-ask.tsx'
 import type { SignInRequest } from '../../../../../shared/browser/security.ts'
 import { liveOptions, rpcClient } from '../../../../rpc/client.ts'
 
-/** What a page that is on screen wants to know from the person. */
+/** The questions that a visible page has for the person. */
 export function PageAsks({ layer, place, targetId }: { layer: number; place: HTMLElement; targetId: BrowserTargetId }) {
   const state = useSyncExternalStore(onGuestChanged, () => getGuest(targetId)?.state())
   const signIn = useGuestSignIn(targetId)
@@ -19,7 +19,7 @@ export function PageAsks({ layer, place, targetId }: { layer: number; place: HTM
   return signIn ? <SignInAsk key={signIn.id} layer={layer} place={place} request={signIn} /> : null
 }
 
-/** The sign-in for which the page has waited the longest. */
+/** The sign-in that the page has been waiting for the longest. */
 function useGuestSignIn(targetId: BrowserTargetId): SignInRequest | undefined {
   const { data } = useQuery(liveOptions(rpcClient.browser.live.signIns)())
   return data?.find((request) => request.targetId === targetId)

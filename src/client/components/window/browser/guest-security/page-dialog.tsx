@@ -8,13 +8,13 @@ import { OverPage } from './over-page.tsx'
 
 type PageDialogProps = { dialog: GuestDialog; layer: number; place: HTMLElement; targetId: BrowserTargetId; url: string }
 
-/** What a page's script asks. The page stands still until somebody answers. */
+/** A dialog from a page's script. The page is blocked until somebody answers. */
 export function PageDialog({ dialog, layer, place, targetId, url }: PageDialogProps) {
   const { kind, message } = dialog
   const [text, setText] = useState(dialog.text)
   const isLeaving = kind === 'beforeunload'
   const heading = isLeaving ? 'Leave this page?' : `${URL.parse(url)?.host || 'This page'} says`
-  // An agent may have answered already.
+  // Ignore an error, because an agent may already have answered.
   const answer = (isAccepted: boolean) =>
     void rpcClient.browser.guest.answerDialog.call({ targetId, isAccepted, ...(kind === 'prompt' && { text }) }).catch(() => {})
   return (

@@ -6,13 +6,13 @@ import { Input } from '../../../ui/input.tsx'
 import { Label } from '../../../ui/label.tsx'
 import { OverPage } from './over-page.tsx'
 
-/** Asks the person for the name and the password that a page waits for. */
+/** Asks for the user name and password that a page is waiting for. */
 export function SignInAsk({ layer, place, request }: { layer: number; place: HTMLElement; request: SignInRequest }) {
   const { id, proxy, realm, site, targetId, trustworthy } = request
   const [username, setUsername] = useState('')
   const [password, setPassword] = useState('')
   const fields = useId()
-  // One that no longer waits is gone from the list as well.
+  // Ignore an error: a request that is no longer waiting also disappears from the list.
   const answer = (credentials: { username: string; password: string } | null) =>
     void rpcClient.browser.answerSignIn.call({ id, credentials }).catch(() => {})
   return (

@@ -5,7 +5,7 @@ import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
 import { PageMenuRows } from '../page-view/page-menu-rows.tsx'
 import { hostedPageOf } from './hosted-pages.ts'
 
-/** What the menu of a file offers while the caller's tab draws it as its page. */
+/** The entries that a file's menu gets while the file is shown as a page. */
 export function FilePageMenu() {
   const { tabs } = useAtomValue(windowTabsAtom)
   const page = hostedPageOf(tabs, useSurfaceTabId() ?? '')

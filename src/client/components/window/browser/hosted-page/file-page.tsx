@@ -24,13 +24,16 @@ import { hostLoads, tookHostLoad } from './host-loads.ts'
 
 type FilePageProps = {
   hostPath: string
-  /** Something lies over the whole of it. */
+  /** Something covers the whole page. */
   isCovered: boolean
-  /** Takes what the page does beyond its file. */
+  /** Called when the page leaves its file. */
   onStep: (step: HostedStep) => void
 }
 
-/** An HTML file as its page, drawn by the window over the caller's place. It stays with the caller's tab, whatever that shows next. */
+/**
+ * Shows an HTML file as a page. The window draws the page over this element. The page belongs to the caller's tab, and stays when the tab
+ * shows something else.
+ */
 export function FilePage({ hostPath, isCovered, onStep }: FilePageProps) {
   const owner = useSurfaceTabId() ?? ''
   const group = hostGroupOf(owner)
@@ -54,7 +57,7 @@ export function FilePage({ hostPath, isCovered, onStep }: FilePageProps) {
   )
 }
 
-/** The page is there as soon as somebody looks. */
+/** Creates the page as soon as the tab is visible. */
 function usePageAtFile({ fileUrl, isUp, owner }: { fileUrl: string; isUp: boolean; owner: string }): void {
   useEffect(() => {
     if (!isUp) return undefined
@@ -64,44 +67,44 @@ function usePageAtFile({ fileUrl, isUp, owner }: { fileUrl: string; isUp: boolea
   }, [fileUrl, isUp, owner])
 }
 
-/** The arrows over the tab step the page first. */
+/** Lets the tab's back and forward buttons step through the page's history first. */
 function useHistoryToldToTab(target: BrowserTargetId | undefined, place: HTMLElement | null): void {
   const isUp = useIsActiveTab()
   const { canGoBack, canGoForward } = useGuestNavigation(target)
   const go = useMemo(() => (direction: Direction) => target !== undefined && goGuest(target, direction), [target])
   const history = useMemo(() => ({ canGoBack, canGoForward, go }), [canGoBack, canGoForward, go])
   useTabSurface('pageHistory', target === undefined ? null : history)
-  // Beside a chat the tab steps, through the page first.
+  // Beside a chat, the tab itself handles these steps, and goes through the page's history first.
   const isBesideChat = useGroupTab() !== undefined
   useOwnHistory({ anchor: () => place?.closest('[data-file-pane]') ?? place, isOnScreen: () => isUp && !isBesideChat, step: go })
 }
 
 type HostedPage = {
   target: BrowserTargetId | undefined
-  /** The file that the tab shows now, as an address. */
+  /** The address of the file that the tab shows now. */
   fileUrl: string | undefined
   onStep: (step: HostedStep) => void
 }
 
-/** Hands a tab what the page drawn in it does beyond the tab's file. */
+/** Tells a tab when the page drawn in it leaves the tab's file. */
 function useHostedPageNavigation({ fileUrl, onStep, target }: HostedPage): void {
   const guest = useGuest(target)
   const navigated = useEffectEvent(() => {
     if (!guest || fileUrl === undefined) return
     const address = guest.url()
     if (hostLoads.has(guest.targetId)) {
-      // The page's own history begins at the file. What comes before that is a file that the tab has left already.
+      // The page's history starts at this file. Earlier entries are files that the tab has already left.
       if (tookHostLoad(guest.targetId, address)) guest.clearHistory()
       return
     }
     const step = hostedPageStep(address, fileUrl)
     if (!step) return
-    // What came before a site is the tab's.
+    // The steps before a site belong to the tab's own history.
     if (step.kind === 'site') guest.clearHistory()
     onStep(step)
   })
   useEffect(() => {
-    // It may have been there before anybody listened.
+    // The load may have finished before anybody listened.
     if (guest) tookHostLoad(guest.targetId, guest.url())
     return guest?.on('did-navigate', () => navigated())
   }, [guest])

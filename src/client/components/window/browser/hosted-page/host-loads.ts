@@ -1,10 +1,10 @@
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { sameAddress } from '../../tab-model/group-model.ts'
 
-/** The file that a tab last had its page load: that way is the tab's, and no step of the page's own. */
+/** The file that a tab last loaded into its page. Such a load is a step of the tab, not of the page. */
 export const hostLoads = new Map<BrowserTargetId, string>()
 
-/** Whether a page came to an address by its tab. Told once for each load. */
+/** Whether the tab itself led the page to this address. Returns true only once for each load. */
 export function tookHostLoad(target: BrowserTargetId, address: string): boolean {
   return sameAddress(hostLoads.get(target), address) && hostLoads.delete(target)
 }

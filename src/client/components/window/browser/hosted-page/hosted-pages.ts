@@ -7,18 +7,18 @@ import { getFileType } from '../../../../lib/file-kinds.ts'
 import type { PageTab, WindowTab } from '../../tab-model/window-tab.ts'
 import { hostsOfGroup } from '../panel/page-hosts.ts'
 
-// A tab at an HTML file draws the file as its page. That page is a page tab too, in a group which belongs to the file's tab alone.
+// A tab at an HTML file can show the file as a page. That page is also a page tab, in a group that belongs only to the file's tab.
 
-/** What a move of such a page means for the tab that draws it. */
+/** What the tab has to do when its page navigates. */
 export type HostedStep =
-  /** Past either end of the page's own history. */
+  /** The page went beyond either end of its own history. */
   | { kind: 'back' }
   | { kind: 'forward' }
-  /** To another file of this computer. */
+  /** The page went to another file on this computer. */
   | { kind: 'file'; path: string }
   | { kind: 'site'; url: string }
 
-/** What it means that the page of a file is at an address; nothing while it is at that file, whatever follows the path. */
+/** What a page's address means for its tab. Returns undefined while the page is at the tab's file, whatever follows the path. */
 export function hostedPageStep(address: string, fileUrl: string): Extract<HostedStep, { kind: 'file' | 'site' }> | undefined {
   if (/^https?:/i.test(address)) return { kind: 'site', url: address }
   const path = hostPathOfFileUrl(address)
@@ -29,18 +29,18 @@ export function isPageFile(hostPath: string): boolean {
   return getFileType({ filename: hostPath }) === 'html'
 }
 
-/** The HTML file that a tab shows as its page. */
+/** The HTML file that a tab shows as a page. */
 export function pageFileOfTab(tab: WindowTab): string | undefined {
   const screen = tab.kind === 'screen' ? matchScreen(tab.href) : undefined
   if (screen?.kind !== 'computer' || screen.file === undefined || screen.version !== undefined) return undefined
   return isPageFile(screen.file) ? expandHomePath(screen.file, api?.homeDir) : undefined
 }
 
-/** The page that is drawn inside a tab. */
+/** The page drawn inside a tab. */
 export const hostedPageOf = (tabs: readonly WindowTab[], tabId: string): PageTab | undefined =>
   tabs.find((tab): tab is PageTab => tab.kind === 'page' && tab.group === hostGroupOf(tabId))
 
-/** The page that an agent drives in a tab, or where it is to be opened; nothing for a tab that shows none. */
+/** The page that an agent drives in a tab, or the address to open for it. Returns undefined if the tab shows no page. */
 export function agentPageOfTab(
   tabs: readonly WindowTab[],
   tab: WindowTab,
@@ -54,7 +54,7 @@ export function agentPageOfTab(
 
 type Undrawn = { pageId: string; tabs: readonly WindowTab[]; url: string; isDrawn?: (group: string) => boolean }
 
-/** A page went elsewhere while nothing draws its file's tab: which tab that is, and what it means for it. */
+/** Handles a page that navigated while its file's tab isn't drawn. Returns that tab and what it has to do. */
 export function undrawnHostedStep({ isDrawn = (group) => hostsOfGroup.has(group), pageId, tabs, url }: Undrawn) {
   const group = tabs.find(({ id }) => id === pageId)?.group
   const owner = group === undefined ? undefined : ownerOfHostGroup(group)
@@ -65,7 +65,7 @@ export function undrawnHostedStep({ isDrawn = (group) => hostsOfGroup.has(group)
   return step && { owner, step }
 }
 
-/** The pages whose tab was in the window and is no more. One whose tab is yet to come is left alone. */
+/** The pages whose tab used to be in the window and is gone. A page whose tab hasn't appeared yet isn't included. */
 export function strandedHostedPages(
   tabs: readonly WindowTab[],
   { held, seen }: { held: ReadonlySet<string>; seen: ReadonlySet<string> },

@@ -7,7 +7,7 @@ import { useWindowTabs } from '../../use-window-tabs/use-window-tabs.ts'
 import { hostLoads } from './host-loads.ts'
 import { strandedHostedPages } from './hosted-pages.ts'
 
-/** Closes the pages of files whose tab was closed. Once in every window. */
+/** Closes the pages of HTML files whose tab was closed. Use it once per window. */
 export function useCloseStrandedHostedPages(): void {
   const { allTabs, close } = useWindowTabs()
   const strip = useAtomValue(appTabsAtom).tabs

@@ -10,7 +10,7 @@ import { hostsOfGroup } from '../panel/page-hosts.ts'
 import { hostLoads, tookHostLoad } from './host-loads.ts'
 import { isPageFile, undrawnHostedStep } from './hosted-pages.ts'
 
-/** A file's tab that is behind others follows its page, which an agent may drive there. Once in every window. */
+/** Lets a hidden tab at an HTML file follow its page, which an agent may be driving. Use it once per window. */
 export function useUndrawnHostedSteps(): void {
   const store = useStore()
   const { apply } = useWindowTabActions()
@@ -21,7 +21,7 @@ export function useUndrawnHostedSteps(): void {
         const group = tabs.find(({ id }) => id === page)?.group
         const url = getGuest(page)?.url()
         if (!url || group === undefined || ownerOfHostGroup(group) === undefined || hostsOfGroup.has(group)) return
-        // On its way to the file that the tab showed last.
+        // The page is still loading the file that its tab showed last.
         if (hostLoads.has(page)) return void tookHostLoad(page, url)
         const found = undrawnHostedStep({ pageId: page, tabs, url })
         if (!found) return

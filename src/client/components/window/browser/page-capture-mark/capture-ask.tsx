@@ -10,19 +10,19 @@ import { MicLevel } from './mic-level.tsx'
 import { devicesOfKind } from './preview-devices.ts'
 import { useCapturePreview } from './use-capture-preview.ts'
 
-/** A press that comes sooner was meant for the page. */
+/** A click within this time was meant for the page. */
 const READ_WITHIN_MS = 500
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
 type CaptureAskProps = {
   ask: CaptureKinds
   capture: Pick<PageCapture, 'devices' | 'site'>
-  /** Takes the keyboard, since a key that was meant for the page must not answer. */
+  /** Gets the focus, so that a key that was meant for the page doesn't answer the question. */
   question: Ref<HTMLHeadingElement>
   targetId: string
 }
 
-/** A page wants the microphone or the camera: what it would see and hear, and the person's word on it. */
+/** Asks whether a page may use the microphone or camera, and shows what the page would see and hear. */
 export function CaptureAsk({ ask, capture, question, targetId }: CaptureAskProps) {
   const { devices, hasFailed, pick, picked, stream } = useCapturePreview(ask, capture.devices)
 
@@ -82,7 +82,7 @@ export function CaptureAsk({ ask, capture, question, targetId }: CaptureAskProps
   )
 }
 
-/** The person as they see themselves in a mirror. */
+/** The camera's picture, mirrored. */
 function CameraPreview({ stream }: { stream: MediaStream | undefined }) {
   const picture = useRef<HTMLVideoElement>(null)
   useEffect(() => {

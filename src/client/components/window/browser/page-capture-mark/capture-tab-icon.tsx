@@ -5,7 +5,7 @@ import { deviceWords } from './device-words.ts'
 
 type CaptureTabIconProps = Pick<PageCapture, 'paused' | 'using'> & { className?: string }
 
-/** Stands in the place of a page's icon while the page has the microphone or the camera. */
+/** Replaces a page's icon while the page is using the microphone or camera. */
 export function CaptureTabIcon({ className, paused, using }: CaptureTabIconProps) {
   const Mark = paused ? Pause : using.video && !using.audio ? Video : Mic
   return (

@@ -12,16 +12,16 @@ import { deviceName } from './device-words.ts'
 
 type DeviceMenuProps = {
   devices: readonly Pick<MediaDeviceInfo, 'deviceId' | 'label'>[]
-  /** Stands at the trigger's end. */
+  /** Drawn at the end of the trigger. */
   end?: ReactNode
   icon: ReactNode
-  /** What such a device is called. */
+  /** The name for this kind of device. */
   label: string
   onPick: (deviceId: string) => void
   picked: string | undefined
 }
 
-/** The device of a kind that a page gets, and the others that it could. */
+/** Chooses which device of a kind a page gets. */
 export function DeviceMenu({ devices, end, icon, label, onPick, picked }: DeviceMenuProps) {
   const nameOf = (device: { label: string } | undefined) => deviceName(device?.label ?? '') || label
   const name = nameOf(devices.find(({ deviceId }) => deviceId === picked))

@@ -2,18 +2,18 @@ import { useEffect, useState } from 'react'
 import { cn } from '../../../../lib/cn.ts'
 
 const LEVEL_BARS = 8
-/** Speech rarely comes near the loudest that a microphone can tell. */
+/** Speech rarely comes near the loudest level that a microphone can measure, so it is amplified for display. */
 const GAIN = 2.5
-/** Silence, as the analyser's bytes have it. */
+/** The analyser's value for silence. */
 const REST = 128
 
-/** How many bars a moment of sound lights. */
+/** How many bars to light for a piece of sound. */
 function barsLit(samples: Uint8Array): number {
   const peak = samples.reduce((most, sample) => Math.max(most, Math.abs(sample - REST)), 0) / REST
   return Math.round(Math.min(1, peak * GAIN) * LEVEL_BARS)
 }
 
-/** How loud the microphone hears the person now. */
+/** Shows how loudly the microphone hears the person. */
 export function MicLevel({ stream }: { stream: MediaStream | undefined }) {
   const [lit, setLit] = useState(0)
   useEffect(() => {

@@ -15,7 +15,7 @@ import { DEVICE_NAMES, deviceWords, SETTING_LABELS } from './device-words.ts'
 import { isSilent, usePageCaptures } from './use-page-captures.ts'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/select.tsx'
 
-/** In the address field of a page that uses the microphone or the camera, wants them, or was refused them. */
+/** Shown in the address field of a page that is using the microphone or camera, asks for them, or was refused them. */
 export function PageCaptureMark({ targetId }: { targetId: BrowserTargetId }) {
   const capture = usePageCaptures().find((one) => one.targetId === targetId)
   return capture && <Mark capture={capture} targetId={targetId} />
@@ -64,7 +64,7 @@ function Mark({ capture, targetId }: MarkProps) {
   )
 }
 
-/** Whether the keyboard is in the page that asks, or nowhere: the person may write elsewhere by now. */
+/** Whether the focus is in the page that asks, or nowhere. If not, the person is busy elsewhere. */
 function isFree(targetId: BrowserTargetId): boolean {
   const { activeElement, body } = document
   return activeElement === body || activeElement === pooledGuest(targetId)?.guest.element
@@ -75,7 +75,7 @@ const isUsing = ({ audio, video }: CaptureKinds) => audio || video
 const refusedOf = ({ blocked, refused, system }: PageCapture): CaptureKinds =>
   blocked ?? refused ?? { audio: system === 'microphone', video: system === 'camera' }
 
-/** What there is to say, the most pressing first. */
+/** What to say about a page's capture, most urgent first. */
 function standingOf(capture: PageCapture): { headline: string; text?: string } {
   const { ask, blocked, refused, site, system, using } = capture
   const page = site || 'This page'
@@ -92,7 +92,7 @@ function standingOf(capture: PageCapture): { headline: string; text?: string } {
   return { headline: `${page} wanted your ${wanted}`, text: 'It asked without a click of yours. If you allow it, the page loads again.' }
 }
 
-/** What the page does, how to end it, and what its site may do from now on. */
+/** Shows what the page is doing, how to stop it, and what its site may do in future. */
 function Panel({ capture, targetId }: MarkProps) {
   const { origin, pausable, paused, refused, using } = capture
   const { headline, text } = standingOf(capture)
@@ -133,7 +133,7 @@ function Panel({ capture, targetId }: MarkProps) {
 
 const ROWS: readonly CaptureKind[] = ['video', 'audio']
 
-/** What the page's site may do with each device from now on. */
+/** What the page's site may do with each device in future. */
 const SiteSettings = ({ capture, targetId }: { capture: Pick<PageCapture, 'settings'>; targetId: string }) => (
   <div className="grid gap-2">
     {ROWS.map((type) => {

@@ -7,7 +7,7 @@ import { isSilent, usePageCaptures } from './use-page-captures.ts'
 
 const CaptureTabIcon = late(async () => (await import('./capture-tab-icon.tsx')).CaptureTabIcon)
 
-/** A tab's own icon, or in its place the mark that one of its pages has the microphone or the camera, or is heard. */
+/** A tab's icon. While one of the tab's pages is using the microphone or camera, or playing sound, a mark for that replaces it. */
 export function PageTabIcon({ children, pages }: { children: ReactNode; pages: readonly string[] }) {
   const capture = usePageCaptures().find(({ targetId, using }) => (using.audio || using.video) && pages.includes(targetId))
   const audible = useAtomValue(audiblePagesAtom)

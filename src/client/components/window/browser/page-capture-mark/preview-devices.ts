@@ -1,16 +1,16 @@
 import { CAPTURE_KINDS, type CaptureDevices, type CaptureKind } from '../../../../../shared/browser/captures.ts'
 
-/** By kind, the id of a device. */
+/** A device's id for each kind. */
 export type DeviceIds = Partial<Record<CaptureKind, string>>
 type Device = Pick<MediaDeviceInfo, 'deviceId' | 'groupId' | 'kind' | 'label'>
 type Track = { kind: string; label: string; getSettings(): { deviceId?: string; groupId?: string } }
 
-/** The browser lists what is the default a second time, under a name of its own. */
+/** The browser also lists the default devices a second time, under these ids. */
 const ALIASES = ['', 'default', 'communications']
 export const devicesOfKind = <Listed extends Device>(devices: readonly Listed[], kind: CaptureKind): Listed[] =>
   devices.filter((device) => device.kind === `${kind}input` && !ALIASES.includes(device.deviceId))
 
-/** The device behind a track, also where the system handed it under the name of the default. */
+/** The listed device that a track comes from, even if the system opened it under the alias for the default. */
 function handedDevice(track: Track, listed: readonly Device[]): Device | undefined {
   const { deviceId, groupId } = track.getSettings()
   return (
@@ -20,7 +20,10 @@ function handedDevice(track: Track, listed: readonly Device[]): Device | undefin
   )
 }
 
-/** Which devices the menus show, and which ones the preview is to be opened on: others than now where a site has one of its own. */
+/**
+ * Which devices the menus show, and which ones the preview should open. They differ from the current ones if the site has devices of its
+ * own.
+ */
 export function previewedDevices(
   tracks: readonly Track[],
   { devices, kept, wanted }: { devices: readonly Device[]; kept: CaptureDevices; wanted: DeviceIds },

@@ -14,7 +14,10 @@ type CapturePreview = {
 const NO_DEVICES: readonly MediaDeviceInfo[] = []
 const pinned = (deviceId: string | undefined) => (deviceId === undefined ? true : { deviceId: { exact: deviceId } })
 
-/** What the page would get if the person said yes. It ends with the question, and whatever comes after that is let go at once. */
+/**
+ * Opens what the page would get if the person agreed. It is closed together with the question, and streams that arrive later are closed at
+ * once.
+ */
 export function useCapturePreview({ audio, video }: CaptureKinds, kept: CaptureDevices): CapturePreview {
   const { audio: keptAudio, video: keptVideo } = kept
   const [wanted, setWanted] = useState<DeviceIds>({})
@@ -43,7 +46,7 @@ export function useCapturePreview({ audio, video }: CaptureKinds, kept: CaptureD
       const now = { audio: wantedAudio, video: wantedVideo }
       const next = previewedDevices(opened.getTracks(), { devices: listed, kept: { audio: keptAudio, video: keptVideo }, wanted: now })
       setPicked(next.picked)
-      // The preview opens again only where another device is to be seen.
+      // Open the preview again only if a different device should be shown.
       if (next.wanted.audio !== wantedAudio || next.wanted.video !== wantedVideo) setWanted(next.wanted)
     }
     open().catch(() => {

@@ -4,8 +4,8 @@ import { liveOptions, rpcClient } from '../../../../rpc/client.ts'
 
 const NONE: readonly PageCapture[] = []
 
-/** The pages that have something to show of the microphone or the camera. */
+/** The pages that are using the microphone or camera, ask for them, or were refused them. */
 export const usePageCaptures = (): readonly PageCapture[] => useQuery(liveOptions(rpcClient.browser.live.captures)()).data ?? NONE
 
-/** Whether the person has paused all that the page captures. What a frame in it was let have since goes on. */
+/** Whether the person has paused everything that the page captures. A frame in the page that got access afterwards still captures. */
 export const isSilent = ({ pausable, paused }: Pick<PageCapture, 'pausable' | 'paused'>): boolean => paused && pausable

@@ -11,14 +11,14 @@ import { useSurfaceTabId } from '../../tab-surface.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
 import { isEditablePage, usePageEdit, usePageEditToggleOnScreen } from './page-edits.ts'
 
-/** Switches the editing of a page that is a file. */
+/** The button that turns editing on and off for a page that is a file. */
 export function EditPageControl({ tab }: { tab: PageTab }) {
   const { isEditing, setEditing } = usePageEdit(tab.id)
   const isUp = useIsActiveTab()
   const isOffered = isEditablePage(tab)
   const isThere = useGuestNavigation(browserTargetOf(tab.id)).url !== null
   const toggle = (isByKeyboard = false) => setEditing(!isEditing, isByKeyboard)
-  // What is typed next is for the page, and not for what has the keyboard beside it.
+  // With the shortcut, the next keys are meant for the page, not for whatever has the focus beside it.
   const toggleByChord = () => toggle(!document.activeElement?.matches('[data-guest]'))
   usePageEditToggleOnScreen(isOffered && isThere && isUp ? toggleByChord : null)
   return (
@@ -35,13 +35,13 @@ export function EditPageControl({ tab }: { tab: PageTab }) {
   )
 }
 
-/** The same for the file that the caller's tab draws as its page. */
+/** Like `EditPageControl`, for the file that the caller's tab shows as a page. */
 export function EditFilePageControl() {
   const page = hostedPageOf(useAtomValue(windowTabsAtom).tabs, useSurfaceTabId() ?? '')
   return page && <EditPageControl tab={page} />
 }
 
-/** Whether the page that the caller's tab draws is being edited. */
+/** Whether the page in the caller's tab is being edited. */
 export function useIsFilePageEdited(): boolean {
   const page = hostedPageOf(useAtomValue(windowTabsAtom).tabs, useSurfaceTabId() ?? '')
   const edited = useAtomValue(pageEditTabsAtom)

@@ -13,7 +13,7 @@ import { createRequests } from '../../../../../shared/page-editor/requests.ts'
 import type { DiskQueue } from '../../../../lib/live-files/disk-queue.ts'
 import type { TextFiles } from '../../../../lib/live-files/text-files.ts'
 
-/** What an editor last held. */
+/** The last known content of an editor. */
 type Held = { text: string; state: unknown }
 type Heard = { generation: number; message: EditorMessage }
 
@@ -21,35 +21,35 @@ export type EditSessionServices = {
   path: string
   queue: DiskQueue
   files: Pick<TextFiles, 'readNewer' | 'write'>
-  /** Keeps what the file does not take, also for when the app ends. */
+  /** Keeps changes that couldn't be saved, in case the app ends. */
   keeper: Pick<EditKeeper, 'keep' | 'forget' | 'end'>
-  /** Loads the page for editing; answers which load it is. */
+  /** Loads the page for editing. Returns the number of this load. */
   load: (held?: Held) => Promise<number>
   stop: (generation: number) => Promise<void>
   tell: (generation: number, message: EditorMessage) => Promise<void>
-  /** Hears the editors of the page until the signal. */
+  /** Listens to the page's editors until `signal` is aborted. */
   hear: (listener: (heard: Heard) => void, signal: AbortSignal) => void
   onSaved: (version: string) => void
   onSaveFailed: (detail: string) => void
-  /** What the person did in the page's place since it was last asked for. */
+  /** Returns what the person has typed and clicked in place of the page since the last call. */
   takeEarly: () => EarlyWords
-  /** Whether any of it is to change the page. */
+  /** Whether any of that changes the page. */
   hasEarlyWords: () => boolean
-  /** The editor has the mouse and the keyboard from now on. */
+  /** From now on, the editor itself gets mouse and keyboard input. */
   onReady: () => void
-  /** Another writer's text came in. */
+  /** The editor has taken in another writer's text. */
   onTaken: (taken: TakeAnswer) => void
-  /** The page can't be edited, or no more. */
+  /** The page can't be edited, or can no longer be. */
   onFailed: (reason: string) => void
 }
 
-/** What never reached its file, by path: the next edit begins with it. */
+/** Changes that never reached their file, by path. The next edit starts with them. */
 const unwritten = new Map<string, Held>()
 const CRASHES_APART_MS = 30_000
 
 export type EditSession = ReturnType<typeof createEditSession>
 
-/** Works with the editor in a page on the page's file. */
+/** Connects the editor in a page with the page's file. */
 export function createEditSession(services: EditSessionServices) {
   const { files, hear, keeper, load, onFailed, onReady, onSaved, onSaveFailed, onTaken, path, queue, stop, takeEarly, tell } = services
   const over = new AbortController()
@@ -57,11 +57,11 @@ export function createEditSession(services: EditSessionServices) {
   let generation: number | undefined
   let opening = Promise.resolve()
   let crashedAt = 0
-  /** What the editor began with, until it says that it is there. */
+  /** What the editor started with. Set until the editor reports that it is ready. */
   let starting: { held: Held | undefined; isReady: PromiseWithResolvers<void> } | undefined
-  /** What the editor said before it was known which load it is of. */
+  /** Messages that arrived before it was known which load they belong to. */
   let early: Heard[] = []
-  /** Of the text that the editor surely knows. */
+  /** The version of the text that the editor is known to have. */
   let version = ''
   const requests = createRequests({
     timeoutMs: ANSWER_WITHIN_MS,
@@ -86,7 +86,7 @@ export function createEditSession(services: EditSessionServices) {
     return loaded
   }
 
-  /** Runs behind all other work on the file, and fails with it. */
+  /** Runs work after everything else in the file's queue. Rejects if the work fails. */
   async function inQueue<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     const outcome = Promise.withResolvers<Answer>()
     await queue.run(() => work().then(outcome.resolve, outcome.reject))
@@ -129,7 +129,7 @@ export function createEditSession(services: EditSessionServices) {
     if (message.type === 'answer') return requests.settle(message)
     if (message.type === 'typed') return undefined
     if (message.type === 'taken') return tellTaken(message.taken)
-    // Its page goes. Where the file does not take it, the next edit begins with it.
+    // The page is closing. If the save fails, the next edit starts with this text.
     if (message.type === 'keep') return void answer({ ...message, ask: 'save' }).catch(() => {})
     const reply = (more: { result?: unknown; error?: string }) => tell(from, { type: 'answer', id: message.id, ...more }).catch(() => {}) // The page is gone.
     return void Promise.resolve(message.request)
@@ -140,7 +140,7 @@ export function createEditSession(services: EditSessionServices) {
       )
   }
 
-  /** Tells the editor what the person did in its page's place, and gives the page back to them between two of their keys. */
+  /** Sends the editor what the person typed in place of its page. Once nothing is left, gives the page its input back. */
   async function passOn(): Promise<void> {
     try {
       let words = takeEarly()
@@ -149,7 +149,7 @@ export function createEditSession(services: EditSessionServices) {
         words = takeEarly()
       } while (words.length)
     } catch {
-      // Where the page is on its way once more, its next editor takes what comes.
+      // If the page is loading again, its next editor gets the input.
       if (starting) return
     }
     onReady()
@@ -176,32 +176,32 @@ export function createEditSession(services: EditSessionServices) {
         if (!over.signal.aborted) onFailed(messageOf(error))
       }
     },
-    /** Has the editor take in the file as it is on disk. */
+    /** Lets the editor take in the current version on disk. */
     pull,
     passOn,
-    /** Goes on with what an editor held whose window is gone. */
+    /** Continues with unsaved changes from an editor whose window is gone. */
     async takeUp(held: Held): Promise<void> {
-      // It began with these very words.
+      // This session already started with those changes.
       if (isGoingOn) return
       await opening
       await starting?.isReady.promise
-      // What was typed by now is in the file, and comes in again from there.
+      // Save what has been typed so far. The next editor merges it from the file.
       await requests.request({ ask: 'saveAgain' })
       unwritten.set(path, held)
       await open(held)
     },
     saveAgain: (): Promise<unknown> => requests.request({ ask: 'saveAgain' }),
-    /** The page's process ended: it begins again with what it held, unless that ends it every time. */
+    /** Call this when the page's process has crashed. Loads the page again with its unsaved changes, unless it keeps crashing. */
     async crashed(): Promise<void> {
       const isAgain = Date.now() - crashedAt < CRASHES_APART_MS
       crashedAt = Date.now()
       if (isAgain) return onFailed('The page keeps crashing.')
       await open(unwritten.get(path)).catch((error: unknown) => onFailed(messageOf(error)))
     },
-    /** Saves all, and gives the page back. Answers whether the file has everything. */
+    /** Saves everything and stops editing. Resolves to whether the file has all changes. */
     async end(): Promise<boolean> {
       await opening
-      // An editor that only begins has nothing to save, unless it goes on from another or words wait for it.
+      // An editor that is still starting has nothing to save, unless it continues from another one or has text waiting.
       if (starting && (starting.held || services.hasEarlyWords())) await withinTimeout(starting.isReady.promise, ANSWER_WITHIN_MS)
       const [last, held] = [generation, starting?.held]
       if (held) unwritten.set(path, held)

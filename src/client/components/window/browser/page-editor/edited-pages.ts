@@ -1,4 +1,4 @@
 import { atom } from 'jotai'
 
-/** The page tabs that are being edited. One that is not has no entry. */
+/** The page tabs that are being edited. Others have no entry. */
 export const pageEditTabsAtom = atom<Readonly<Record<string, true>>>({})

@@ -3,28 +3,28 @@ import { EARLY_KEYS, type EarlyWords } from '../../../../../shared/page-editor/m
 import type { PooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { scrollOnArrival } from '../tabs/reload-keeping-scroll.ts'
 
-/** A window that nobody sees draws nothing. */
+/** Don't wait longer than this, because a hidden window draws nothing. */
 const DRAWN_WITHIN_MS = 1000
-/** Whatever became of its editor by then, the page has its input back. */
+/** After this long, the page gets its input back, whatever has happened to its editor. */
 const HELD_AT_MOST_MS = 20_000
 
 type HeldPage = Pick<PooledGuest, 'container' | 'handle' | 'zoom'> & { guest: Pick<PooledGuest['guest'], 'element'> }
-/** How many of the window's pixels one of the page's own takes. */
+/** The number of window pixels per pixel of the page. */
 const scaleOf = ({ guest: { element }, zoom }: HeldPage) => (element.getBoundingClientRect().width / element.offsetWidth || 1) * zoom
 
 /**
- * While a page makes way for another, the browser loses what the person does in it, so the window takes that in its place. `keyCame` tells of
- * keys that were on their way here when the page had just got the keyboard back.
+ * Captures what the person does while a page is being replaced, because the browser would lose it. `keyCame` is called for keys that still
+ * arrive here just after the page has got the focus back.
  */
 export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: () => void) {
   let words: EarlyWords = []
   let scrolled = { x: 0, y: 0 }
   let over = new AbortController()
-  /** The person leads into the page, whatever has the keyboard now. */
+  /** The person is moving into the page, so take the focus wherever it is. */
   let isEntering = false
-  /** While somebody puts a word together, the cover stays for it. */
+  /** The cover stays until the person has finished composing a word. */
   let composition: { isAwaited: boolean } | undefined
-  // Input methods work only where text can be changed.
+  // Input methods work only in editable elements.
   const cover = document.createElement('div')
   cover.contentEditable = 'plaintext-only'
   cover.tabIndex = -1
@@ -44,7 +44,7 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
     if (!words.length) words.push({ text: '' })
     words[words.length - 1].text += text
   }
-  /** Words that come at once. A tab among them is no key, which would lead elsewhere. */
+  /** Adds a whole piece of text. A tab in it becomes a space, because a tab key would move the focus. */
   const addWords = (text: string) => add(text.replace(/\s*[\r\n]\s*|\t/g, ' '))
   function type(event: KeyboardEvent) {
     const letter = EARLY_KEYS[event.key] ?? event.key
@@ -54,7 +54,7 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
     add(letter)
     if (!cover.isConnected) keyCame()
   }
-  /** What comes by no key: pasted, dictated or picked words. */
+  /** Text that doesn't come from key presses: pasted, dictated or picked. */
   function input(event: InputEvent) {
     if (event.isComposing) return
     event.preventDefault()
@@ -79,7 +79,7 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
   }
 
   return {
-    /** Settles once nothing reaches the page any more. */
+    /** Resolves once no more input reaches the page. */
     async begin(): Promise<void> {
       const page = pageNow()
       if (!page) return
@@ -97,7 +97,7 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
       cover.addEventListener('compositionstart', () => (composition = { isAwaited: false }), { signal })
       cover.addEventListener('compositionend', composed, { signal })
       page.container.addEventListener('keydown', type, { signal })
-      // A press that came before the cover was drawn gives the page the keyboard.
+      // A click from before the cover was drawn moves the focus into the page, so take it back.
       addEventListener('blur', () => setTimeout(takeKeyboard), { signal })
       page.container.append(cover)
       takeKeyboard()
@@ -106,22 +106,22 @@ export function createHeldInput(pageNow: () => HeldPage | undefined, keyCame: ()
       const drawn = new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
       await withinTimeout(drawn, DRAWN_WITHIN_MS)
     },
-    /** Leads to the first words of the page. By way of the page itself, the browser would lose keys. */
+    /** Moves to the first text of the page. Focusing the page itself would lose keys. */
     enter(): void {
       isEntering = true
       add('\t')
     },
-    /** What came since it was last asked for. */
+    /** Returns the input since the last call. */
     take(): EarlyWords {
       const taken = words
       words = []
       return taken
     },
-    /** Presses and the way into the page change nothing. */
+    /** Clicks and the tab that moves into the page don't count, because they change nothing. */
     hasWords: () => words.some(({ text }) => text.replaceAll('\t', '') !== ''),
-    /** The page has the mouse and the keyboard again. */
+    /** Gives mouse and keyboard input back to the page. */
     end,
-    /** Nobody asks for more. */
+    /** Ends the capture for good. */
     stop() {
       composition = undefined
       end()

@@ -24,12 +24,12 @@ import { keepingScroll } from '../tabs/reload-keeping-scroll.ts'
 import { acquireTabQueue } from './tab-queues.ts'
 
 const HeldSchema = z.object({ text: z.string(), state: z.unknown() })
-/** Editors of the text itself have words of their own for what they left. */
+/** A key separate from the one for editors of the file's text, which keep unsaved changes in another format. */
 const leftName = (path: string) => `page editor: ${path}`
 
 type PageEditSessionProps = { isShown: boolean; path: string; tabId: string; target: BrowserTargetId }
 
-/** Keeps a page open for editing while it is mounted, and draws no more than notes over it. */
+/** Keeps a page open for editing while it is mounted. It only draws notes over the page. */
 export function PageEditSession({ isShown, path, tabId, target }: PageEditSessionProps) {
   const { setEditing } = usePageEdit(tabId)
   const { mark, ...note } = useUpdatedNote()
@@ -39,7 +39,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
     setEditing(false)
     toast.error('Couldn’t edit this page', { description: reason })
   })
-  /** The words are not in the file: the page stays open for them. */
+  /** The changes couldn't be saved, so the page stays open for editing. */
   const goOn = useEffectEvent(() => setEditing(true))
   const updated = useEffectEvent(() => mark())
 
@@ -65,7 +65,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
         const load = () => pageEditor.loadEditablePage.call({ targetId: target, path, since, ...before })
         await Promise.allSettled([input.begin(), editEnds.get(target)])
         try {
-          // An editor that is loaded again knows where it was.
+          // When an editor is loaded again, it restores its own scroll position.
           return (await (before ? load() : inPlace(load))).generation
         } catch (error) {
           input.end()

@@ -5,24 +5,24 @@ import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import { pageEditTabsAtom } from './edited-pages.ts'
 
-/** A busy window hears of a press so much later than the page hears of the next one. */
+/** A busy window may receive a click this much later than the page receives the next input. */
 const HEARD_WITHIN_MS = 500
 type TurnedOn = {
-  /** What the person has done in the page since then is for its editor. */
+  /** Input in the page after this time is meant for its editor. */
   since: number
-  /** They have no hand at the mouse. */
+  /** The person is using the keyboard, not the mouse. */
   isByKeyboard: boolean
 }
 const turnedOn = new Map<string, TurnedOn>()
 export const howEditBegan = (tabId: string): TurnedOn => turnedOn.get(tabId) ?? { since: Date.now(), isByKeyboard: false }
 
 /**
- * The end of the last editing of each page, for which whatever loads it next waits. By then, the page shows what became of its file in the
- * time that is told.
+ * Resolves when the last edit of each page has ended. The next load of that page must wait for it. The result is the period in which the
+ * page already showed changes to its file.
  */
 export const editEnds = new Map<BrowserTargetId, Promise<{ since: number; until: number }>>()
 
-/** Whether a tab's page is being edited, and the switch for it. */
+/** Whether a tab's page is being edited, and a function to turn that on and off. */
 export function usePageEdit(tabId: string): { isEditing: boolean; setEditing: (isEditing: boolean, isByKeyboard?: boolean) => void } {
   const setTabs = useSetAtom(pageEditTabsAtom)
   const setEditing = useCallback(
@@ -35,7 +35,7 @@ export function usePageEdit(tabId: string): { isEditing: boolean; setEditing: (i
   return { isEditing: useAtomValue(pageEditTabsAtom)[tabId] === true, setEditing }
 }
 
-/** Whether a page is a file that can be edited as a page. */
+/** Whether a page is an HTML file that can be edited in place. */
 export function isEditablePage({ url }: Pick<PageTab, 'url'>): boolean {
   const path = url === undefined ? undefined : hostPathOfFileUrl(url)
   return path !== undefined && /\.html?$/i.test(path)
@@ -43,10 +43,10 @@ export function isEditablePage({ url }: Pick<PageTab, 'url'>): boolean {
 
 let toggleOnScreen: (() => void) | undefined
 
-/** Edits the page that is on screen, or ends that. */
+/** Starts or stops editing the page on screen. */
 export const togglePageOnScreen = (): void => toggleOnScreen?.()
 
-/** Has the window's chord run the caller's toggle while there is one. */
+/** Makes the window's shortcut call `toggle` while it is given. */
 export function usePageEditToggleOnScreen(toggle: (() => void) | null): void {
   const latest = useEffectEvent(() => toggle?.())
   const isUp = toggle !== null

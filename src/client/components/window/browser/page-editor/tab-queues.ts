@@ -3,7 +3,7 @@ import { createDiskQueue, type DiskQueue } from '../../../../lib/live-files/disk
 type Held = { queue: DiskQueue; users: number }
 const tabQueues = new Map<string, Held>()
 
-/** The queue of all disk work for the page that a tab edits. It goes with its last user. */
+/** The queue for all disk work of a page that a tab is editing. It is removed when its last user releases it. */
 export function acquireTabQueue(tabId: string): { queue: DiskQueue; release: () => void } {
   const held = tabQueues.get(tabId) ?? { queue: createDiskQueue({ label: 'page editor' }), users: 0 }
   tabQueues.set(tabId, held)

@@ -6,7 +6,7 @@ import type { PageTab } from '../../tab-model/window-tab.ts'
 import { useDrivenTab } from '../agent-in-page/driven-page.ts'
 import { usePagePicture } from './use-page-picture.ts'
 
-/** The page that a session works on, as it looks now. Another tab's begins anew. */
+/** A live picture of the page that a session is working on. The key resets it when the session moves to another tab. */
 export function LivePagePicture({ sessionId }: { sessionId: SessionId }) {
   const tab = useDrivenTab(sessionId)
   return tab && <PageShot key={tab.id} tab={tab} targetId={browserTargetOf(tab.id)} />
@@ -14,7 +14,7 @@ export function LivePagePicture({ sessionId }: { sessionId: SessionId }) {
 
 type PageShotProps = { tab: Pick<PageTab, 'id' | 'openedUrl' | 'url'>; targetId: BrowserTargetId }
 
-/** One tab's page. Its first picture fades in, and newer ones take its place at once. */
+/** The picture of one tab's page. The first one fades in, and later ones replace it at once. */
 function PageShot({ tab, targetId }: PageShotProps) {
   const picture = usePagePicture(tab.id, targetId, tab.url ?? tab.openedUrl)
   const [isDrawn, setDrawn] = useState(picture !== undefined)

@@ -5,7 +5,10 @@ import { useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { agentActivityOptions } from '../agent-in-page/agent-activity.ts'
 
-/** A page has drawn by then what the last thing did to it, and an agent that hurries gets one picture for all that it does. */
+/**
+ * The wait before a picture is taken. By then the page has drawn the last change, and an agent that works fast gets one picture for several
+ * steps.
+ */
 const SETTLE_MS = 300
 
 export const thumbnailKey = (tabId: string) => ['page-picture', tabId] as const
@@ -15,21 +18,21 @@ const pictureOptions = (tabId: string, targetId: BrowserTargetId, page: string |
     queryKey: thumbnailKey(tabId),
     queryFn: async ({ client, queryKey }): Promise<PagePicture | null> => {
       const taken = page === undefined ? null : await rpcClient.browser.thumbnails.take.call({ key: tabId, page, targetId })
-      // One that can't be had leaves the last one.
+      // If no new picture can be taken, keep the last one.
       return taken ?? client.getQueryData<PagePicture>(queryKey) ?? null
     },
     retry: false,
     staleTime: Infinity,
   })
 
-/** The last picture of a page that is yet to come: it stands in its place until then. */
+/** The last picture of a page that hasn't loaded yet, to show in its place. */
 export function useKeptPicture(tabId: string, targetId: BrowserTargetId, page: string | undefined): string | undefined {
   const isAway = useGuestNavigation(targetId).url === null && page !== undefined
   const { data } = useQuery({ ...pictureOptions(tabId, targetId, page), enabled: isAway })
   return isAway && data?.page === page ? data.url : undefined
 }
 
-/** The address of a small picture of a tab's page, taken again whenever the page may look different; nothing while there is none. */
+/** A thumbnail of a tab's page, updated whenever the page may look different. Undefined if there is none. */
 export function usePagePicture(tabId: string, targetId: BrowserTargetId, page: string | undefined): string | undefined {
   const client = useQueryClient()
   const { data, refetch } = useQuery({ ...pictureOptions(tabId, targetId, page), enabled: false })
@@ -38,7 +41,7 @@ export function usePagePicture(tabId: string, targetId: BrowserTargetId, page: s
   useEffect(() => {
     let isOver = false
     async function takeAgain() {
-      // One at a time: the one under way may have been too early.
+      // Wait for the current one first. It may have been taken too early, so another follows.
       if (client.isFetching({ queryKey: thumbnailKey(tabId) })) await refetch({ cancelRefetch: false })
       if (!isOver) await refetch({ cancelRefetch: false })
     }
@@ -51,5 +54,5 @@ export function usePagePicture(tabId: string, targetId: BrowserTargetId, page: s
   return data && page !== undefined && isSamePage(data.page, page) ? data.url : undefined
 }
 
-/** A place within a page is the same page. */
+/** Addresses that differ only in the fragment belong to the same page. */
 const isSamePage = (one: string, other: string) => one.split('#', 1)[0] === other.split('#', 1)[0]

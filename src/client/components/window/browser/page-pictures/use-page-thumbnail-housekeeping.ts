@@ -7,7 +7,7 @@ import { thumbnailKey } from './use-page-picture.ts'
 
 const everyTabIdAtom = atom((get): ReadonlySet<string> => new Set(get(windowTabsAtom).tabs.map(({ id }) => id)))
 
-/** Only tabs that are there have a picture. Once in every window; what fails is done when the next one starts. */
+/** Deletes the pictures of tabs that no longer exist. Use it once per window. If it fails, the next window that starts tries again. */
 export function usePageThumbnailHousekeeping(): void {
   const client = useQueryClient()
   const ids = useAtomValue(everyTabIdAtom)

@@ -9,13 +9,13 @@ import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { FindRow } from '../../../transcript/find/find-row.tsx'
 
 const openers = new Map<BrowserTargetId, () => void>()
-/** Opens the search of a page that is on screen, for a menu, which gives the keyboard back as it closes. */
+/** Opens the search of a visible page from a menu. It waits, because a closing menu returns the focus. */
 export const openFindInPage = (targetId: BrowserTargetId): void => void setTimeout(() => openers.get(targetId)?.(), MENU_CLOSES_MS)
 const MENU_CLOSES_MS = 100
 
 const NOTHING: FoundInPage = { active: 0, matches: 0 }
 
-/** Finds in a page by the browser's own search, in a field over the page. */
+/** Searches a page with the browser's own search, in a field over the page. */
 export function PageFind({ guest }: { guest: GuestHandle }) {
   const { targetId } = guest
   const [words, setWords] = useState<string>()
@@ -34,7 +34,7 @@ export function PageFind({ guest }: { guest: GuestHandle }) {
     if (ask === asked.current) setFound(answer ?? NOTHING)
   }
   function open() {
-    // The field has the keyboard before the next key comes.
+    // Focus the field before the next key press arrives.
     flushSync(() => setWords((before) => before ?? ''))
     field.current?.focus({ preventScroll: true })
     field.current?.select()

@@ -20,7 +20,7 @@ import { BrowserHistoryMenu } from '../history-menu.tsx'
 import { pageFailuresAtom } from '../panel/page-failures-atom.ts'
 import { PageMenuRows } from './page-menu-rows.tsx'
 
-/** The menu of a page's tab, at the end of the row over it. */
+/** The button for a page's menu, at the end of the row above it. */
 export const PageMenuButton = ({ tab }: { tab: PageTab }) => (
   <DropdownMenu>
     <DropdownMenuTrigger asChild>
@@ -41,7 +41,7 @@ export const PageMenuButton = ({ tab }: { tab: PageTab }) => (
   </DropdownMenu>
 )
 
-/** The page in the person's other browser, also where this one couldn't load it. */
+/** Opens the page in the person's other browser, even if it failed to load in this one. */
 function OpenElsewhere({ tab }: { tab: PageTab }) {
   const targetId = browserTargetOf(tab.id)
   const { url } = useGuestNavigation(targetId)

@@ -15,7 +15,7 @@ import { PAGE_ZOOM } from '../../commands/page-chords.ts'
 
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
-/** What can be done with a page, as rows of a menu. */
+/** The actions for a page, as menu rows. */
 export function PageMenuRows({ targetId }: { targetId: BrowserTargetId }) {
   const guest = useGuest(targetId)
   const zoom = useGuestZoom(targetId)
@@ -61,7 +61,7 @@ function useGuestZoom(targetId: BrowserTargetId): number {
   return useSyncExternalStore(follow, () => guest?.zoom() ?? 1)
 }
 
-/** A page's zoom, as a row of its menu. */
+/** The zoom controls in a page's menu. */
 function PageZoomRow({ onZoom, zoom }: { onZoom: (factor: number) => void; zoom: number }) {
   const step = (direction: 'in' | 'out') => onZoom(steppedZoom({ direction, factor: zoom, ...PAGE_ZOOM }))
   return (

@@ -14,7 +14,7 @@ import { EMULATED_DEVICES, emulatedDevicesAtom } from '../panel/page-hosts.ts'
 
 const ACTUAL_SIZE = 'actual-size'
 
-/** The size that a page is laid out at: its own, or a device's. */
+/** Chooses the size at which a page is laid out: its own, or that of a device. */
 export function PageViewAsMenu({ disabled, targetId }: { disabled: boolean; targetId: BrowserTargetId }) {
   const [{ [targetId]: chosen, ...others }, setDevices] = useAtom(emulatedDevicesAtom)
   function choose(id: string) {

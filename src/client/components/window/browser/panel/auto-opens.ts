@@ -1,8 +1,8 @@
-/** A page that goes away so often within this time goes away each time that it is opened. */
+/** A page that disappears this often within this time would disappear every time. */
 const AUTO_OPENS = 3
 const AUTO_OPEN_WINDOW_MS = 30_000
 
-/** The times at which a page was opened by itself, with now; nothing when it is to be left alone. */
+/** Adds `now` to the times at which a page was opened automatically. Returns undefined if it shouldn't be opened again. */
 export function withAutoOpen(times: readonly number[], now: number): number[] | undefined {
   const recent = times.filter((time) => now - time < AUTO_OPEN_WINDOW_MS)
   return recent.length < AUTO_OPENS ? [...recent, now] : undefined

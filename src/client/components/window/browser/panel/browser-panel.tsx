@@ -26,18 +26,18 @@ import { focusQuietly } from '../../keyboard-home/focus-quietly.ts'
 
 type BrowserPanelProps = {
   tab: PageTab
-  /** Its page is in this window and may be driven. */
+  /** The page is in this window and can be driven. */
   active: boolean
-  /** With the browser's own bar over the page. */
+  /** Shows the browser's own bar above the page. */
   chrome: boolean
   className?: string
-  /** 0 is the window's own panes; higher ones lie over them. */
+  /** 0 is for the window's panes. Higher layers are above them. */
   layer?: number
-  /** Another value says that the panel has moved. */
+  /** Change this when the panel has moved. */
   relayoutKey?: string | number
 }
 
-/** The page of a tab, or what stands in its place. */
+/** Shows a tab's page, or a notice in its place. */
 export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey, tab }: BrowserPanelProps) {
   const targetId = browserTargetOf(tab.id)
   const isVisible = useIsActiveTab()
@@ -100,7 +100,7 @@ export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey
   )
 }
 
-/** For a page that went away each time that it was opened. */
+/** Shown for a page that disappeared each time it was opened. */
 const CrashedPageNotice = ({ onReload }: { onReload: () => void }) => (
   <PageNotice
     heading="This page crashed"
@@ -113,7 +113,7 @@ const CrashedPageNotice = ({ onReload }: { onReload: () => void }) => (
   </PageNotice>
 )
 
-/** Has what stands in a page's place take the keyboard that was the page's, by its first button. `notice` says what that is, if anything. */
+/** Moves the focus from a page to the first button of the notice that replaces it. `notice` identifies the notice, if there is one. */
 function useNoticeKeyboard(place: HTMLElement | null, targetId: BrowserTargetId, notice: unknown): void {
   useLayoutEffect(() => {
     if (!place || !notice) return undefined

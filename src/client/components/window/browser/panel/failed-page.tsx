@@ -9,13 +9,13 @@ import type { PageFailure } from './page-failure.ts'
 import { changeFailureAtom } from './page-failures-atom.ts'
 import { PageNotice } from './page-notice.tsx'
 
-/** Why a page could not be shown, and the way to try again. */
+/** Says why a page couldn't be shown, and offers to try again. */
 export function FailedPage({ failure, guest }: { failure: PageFailure; guest: GuestHandle | undefined }) {
   const { below, certificate, load, located, targetId, url } = failure
   const changeFailure = useSetAtom(changeFailureAtom)
   const open = () => void guest?.load(url).catch(() => {}) // Then this stands here again.
   const again = (
-    // Where a certificate was refused, the page before it is still there.
+    // After a refused certificate, the previous page is still loaded, so reloading would load that one.
     <Button onClick={certificate === undefined ? () => guest?.reload() : open} size="sm" type="button">
       Try again
     </Button>

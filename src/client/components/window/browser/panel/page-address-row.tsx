@@ -30,13 +30,13 @@ import { WindowContext } from '../../context.ts'
 
 type PageAddressRowProps = {
   tab: PageTab
-  /** What lies before a page that stands in the strip by itself. */
+  /** The history before a page that has a strip tab of its own. */
   before?: OuterHistory
-  /** Stands at the row's end. */
+  /** Drawn at the end of the row. */
   children?: ReactNode
 }
 
-/** The row over a page: back and forward, its address, and what can be done with it. */
+/** The row above a page: back and forward, its address, and its actions. */
 export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
   const targetId = browserTargetOf(tab.id)
   const guest = useGuest(targetId)
@@ -47,7 +47,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
   const openWords = useOpenWords(tab)
   const onWay = useAddressOnWay(targetId)
   const address = onWay ?? failure?.url ?? url ?? (tab.url === 'about:blank' ? '' : (tab.url ?? ''))
-  /** The page of the address is what stands below. */
+  /** Whether the page below is the one at this address. */
   const isThere = address && !failure && !onWay
   const title = guest?.title() || (tab.title ?? '')
   const isLoading = loadStage !== 'idle'
@@ -93,7 +93,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
   )
 }
 
-/** Keeps the page among the bookmarks, or takes it out of them. */
+/** Adds the page to the bookmarks, or removes it. */
 function BookmarkButton({ title, url }: { title: string; url: string }) {
   const bookmarks = useAtomValue(bookmarksAtom)
   const apply = useSetAtom(applyBookmarkOpsAtom)
@@ -122,7 +122,7 @@ function BookmarkButton({ title, url }: { title: string; url: string }) {
   )
 }
 
-/** Begins a draft about the page in view. None where no draft can be opened. */
+/** Starts a draft about the visible page. Shows nothing where no draft can be opened. */
 function PageAskButton({ tab, title }: { tab: PageTab; title: string }) {
   const askAboutView = useContext(WindowContext)?.askAboutView
   return askAboutView && <AskButton onAsk={() => askAboutView(tab)} title={`Ask about “${title}”`} />

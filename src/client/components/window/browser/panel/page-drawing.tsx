@@ -11,7 +11,7 @@ import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
 import { BrowserPanel } from './browser-panel.tsx'
 import { pageHostsAtom, type PageHost } from './page-hosts.ts'
 
-/** Every place for a page, by the group whose page stands there: what surfaces asked for, and what the strip's tab up tells. */
+/** Every place where a page is drawn, by the group of the page. Surfaces request some, and the strip's selected tab provides one. */
 const placesAtom = atom((get): readonly [group: string, host: PageHost][] => {
   const hosts = Object.entries(get(pageHostsAtom))
   const group = get(groupOnScreenAtom)
@@ -20,7 +20,7 @@ const placesAtom = atom((get): readonly [group: string, host: PageHost][] => {
   return [...hosts, [group, { into: slot.host, chrome: slot.chrome === true, isActive: slot.isShown }]]
 })
 
-/** Draws the pages of the window's tabs where its screens want them. Once in every window. */
+/** Draws the pages of the window's tabs in the places that screens request. Use it once per window. */
 export function PageDrawing() {
   const places = useAtomValue(placesAtom)
   const state = useAtomValue(windowTabsAtom)

@@ -3,30 +3,30 @@ import type { GuestHandle } from '../../../../lib/guest-pool/guest-handle.ts'
 import type { LocatedTypedPath } from '../../../../lib/typed-path/locate-typed-path.ts'
 import { isCertificateError, type FailedLoad } from '../failed-load.ts'
 
-/** Why nothing stands where a page would be. */
+/** Why a page couldn't be shown. */
 export type PageFailure = {
   targetId: BrowserTargetId
-  /** What was to be opened: an address, or the words that were typed. */
+  /** The address that was opened, or the text that was typed. */
   url: string
   load?: FailedLoad
-  /** The browser's name for what is wrong with the site's certificate. */
+  /** The browser's name for the certificate's error. */
   certificate?: string
-  /** What is really at the path that was asked for. */
+  /** What was found at the requested path. */
   located?: LocatedTypedPath
-  /** The path that was typed and leads nowhere. */
+  /** The typed path, if nothing was found there. */
   typed?: string
-  /** What stands below such a path, where the page there had failed itself. */
+  /** The failure of the page that was there before, which the person can return to. */
   below?: PageFailure
 }
 export type ChangeFailure = (change: (before: PageFailure | undefined) => PageFailure | undefined) => void
 
-/** A server's error without anything to show: the browser has a page of its own in its place. */
+/** The browser's error code for a server error without content, for which it shows a page of its own. */
 const EMPTY_RESPONSE = -379
 
-/** Runs in the page that the browser shows instead: which error it was. */
+/** Runs in the page that the browser shows instead, and reads the HTTP status. */
 const READ_RESPONSE_STATUS = `performance.getEntriesByType('navigation')[0]?.responseStatus`
 
-/** Runs in the page: whether a server's answer has nothing to read or look at. */
+/** Runs in the page, and checks whether the server's response has nothing to show. */
 const READ_RESPONSE_DOCUMENT = `(() => {
   const { body, contentType } = document
   const shown = 'img, svg, canvas, video, audio, iframe, frame, object, embed, input, button'
@@ -39,15 +39,15 @@ type FailureServices = {
   guest: Pick<GuestHandle, 'isLoading' | 'on' | 'run' | 'targetId' | 'url'>
   change: ChangeFailure
   lastLoad: () => Promise<LastLoad | null | undefined>
-  /** Looks at what a file's address names; nothing for any other address. */
+  /** Looks up what is at a file's address. Returns undefined for other addresses. */
   locate: (url: string) => Promise<LocatedTypedPath> | undefined
 }
 
-/** Tells how a page's loads fail, and that it went on since, until the answered function is called. */
+/** Reports when a page's loads fail, and when the page recovers. Returns a function that stops this. */
 export function watchFailures({ change, guest, lastLoad, locate }: FailureServices): () => void {
   const { targetId } = guest
   let hasStopped = false
-  /** A server's error whose document is still to come. */
+  /** A server error whose document is still loading. */
   let noted: { status?: number; url: string } | undefined
 
   const clear = () => change(() => undefined)
@@ -72,7 +72,7 @@ export function watchFailures({ change, guest, lastLoad, locate }: FailureServic
     noted = undefined
     const isThere = () => !hasStopped && response !== undefined && guest.url() === response.url
     if (!response || !isThere()) return
-    // It may leave meanwhile.
+    // The page may navigate while the script runs.
     const read = (script: string) => guest.run(script).catch(() => undefined)
     const { url } = response
     const isEmpty = response.status === undefined || (await read(READ_RESPONSE_DOCUMENT)) === true
@@ -81,7 +81,7 @@ export function watchFailures({ change, guest, lastLoad, locate }: FailureServic
   }
 
   const stops = [
-    // The browser tries a failed page again by itself. Until that leads somewhere, the failure stands.
+    // The browser retries a failed page by itself. Keep the failure until that succeeds.
     guest.on('did-start-loading', ({ url }) => change((before) => (before?.url === url ? before : undefined))),
     guest.on('did-navigate-in-page', clear),
     guest.on('did-navigate', ({ httpResponseCode, url }) => {
@@ -91,7 +91,7 @@ export function watchFailures({ change, guest, lastLoad, locate }: FailureServic
     guest.on('did-fail-load', ({ isMainFrame, ...failed }) => isMainFrame && fail(failed)),
     guest.on('did-stop-loading', () => void judge()),
   ]
-  // What happened before anyone looked.
+  // Handles a load that ended before this started to listen.
   const catchUp = (last: LastLoad | null | undefined) => {
     if (!last || hasStopped || guest.isLoading() || last.url !== guest.url()) return
     if ('errorCode' in last) fail(last)

@@ -2,7 +2,7 @@ import { atom } from 'jotai'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import type { ChangeFailure, PageFailure } from './page-failure.ts'
 
-/** The pages of which nothing came, for what draws them and for the rows over them. */
+/** The pages that failed to load. Used where they are drawn, and in the rows above them. */
 export const pageFailuresAtom = atom<Readonly<Record<BrowserTargetId, PageFailure>>>({})
 
 export const changeFailureAtom = atom(null, (_get, set, targetId: BrowserTargetId, change: Parameters<ChangeFailure>[0]) =>

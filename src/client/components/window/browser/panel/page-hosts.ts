@@ -2,31 +2,31 @@ import { atom, useSetAtom } from 'jotai'
 import { useLayoutEffect } from 'react'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 
-/** Where a surface wants the page drawn that a group of tabs has up. */
+/** Where a surface wants the selected page of a group to be drawn. */
 export type PageHost = {
   into: HTMLElement
   /** With the browser's own bar over it. */
   chrome: boolean
   isActive: boolean
   insideOverlay?: boolean
-  /** 0 is the window's own panes; higher ones lie over them. */
+  /** 0 is for the window's panes. Higher layers are above them. */
   layer?: number
-  /** Another value says that the place has moved. */
+  /** Change this when the place has moved. */
   place?: string | number
-  /** Another page of the group than the one that is up. */
+  /** A page of the group to draw instead of the selected one. */
   tabId?: string
 }
 
-/** By group. A page without a host is out of sight, not closed. */
+/** By group. A page without a host is hidden, not closed. */
 export const pageHostsAtom = atom<Readonly<Record<string, PageHost>>>({})
 
-/** The groups whose page a surface wants drawn now. */
+/** The groups whose page is currently requested by a surface. */
 export const hostsOfGroup = new Map<string, PageHost>()
 
-/** Over the small windows, which lie over the screens. */
+/** Above the small windows, which are above the screens. */
 export const FLOATING_LAYER = 31
 
-/** Has the group's page drawn in the caller's element, for as long as there is one and nobody else has asked since. */
+/** Draws the group's page over the given element, until another surface requests the same group. */
 export function usePageHost(group: string, host: (Omit<PageHost, 'chrome' | 'isActive'> & Partial<PageHost>) | undefined): void {
   const setHosts = useSetAtom(pageHostsAtom)
   const { chrome = false, insideOverlay, into, isActive = false, layer, place, tabId } = host ?? {}
@@ -51,7 +51,7 @@ export function usePageHost(group: string, host: (Omit<PageHost, 'chrome' | 'isA
   }, [chrome, group, insideOverlay, into, isActive, layer, place, setHosts, tabId])
 }
 
-/** A size that a page can be laid out at to see it as others will. */
+/** A size at which a page can be laid out, to see it as on another device. */
 type EmulatedDevice = { id: string; label: string; width: number; height: number }
 export const EMULATED_DEVICES: readonly EmulatedDevice[] = [
   { id: 'phone', label: 'Phone', width: 390, height: 844 },
@@ -59,5 +59,5 @@ export const EMULATED_DEVICES: readonly EmulatedDevice[] = [
   { id: 'laptop', label: 'Laptop', width: 1366, height: 768 },
   { id: 'desktop', label: 'Desktop', width: 1920, height: 1080 },
 ]
-/** The device that a page was picked to be seen on; without one it has its place's size. */
+/** The device chosen for each page. Pages without an entry fill their place. */
 export const emulatedDevicesAtom = atom<Readonly<Record<BrowserTargetId, EmulatedDevice>>>({})

@@ -13,13 +13,13 @@ import { PageAddressRow } from './page-address-row.tsx'
 import { FLOATING_LAYER, usePageHost } from './page-hosts.ts'
 import { usePagePlace } from './use-page-place.ts'
 
-/** The page that a group of tabs has up, under its address. The window draws the page itself. */
+/** The selected page of a group, below its address row. The window draws the page itself. */
 export function PageItem({ before, tab }: { before?: OuterHistory; tab: PageTab }) {
   const [host, hostRef] = useElement()
   const isFloating = useIsFloating()
   usePageSlot(isFloating ? null : host, false, true)
   usePageHost(tab.group ?? '', isFloating && host ? { into: host, isActive: true, layer: FLOATING_LAYER } : undefined)
-  // Beside a chat, the keyboard is the chat's.
+  // Beside a chat, the focus belongs to the chat.
   const isScreen = before !== undefined
   usePagePlace(host, browserTargetOf(tab.id), isScreen)
   useEffect(

@@ -1,16 +1,16 @@
 import type { ReactNode } from 'react'
 
 type PageNoticeProps = {
-  /** The way on. */
+  /** The buttons that lead on. */
   children?: ReactNode
-  /** For those who look the problem up. */
+  /** An error code for people who look the problem up. */
   code?: string
   heading: string
   icon: ReactNode
   text: string
 }
 
-/** What stands where a page would be. */
+/** A notice in place of a page. */
 export const PageNotice = ({ children, code, heading, icon, text }: PageNoticeProps) => (
   <div
     className="absolute inset-0 grid place-items-center overflow-auto bg-background p-6 outline-none"

@@ -9,14 +9,14 @@ import { useTabSteps } from '../../use-tab-steps.ts'
 
 const stepsOfPages = new Map<BrowserTargetId, (direction: Direction) => void>()
 
-/** Back and forward for a page that has the keyboard: what the row over it does, or the page's own history where there is none. */
+/** Goes back or forward for a page that has the focus: through the row above it, or else through the page's own history. */
 export function stepPage(targetId: BrowserTargetId, direction: Direction): void {
   const step = stepsOfPages.get(targetId)
   if (step) step(direction)
   else goGuest(targetId, direction)
 }
 
-/** For as long as the caller is drawn, the keys and the mouse's thumb buttons over a page step as the caller does. */
+/** While the caller is mounted, its `step` handles the back and forward keys and the mouse's thumb buttons over a page. */
 export function useStepsOfPage(targetId: BrowserTargetId | undefined, step: (direction: Direction) => void): void {
   const guest = useGuest(targetId)
   const go = useEffectEvent(step)
@@ -32,13 +32,13 @@ export function useStepsOfPage(targetId: BrowserTargetId | undefined, step: (dir
 }
 
 type Around = {
-  /** What lies before a page that stands in the strip by itself. */
+  /** The history before a page that has a strip tab of its own. */
   before: OuterHistory | undefined
   /** The row over the page. */
   row: RefObject<HTMLElement | null>
 }
 
-/** Back and forward of a page's tab, the same by its row's arrows, the keys and the mouse's thumb buttons. */
+/** Back and forward for a page's tab. The row's arrows, the keys and the mouse's thumb buttons all use it. */
 export function usePageSteps(tab: PageTab, { before, row }: Around): TabSteps {
   const targetId = browserTargetOf(tab.id)
   const { canGoBack, canGoForward } = useGuestNavigation(targetId)
@@ -47,7 +47,7 @@ export function usePageSteps(tab: PageTab, { before, row }: Around): TabSteps {
     ...(before && { outer: before }),
   })
   useStepsOfPage(targetId, (direction) => steps.go(direction))
-  // A page that stands in the strip by itself is all that the window shows.
+  // A page with a strip tab of its own fills the whole window.
   useOwnSteps(steps, () => (before ? document.body : (row.current?.parentElement ?? null)))
   return steps
 }

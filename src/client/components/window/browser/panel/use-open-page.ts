@@ -6,18 +6,18 @@ import { withAutoOpen } from './auto-opens.ts'
 
 type OpenPage = {
   targetId: BrowserTargetId
-  /** The page is here and may be driven. */
+  /** The page is in this window and can be driven. */
   isAttached: boolean
-  /** The person looks at its place. */
+  /** The place of the page is visible. */
   isVisible: boolean
-  /** Where its tab was. */
+  /** The address at which the tab was last. */
   restoreUrl: string | undefined
-  /** The tab was made for this window to open: its address is no page to come back to, but a new one. */
+  /** The tab was created for this window to open, so its address is loaded as a new page, not restored. */
   isNew: boolean
 }
 type Standing = 'here' | 'elsewhere' | 'crashed'
 
-/** Opens a tab's page where it is missing. One that another window has on screen stays there until the person asks for it. */
+/** Opens a tab's page if it isn't in this window. A page that is visible in another window stays there until the person asks for it. */
 export function useOpenPage({ isAttached, isNew, isVisible, restoreUrl, targetId }: OpenPage) {
   const [missing, setStanding] = useState<Standing>('here')
   const [asked, ask] = useState<{ take: 'always' | 'parked' }>({ take: 'parked' })
@@ -44,7 +44,7 @@ export function useOpenPage({ isAttached, isNew, isVisible, restoreUrl, targetId
       try {
         await latest.current(asked.take)
       } catch {
-        // It counts as an opening that came to nothing.
+        // Count this as an attempt that failed.
         if (!hasGone) ask({ take: asked.take })
         return undefined
       }
@@ -59,7 +59,7 @@ export function useOpenPage({ isAttached, isNew, isVisible, restoreUrl, targetId
     }
   }, [asked, isAttached, isVisible, targetId])
 
-  // The other window may have put it away since.
+  // The other window may have hidden the page in the meantime.
   const standing = isAttached ? 'here' : missing
   const isElsewhere = standing === 'elsewhere'
   useEffect(() => {

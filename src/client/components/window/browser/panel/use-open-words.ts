@@ -12,7 +12,7 @@ import { newScreenId, type PageTab } from '../../tab-model/window-tab.ts'
 import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
 import { changeFailureAtom } from './page-failures-atom.ts'
 
-/** Opens what a person typed over a page: a path of this computer, an address, or a search for the words. False when nothing opens. */
+/** Opens what the person typed above a page: a path on this computer, an address, or a web search. Returns false if nothing opens. */
 export function useOpenWords(tab: PageTab): (words: string) => boolean {
   const { openScreen } = useWindow()
   const { apply } = useWindowTabActions()
@@ -22,7 +22,7 @@ export function useOpenWords(tab: PageTab): (words: string) => boolean {
     switch (located.kind) {
       case 'file': {
         const href = fileHref(located.path)
-        // A page that stands in the strip by itself has no tab for files.
+        // A page with a strip tab of its own can't be replaced by a file.
         if (isSiteGroup(tab.group ?? '')) return openScreen(href)
         return apply((state) => replaceTab(state, tab.id, visitInTab(tab, { id: newScreenId(), kind: 'screen', href })))
       }

@@ -3,12 +3,12 @@ import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { isKeyboardInPage, sendKeyboardTo } from '../../../../lib/guest-pool/pool.ts'
 import { registerPagePlace } from '../../commands/page-places.ts'
 
-/** Lets the window's keys find the page that is drawn over a place. */
+/** Lets the window's shortcuts find the page that is drawn over an element. */
 export function usePagePlace(place: Element | null, target: BrowserTargetId | undefined, isTab = false): void {
   useEffect(() => {
     if (!place || target === undefined) return undefined
     const takeKeyboard = () => {
-      // The person leaves the field in which they write, which else keeps the keyboard from pages.
+      // Leave any text field first, because it would keep the focus from the page.
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
       sendKeyboardTo(target)
     }

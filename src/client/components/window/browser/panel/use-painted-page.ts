@@ -9,14 +9,14 @@ type PaintedPage = {
   targetId: BrowserTargetId
   isShown: boolean
   layer: number
-  /** Another value says that the place has moved. */
+  /** Change this when the place has moved. */
   place?: string | number
 }
 
-/** The rounded lower corners of what the page stands in, which can't cut it. */
+/** The radius of the lower corners around a page. The page has to round itself, because the surrounding element can't clip it. */
 export const PAGE_CORNERS = '--page-corners'
 
-/** Has the page painted where an element stands, wherever that goes, while it is shown. */
+/** Draws the page over an element while it is shown, and follows the element when it moves. */
 export function usePaintedPage(element: HTMLElement | null, { isShown, layer, place, targetId }: PaintedPage): void {
   const device = useAtomValue(emulatedDevicesAtom)[targetId]
   useLayoutEffect(() => {

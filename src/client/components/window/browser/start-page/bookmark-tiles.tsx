@@ -11,7 +11,7 @@ import { toast } from '../../../ui/toast/index.ts'
 
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
-/** The person's bookmarks, in the order that they drag them into. */
+/** The person's bookmarks. Dragging changes their order. */
 export function BookmarkTiles({ bookmarks, onOpen }: { bookmarks: readonly Bookmark[]; onOpen: (url: string) => void }) {
   const { move, remove, rename } = useBookmarkChanges()
   const [renamed, setRenamed] = useState<string>()
@@ -95,11 +95,11 @@ export function BookmarkTiles({ bookmarks, onOpen }: { bookmarks: readonly Bookm
 
 type BookmarkNameFieldProps = { name: string; onCancel: () => void; onCommit: (name: string) => void }
 
-/** A bookmark's name while the person types a new one. */
+/** The field for renaming a bookmark. */
 function BookmarkNameField({ name, onCancel, onCommit }: BookmarkNameFieldProps) {
   const [value, setValue] = useState(name)
   const field = useRef<HTMLInputElement>(null)
-  /** A field that goes away loses the keyboard, which would commit it once more. */
+  /** Removing the field blurs it, which would commit the name a second time. */
   const isDone = useRef(false)
   const finish = (end: () => void) => {
     if (isDone.current) return
@@ -110,7 +110,7 @@ function BookmarkNameField({ name, onCancel, onCommit }: BookmarkNameFieldProps)
   return (
     <input
       aria-label="Bookmark name"
-      // The person has just asked for it.
+      // The person has just chosen to rename it.
       autoFocus
       className="h-6 w-full min-w-0 rounded-sm bg-field px-1 text-center text-xs inset-ring inset-ring-input outline-none"
       onBlur={() => finish(() => onCommit(value))}
@@ -128,7 +128,7 @@ function BookmarkNameField({ name, onCancel, onCommit }: BookmarkNameFieldProps)
   )
 }
 
-/** What the start page changes about the bookmarks. */
+/** The changes that the start page makes to bookmarks. */
 function useBookmarkChanges() {
   const applyOps = useSetAtom(applyBookmarkOpsAtom)
   async function apply(ops: readonly BookmarkOp[], andThen?: () => void) {
@@ -153,7 +153,7 @@ function useBookmarkChanges() {
 
 const hostOf = (url: string) => URL.parse(url)?.host || url
 
-/** What puts a bookmark at a place among the others. */
+/** The operations that move a bookmark to another position. */
 function movesTo(bookmarks: readonly Bookmark[], id: string, index: number): BookmarkOp[] {
   const moved = bookmarks.find((bookmark) => bookmark.id === id)
   if (!moved || bookmarks.indexOf(moved) === index) return []
@@ -162,6 +162,6 @@ function movesTo(bookmarks: readonly Bookmark[], id: string, index: number): Boo
   const after = others[index]?.order ?? before + 2
   const order = (before + after) / 2
   if (before < order && order < after) return [{ type: 'move', id, order }]
-  // Between these two is no room left.
+  // There is no number left between the neighbours' positions, so number all bookmarks again.
   return others.toSpliced(index, 0, moved).map((bookmark, at) => ({ type: 'move', id: bookmark.id, order: at }))
 }

@@ -1,6 +1,6 @@
 import { useRowSite } from '../../row-slots.ts'
 
-/** Has the address field over the caller's screen open pages by `onOpenPage`. */
+/** Makes the address field above the caller's screen open pages with `onOpenPage`. */
 export function BrowserStartControls({ onOpenPage }: { onOpenPage: (url: string) => void }) {
   useRowSite(onOpenPage)
   return null

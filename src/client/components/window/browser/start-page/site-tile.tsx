@@ -6,9 +6,9 @@ import { PageTooltip } from '../page-tooltip.tsx'
 import { usePageClicks } from '../use-page-clicks.ts'
 
 type SiteTileProps = {
-  /** What the list lets be done to the tile, as menu items. */
+  /** Menu items for the list's own entry. */
   entryItems: ReactNode
-  /** In place of the name, which then opens nothing. */
+  /** Replaces the name, and then a click on the tile opens nothing. */
   nameField?: ReactNode
   onDragStart?: (event: DragEvent) => void
   onOpen: (url: string) => void
@@ -18,7 +18,7 @@ type SiteTileProps = {
 
 const TILE = 'grid w-full min-w-0 justify-items-center gap-1.5 rounded-md px-1 py-2 text-xs select-none'
 
-/** A site that the person may want again: its icon over its name. */
+/** A tile for a site that the person may want to open again, with its icon above its name. */
 export function SiteTile({ entryItems, nameField, onDragStart, onOpen, title, url }: SiteTileProps) {
   const clicksOf = usePageClicks()
   const icon = (
@@ -27,7 +27,7 @@ export function SiteTile({ entryItems, nameField, onDragStart, onOpen, title, ur
     </span>
   )
   return (
-    // The menu in which the person asked for a new name is still closing: gone at once, it would take the keyboard from the field.
+    // Keep the context menu mounted while it closes after Rename. If it disappeared at once, it would take the focus from the field.
     <PageContextMenu entryItems={entryItems} onOpen={onOpen} url={url}>
       {nameField ? (
         <div className={TILE}>

@@ -7,7 +7,7 @@ import { WebStart } from './web-start.tsx'
 
 const HOME = { screen: 'home' }
 
-/** The web before any page of it. A page that is chosen takes the tab's place. */
+/** The browser's start screen in a tab. A chosen page replaces it. */
 export function WebRoute() {
   const tab = useGroupTab()
   const { openPage } = useWindow()

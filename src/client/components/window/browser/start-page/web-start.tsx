@@ -14,7 +14,7 @@ import { SiteTile } from './site-tile.tsx'
 
 const MOST_SHOWN = 8
 
-/** Where browsing begins: the sites that the person keeps, comes back to and saw last. */
+/** The browser's start page: bookmarks, frequent sites and recent pages. */
 export function WebStart({ onOpenPage }: { onOpenPage: (url: string) => void }) {
   const bookmarks = useAtomValue(bookmarksAtom)
   const { frequent, recent } = useBrowserStartPages(useMemo(() => bookmarks.map(({ url }) => url), [bookmarks]))

@@ -1,4 +1,4 @@
 import { atom } from 'jotai'
 
-/** The pages that the person hears. They are told once the window has its browser. */
+/** The pages that are playing sound. Empty until the window has started its browser. */
 export const audiblePagesAtom = atom<ReadonlySet<string>>(new Set<string>())

@@ -1,2 +1,2 @@
-/** The band that the window's bar covers, for what floats. */
+/** The height of the window's bar, which floating elements must avoid. */
 export const CHROME_INSET = { top: 40 }

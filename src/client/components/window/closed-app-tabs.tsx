@@ -16,14 +16,14 @@ import { selectedTabIn, tabsIn } from './tab-model/group-model.ts'
 import { isGoneSite, isTabInteresting } from './tab-model/strip-model.ts'
 import { windowTabsAtom } from './use-window-tabs/window-tabs-atom.ts'
 
-/** How a strip tab is named and marked; `url` is a page's. */
+/** The title and icon of a strip tab. `url` is set for web pages. */
 export type TabPresentation = { title: string; icon: ReactNode; url?: string }
 type Titles = { chatTitles?: ScreenNames['chatTitles']; childTitles?: ScreenNames['taskTitles'] }
 
-/** Names and marks the tab at an address, the same while nothing changes that a tab is named by. */
+/** Returns a function that gives the title and icon for a tab's address. The function changes only when one of the names does. */
 export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (address: string) => TabPresentation {
   const { recentlyClosed, tabs } = useAtomValue(appTabsAtom)
-  // Closed tabs are offered by the name they wore.
+  // Include closed tabs, which are listed by their last name.
   const fileTitles = useFileTabTitles([...tabs, ...recentlyClosed].map(({ pathname }) => pathname))
   const volumes = useContext(VolumesContext)
   const appsBySlug = useAppsBySlug()
@@ -56,7 +56,7 @@ export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (add
   }, [appsBySlug, chatTitles, childTitles, fileTitles, putAway, volumes, windowTabs])
 }
 
-/** The same address gets the same presentation, so that its tab is not drawn anew. */
+/** Caches the result for each address, so that unchanged tabs don't re-render. */
 function answeredOnce(present: (address: string) => TabPresentation): (address: string) => TabPresentation {
   const known = new Map<string, TabPresentation>()
   return (address) => {
@@ -68,7 +68,7 @@ function answeredOnce(present: (address: string) => TabPresentation): (address: 
 
 const hostOf = (url: string | undefined) => url && URL.parse(url)?.hostname
 
-/** The closed tabs that can come back, newest first. */
+/** The closed tabs that can be reopened, newest first. */
 export function useClosedAppTabs(titles: Titles) {
   const { recentlyClosed } = useAtomValue(appTabsAtom)
   const putAway = useAtomValue(putAwaySitesAtom)
@@ -81,7 +81,7 @@ export function useClosedAppTabs(titles: Titles) {
   )
   return {
     closed: useMemo(() => reopenable.map(({ tab }) => presentationOf(tab.pathname)), [presentationOf, reopenable]),
-    /** Whether the key that reopens tabs brings back the first of them. */
+    /** Whether the shortcut for reopening tabs would reopen the first of them. */
     firstIsReopenedByKey: reopenable[0]?.entry === 0,
     reopen: useCallback(
       (row: number) => {

@@ -10,7 +10,7 @@ type ClosedTabsMenuProps = {
   onReopen: (row: number) => void
 }
 
-/** What a right click on the strip's plus brings up. */
+/** The context menu of the strip's plus button. */
 export const ClosedTabsMenu = ({ closed, firstIsReopenedByKey, onReopen }: ClosedTabsMenuProps) => (
   <ContextMenuContent className="max-w-72 min-w-48">
     <ContextMenuLabel>Recently closed</ContextMenuLabel>

@@ -2,7 +2,7 @@ import type { MouseEvent } from 'react'
 import { MIDDLE_BUTTON, wantsNewTab, wantsNewWindow } from '../../../hooks/open-files/click-gestures.ts'
 import { useGesturesFor } from '../../../hooks/open-files/use-gestures-for.ts'
 
-/** The clicks of a page's row, around what its list does with a plain one. */
+/** Returns the click handlers for a page's row. `open` is what the list does on a plain click. */
 export function usePageClicks() {
   const gesturesFor = useGesturesFor()
   return (address: string, open: (address: string) => void) => {
@@ -21,7 +21,7 @@ export function usePageClicks() {
         else open(address)
       },
       onMouseDown(event: MouseEvent) {
-        // Else the browser begins to scroll with the pointer.
+        // Otherwise the browser starts its scroll mode for the middle button.
         if (event.button === MIDDLE_BUTTON) event.preventDefault()
       },
     }

@@ -11,7 +11,7 @@ import { usePageClicks } from './use-page-clicks.ts'
 
 type VisitedPageRowsProps = { label: string; onOpen: (url: string) => void; pages: readonly HistoryPage[] }
 
-/** Pages that the person visited, each with when that was last. */
+/** Rows of visited pages, each with the time of the last visit. */
 export function VisitedPageRows({ label, onOpen, pages }: VisitedPageRowsProps) {
   const clicksOf = usePageClicks()
   return (

@@ -7,7 +7,7 @@ import { useTabNews } from './tab-news.ts'
 import { BrowserTabs } from './tabs/browser-tabs.tsx'
 import { WindowTabAsks } from './window-tab-asks.ts'
 
-/** All that a window does for pages of the web. */
+/** Everything that a window does for web pages. */
 export function WindowPages({ openers }: { openers: Openers }) {
   const [tabs, setTabs] = useState(lateBrowserTabs.now())
   useEffect(() => lateBrowserTabs.whenThere(() => setTabs(lateBrowserTabs.now())), [])

@@ -19,12 +19,12 @@ type WindowTabAsksServices = {
 
 const GONE: TabAnswer = { error: 'That tab is no longer open.' }
 
-/** Does with a chat's tabs what the main process asks for the chat's agents. */
+/** Does what the main process asks of a chat's tabs on behalf of its agents. */
 export async function actOnTab(ask: WindowTabAsk, services: WindowTabAsksServices): Promise<TabAnswer> {
   const { openers, pages, windowTabs } = services
   const group = ask.chatId === undefined ? undefined : chatOfGroup(ask.chatId)
   const { tabs } = windowTabs.state()
-  /** An agent names a file's tab by the page that it shows. */
+  /** Agents refer to a file's tab by the page drawn in it. */
   const tabOf = (id: string) => {
     const tab = tabs.find((one) => one.id === id)
     const owner = tab?.group === undefined ? undefined : ownerOfHostGroup(tab.group)
@@ -89,7 +89,7 @@ function screenInPlaceOf(tab: WindowTab, href: string, windowTabs: WindowTabs): 
 
 const answered = (tabId: string | undefined): TabAnswer => (tabId === undefined ? GONE : { tabId })
 
-/** An agent names the tab of an HTML file by its page, and can go on there. */
+/** Returns the tab of an HTML file by its page's id, so that the agent can continue in that page. */
 function answeredFile(tabId: string | undefined, { pages, windowTabs }: WindowTabAsksServices): TabAnswer {
   const tab = windowTabs.state().tabs.find(({ id }) => id === tabId)
   const file = tab && pageFileOfTab(tab)
@@ -99,7 +99,7 @@ function answeredFile(tabId: string | undefined, { pages, windowTabs }: WindowTa
 
 function describeTab(tab: WindowTab, tabs: readonly WindowTab[]) {
   const driven = agentPageOfTab(tabs, tab)
-  // The page of a file that nobody has looked at yet is not there.
+  // The page of a file that nobody has opened yet doesn't exist.
   const shown = driven && 'id' in driven ? (tabs.find(({ id }) => id === driven.id) ?? tab) : tab
   const { id, kind } = shown
   return kind === 'page'

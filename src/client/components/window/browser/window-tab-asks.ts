@@ -8,14 +8,14 @@ import type { Openers } from '../openers/openers.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { actOnTab, type TabAnswer } from './window-tab-asks-act.ts'
 
-/** Draws nothing: while it is there, the window does what the main process asks of its tabs. */
+/** Renders nothing. While mounted, it does what the main process asks of the window's tabs. */
 export function WindowTabAsks({ openers, pages }: { openers: Openers; pages: BrowserTabs }): null {
   const windowTabs = useWindowTabActions()
   const answer = useEffectEvent(async (ask: WindowTabAsk) => {
     const given = await actOnTab(ask, { openers, pages, windowTabs }).catch((error: unknown): TabAnswer => ({
       error: messageOf(error),
     }))
-    // Who asked waits no longer than a moment, so an answer that does not arrive is not sent again.
+    // The main process waits only briefly for the answer, so there is no point in sending it again.
     await rpcClient.workspace.window.tabDone.call({ ...given, requestId: ask.requestId }).catch(() => undefined)
   })
   useEffect(() => {

@@ -12,7 +12,7 @@ type ChatColumnProps = {
   children: ReactNode
   isAtOnce?: boolean
   isOpen: boolean
-  /** It lies over the chat, takes the keyboard, and goes when that or a press goes elsewhere. */
+  /** The column covers the chat and takes the focus. It closes when the person clicks or moves the focus elsewhere. */
   isOver?: boolean
   onCollapse: () => void
 }
@@ -33,12 +33,12 @@ export function ChatColumn({ children, isOver = false, ...rail }: ChatColumnProp
   )
 }
 
-/** The row that the arrow keys go on from. */
+/** The row from which the arrow keys continue. */
 const REACHED_ROW = '[data-entry][tabindex="0"]'
-/** How many frames the list has to be there. */
+/** How many frames to wait for the list. */
 const DRAW_WAIT_FRAMES = 60
 
-/** Takes the keyboard into the column while it lies over the chat, and gives it back to what had it. */
+/** Moves the focus into the column while it covers the chat, and back afterwards. */
 function useKeyboardWhileOut(isOut: boolean, column: { current: HTMLElement | null }) {
   useEffect(() => {
     const panel = column.current
@@ -46,7 +46,7 @@ function useKeyboardWhileOut(isOut: boolean, column: { current: HTMLElement | nu
     const before = keyboardHolder()
     let frame = 0
     const take = (framesLeft: number) => {
-      // Its search may have the keyboard already.
+      // The column's search may already have the focus.
       if (panel.contains(document.activeElement)) return
       const row = panel.querySelector<HTMLElement>(REACHED_ROW)
       if (row) row.focus({ preventScroll: true })
@@ -67,7 +67,10 @@ const restoreKeyboard = () => {
   if (!keyboardHolder()) focusScreenHome({ leaving: false })
 }
 
-/** What belongs to the column although it is drawn elsewhere: its menus and questions, its handle, and what opens it. */
+/**
+ * Elements that belong to the column although they are drawn elsewhere: its menus and dialogs, its resize handle, and the button that opens
+ * it.
+ */
 const BELONGS = '[role=menu], [role=dialog], [role=alertdialog], [role=separator], [data-base-ui-focus-guard], [data-inbox-toggle], nav'
 
 function useLeaving(isLeft: boolean, column: { current: HTMLElement | null }, onLeave: () => void) {
@@ -77,7 +80,7 @@ function useLeaving(isLeft: boolean, column: { current: HTMLElement | null }, on
     const goneTo = ({ target, type }: Event) => {
       if (!(target instanceof Element) || column.current?.contains(target) || target.closest(BELONGS)) return
       leave()
-      // A press on what takes no keyboard takes it away again.
+      // A click on something that can't be focused clears the focus, so restore it.
       if (type === 'pointerdown') document.addEventListener('click', restoreKeyboard, { once: true })
     }
     const key = (event: KeyboardEvent) => {

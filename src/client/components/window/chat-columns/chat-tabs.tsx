@@ -22,7 +22,7 @@ function useGroupTabs(group = '') {
   return { isShowing: isOpen && up !== undefined, tabs: tabsIn(state, group), up }
 }
 
-/** Opens and shuts the tabs of a chat or draft. Where there is neither yet, `group` begins what they belong to. */
+/** Shows and hides the tabs of a chat or draft. If there is neither yet, `group` creates what the tabs will belong to. */
 export function ChatTabsToggle({ group: given }: { group: string | (() => string) }) {
   const known = typeof given === 'string' ? given : undefined
   const { isShowing, tabs, up } = useGroupTabs(known)
@@ -38,7 +38,7 @@ export function ChatTabsToggle({ group: given }: { group: string | (() => string
   return <PaneToggle isOpen={isShowing} onToggle={toggle} />
 }
 
-/** Whether the tabs of a chat or draft hide its conversation, since the row has room for one of both only. */
+/** Whether the tabs of a chat or draft cover its conversation, because the row has room for only one of them. */
 export function useIsCovered(group: string | undefined, row: HTMLElement | null): boolean {
   const { isShowing } = useGroupTabs(group)
   const fills = useFillsRow(row)
@@ -48,11 +48,11 @@ export function useIsCovered(group: string | undefined, row: HTMLElement | null)
 type ChatTabsProps = {
   group: string
   row: HTMLElement
-  /** Where the row has no room for both, they cover the head of the conversation too, and with it the button that shuts them. */
+  /** If there isn't room for both, the tabs also cover the conversation's header, including the button that hides them. */
   coversHead?: boolean
 }
 
-/** The tabs of a chat or draft beside its conversation. */
+/** The tabs beside the conversation of a chat or draft. */
 export function ChatTabs({ coversHead = false, group, row }: ChatTabsProps) {
   const { isShowing, tabs, up } = useGroupTabs(group)
   const fills = useFillsRow(row)
@@ -76,7 +76,7 @@ function useFillsRow(row: HTMLElement | null): boolean {
   return useSyncExternalStore(subscribe, () => row !== null && row.clientWidth > 0 && paneFillsRow(row.clientWidth))
 }
 
-/** Opens and shuts the tabs beside a chat. */
+/** The button that shows and hides the tabs beside a chat. */
 const PaneToggle = ({ isOpen, onToggle }: { isOpen: boolean; onToggle: () => void }) => (
   <ToolbarTooltip label={isOpen ? 'Hide tabs' : 'Show tabs'}>
     <Button aria-pressed={isOpen} onClick={onToggle} size="icon" type="button" variant="ghost-toolbar">

@@ -1,29 +1,29 @@
 import type { ComponentProps, KeyboardEvent, PointerEvent, RefObject } from 'react'
 import { cn } from '../../../lib/cn.ts'
 
-/** The widths that a column can have, in layout pixels. */
+/** The allowed widths of a column, in layout pixels. */
 export type ColumnBounds = { narrowest: number; widest: number }
-/** Where a drag began. While there is one, the column follows nothing else. */
+/** The start of a drag. While there is one, nothing else changes the column's width. */
 export type EdgeDrag = { startX: number; startWidth: number; zoom: number }
 
 type ColumnEdgeProps = ComponentProps<'div'> & {
-  /** The side of the column that it stands on. */
+  /** The side of the column that has this edge. */
   side: 'left' | 'right'
   dragRef: RefObject<EdgeDrag | undefined>
-  /** The column as it is now, which may be on its way to what is kept. */
+  /** Returns the column's current width, which may still be changing to the saved one. */
   measure: () => ColumnBounds & { width: number }
   /** Draws the column at a width. */
   draw: (width: number) => void
-  /** Keeps the width that was drawn last. */
+  /** Saves the last drawn width. */
   keep: () => void
-  /** It was dragged narrower than the column can be, where it stops without this. */
+  /** Called when the edge is dragged beyond the narrowest width. Without it, the column stops there. */
   onCollapse?: () => void
 }
 
-/** Pixels that a press of an arrow key moves the edge by. */
+/** How many pixels an arrow key moves the edge. */
 const KEYBOARD_STEP = 16
 
-/** The edge of a column, which a person drags or moves with the arrow keys. */
+/** The edge of a column, which can be dragged or moved with the arrow keys. */
 export function ColumnEdge({ className, draw, dragRef, keep, measure, onCollapse, side, ...props }: ColumnEdgeProps) {
   const outwards = side === 'right' ? 1 : -1
   const drawWithin = ({ narrowest, widest }: ColumnBounds, width: number) => draw(Math.min(widest, Math.max(narrowest, width)))
@@ -32,7 +32,7 @@ export function ColumnEdge({ className, draw, dragRef, keep, measure, onCollapse
     if (event.button !== 0) return
     event.preventDefault()
     event.currentTarget.setPointerCapture(event.pointerId)
-    // Layout pixels are smaller than the pointer's while the window is zoomed in.
+    // When the window is zoomed in, a layout pixel covers several of the pointer's pixels.
     const zoom = Number(getComputedStyle(event.currentTarget).getPropertyValue('--app-zoom')) || 1
     dragRef.current = { startX: event.clientX, startWidth: measure().width, zoom }
   }
@@ -54,7 +54,7 @@ export function ColumnEdge({ className, draw, dragRef, keep, measure, onCollapse
   const step = (event: KeyboardEvent) => {
     const by = { ArrowLeft: -KEYBOARD_STEP, ArrowRight: KEYBOARD_STEP }[event.key]
     if (by === undefined) return
-    // What stands around it may answer arrows too.
+    // Surrounding elements may also handle arrow keys.
     event.preventDefault()
     const { width, ...bounds } = measure()
     drawWithin(bounds, width + outwards * by)

@@ -16,8 +16,8 @@ import { useInbox } from './inbox.ts'
 const ChatPane = late(async () => (await import('../chat-list/chat-pane.tsx')).ChatPane)
 
 /**
- * The person's chats beside the one that is up. There is one for the whole window: it stays as it was scrolled and searched, whichever
- * chat or tab comes up, and gives way while the window shows another place.
+ * The chats beside the open one. The whole window shares one column, so it keeps its scroll position and search when another chat or tab is
+ * opened. It is hidden while the window shows another place.
  */
 export function InboxColumn({ isShown }: { isShown: boolean }) {
   const { isNarrow, isOpen, setOpen } = useInbox()
@@ -32,7 +32,7 @@ export function InboxColumn({ isShown }: { isShown: boolean }) {
   const leave = useCallback(() => isNarrow && !isKeyboardInList() && setOpen(false), [isNarrow, setOpen])
   const open = useCallback(
     (chat: ChatListRow) => {
-      // One that is in a small window comes back from there.
+      // If the chat is in a small window, move it back from there.
       setEntries((entries) => remove(entries, chat.id))
       showOrNavigate(chatHref(chat.id))
       leave()

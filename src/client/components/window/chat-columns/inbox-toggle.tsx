@@ -2,7 +2,7 @@ import { PanelLeft } from 'lucide-react'
 import { Button } from '../../ui/button.tsx'
 import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
 
-/** Puts the inbox away and brings it back. */
+/** The button that hides and shows the inbox. */
 export const InboxToggle = ({ isOut, onToggle }: { isOut: boolean; onToggle: () => void }) => (
   <ToolbarTooltip chord="toggleInbox" label={isOut ? 'Hide the inbox' : 'Show the inbox'}>
     <Button data-inbox-toggle onClick={onToggle} size="icon" type="button" variant="ghost-toolbar">

@@ -8,18 +8,18 @@ function subscribe(onChange: () => void) {
   return () => removeEventListener('resize', onChange)
 }
 
-/** Whether the window is narrow, be it by its size or by its zoom. */
+/** Whether the window is narrow, because of its size or its zoom. */
 function useIsNarrowWindow(): boolean {
   const zoom = useAtomValue(zoomAtom)
   return useSyncExternalStore(subscribe, () => isNarrowWindow(innerWidth, zoom))
 }
 
-/** In a narrow window the inbox comes for a moment, over the chat. It is no habit to be kept. */
+/** Whether the inbox is open in a narrow window. There it only covers the chat for a moment, so this isn't saved. */
 export const peekingAtom = atom(false)
 
 type Inbox = { isNarrow: boolean; isOpen: boolean; setOpen: (isOpen: boolean) => void }
 
-/** Whether the inbox is out, and the way to change that. */
+/** Whether the inbox is open, and a function to change that. */
 export function useInbox(): Inbox {
   const isNarrow = useIsNarrowWindow()
   const [isOpen, setOpen] = useAtom(inboxOpenAtom)

@@ -31,14 +31,14 @@ import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 
 type PaneTabRow = { key: string; title: string; url?: string }
 
-/** A group tab as the pane lists it: a page by its title, or else by the site. */
+/** How the pane lists a group tab. A page goes by its title, or else by its site. */
 function paneTabRow(tab: WindowTab, names: ScreenNames): PaneTabRow {
   if (tab.kind === 'screen') return { key: keyOf(tab), title: screenPresentation(tab.href, names).title }
   const url = tab.url ?? tab.openedUrl
   return { key: keyOf(tab), title: tab.title || URL.parse(url ?? '')?.host || 'Page', ...(url !== undefined && { url }) }
 }
 
-/** A version of a file wears its number. */
+/** The icon of a tab. An old version of a file shows its number. */
 function PaneTabIcon({ tab }: { tab: WindowTab }) {
   if (tab.kind !== 'screen')
     return (
@@ -53,7 +53,7 @@ function PaneTabIcon({ tab }: { tab: WindowTab }) {
   return chatId && copy !== undefined && isInVersionsFolder(copy) ? <VersionTabMark chatId={chatId} copy={copy} fallback={icon} /> : icon
 }
 
-/** Whether a tab of a chat has the page that one of its agents is in. */
+/** Returns a function that tells whether an agent of the chat is working in a tab's page. */
 function useTabsInUse(group: string, tabs: readonly WindowTab[]): (tab: WindowTab) => boolean {
   const { data: isWorking = false } = useQuery({
     ...chatListOptions,
@@ -73,7 +73,7 @@ function useTabsInUse(group: string, tabs: readonly WindowTab[]): (tab: WindowTa
 
 type PaneTabsProps = { group: string; tabs: readonly WindowTab[]; up?: WindowTab; end?: ReactNode }
 
-/** The tabs beside a chat, as a strip over the one that is up. */
+/** The strip of tabs above the pane beside a chat. */
 export function PaneTabs({ end, group, tabs, up }: PaneTabsProps) {
   const { close, openScreen, reorder, select } = useWindowTabActions()
   const names = {
@@ -132,17 +132,17 @@ type PaneTabActions = {
   close: (id: string) => void
   openNew: () => void
   select: (id: string) => void
-  /** Absent outside an app window. */
+  /** Null outside an app window. */
   window: Pick<WindowContextValue, 'openPage' | 'openScreen'> | null
 }
 
-/** What a right click offers beside a chat: on one of its tabs, or next to them. */
+/** The context menu for one of the tabs beside a chat, or for the space next to them. */
 function paneTabRows(tab: WindowTab | undefined, tabs: readonly WindowTab[], actions: PaneTabActions): TabMenuRow[] {
   const { close, openNew, select, window } = actions
   const newTab = { label: 'New tab', run: openNew }
   if (!tab) return [newTab]
   const closeAll = (others: readonly WindowTab[]) => () => {
-    // Else each that closes would bring up its neighbour.
+    // Select this tab first. Otherwise each closing tab would select its neighbour.
     select(tab.id)
     for (const { id } of others) close(id)
   }

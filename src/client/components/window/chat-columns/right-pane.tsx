@@ -7,17 +7,17 @@ import { ColumnEdge, type EdgeDrag } from './column-edge.tsx'
 import { PANE_NARROWEST_PX, paneShareAtom, widthBeside, widthOfShare } from './pane-widths.ts'
 
 type RightPaneProps = {
-  /** What the pane and the conversation stand in. */
+  /** The element that contains the pane and the conversation. */
   row: HTMLElement
-  /** The pane takes the whole row. */
+  /** The pane fills the whole row. */
   fills: boolean
   isOpen: boolean
-  /** Whose tabs it shows. */
+  /** The group whose tabs are shown. */
   paneKey: string
   children: ReactNode
 }
 
-/** The tabs beside a conversation. The row keeps room for them, into which the pane slides at its full width. */
+/** The tabs beside a conversation. The row reserves space for the pane, which slides into it at its full width. */
 export function RightPane({ children, fills, isOpen, paneKey, row }: RightPaneProps) {
   const [share, setShare] = useAtom(paneShareAtom)
   const reserved = useMotionValue(0)
@@ -29,13 +29,13 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
   const isAtOnce = useReducedMotion()
   useSlide({ dragRef, drawnRef, fills, isAtOnce, isOpen, paneKey, reserved, row, share, width })
 
-  // The layout follows the row before the next drawing.
+  // Update the layout before the next frame is drawn.
   useEffect(() => {
     let conversation: number | undefined
     const follow = () => {
       const room = row.clientWidth
       if (!room) return
-      // Also while the pane has yet to slide in: what the row gains after that is the pane's.
+      // Note this even before the pane has slid in: any space that the row gains later belongs to the pane.
       conversation ??= room - widthOfShare(share, room)
       if (dragRef.current || !isOpen || (reserved.get() === 0 && !drawnRef.current.isUnmeasured)) return
       const next = fills ? room : widthBeside(conversation, room)
@@ -73,8 +73,8 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
         </motion.aside>
       </motion.div>
       {isOpen && !fills && (
-        // Beside the pane: over a page of the web, the browser would ask this window where each press goes, and until then leave the keys
-        // after it where they were.
+        // Place the edge beside the pane, not over it. Over a web page, the browser would ask this window about every click, and until the
+        // answer it would send keys to the old place.
         <ColumnEdge
           aria-label="Resize the tabs"
           aria-valuenow={Math.round(share * 100)}
@@ -99,7 +99,7 @@ type Sliding = Pick<RightPaneProps, 'fills' | 'isOpen' | 'paneKey' | 'row'> & {
   width: MotionValue<number>
 }
 
-/** Another chat's tabs are simply there; the same one's slide in and out. */
+/** The tabs of the same chat slide in and out. Those of another chat appear at once. */
 function useSlide({ dragRef, drawnRef, fills, isAtOnce, isOpen, paneKey, reserved, row, share, width }: Sliding) {
   useLayoutEffect(() => {
     if (dragRef.current) return undefined

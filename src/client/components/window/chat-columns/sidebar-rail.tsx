@@ -7,27 +7,27 @@ import { RAIL_FADE, RAIL_SLIDE } from '../../../lib/motion.ts'
 import { ColumnEdge, type ColumnBounds, type EdgeDrag } from './column-edge.tsx'
 
 type SidebarRailProps = {
-  /** Where its width is kept. */
+  /** The atom that saves its width. */
   widthAtom: KeptAtom<number>
   bounds: ColumnBounds
   isOpen: boolean
-  /** Opens and shuts without a slide. */
+  /** Opens and closes without an animation. */
   isAtOnce?: boolean
-  /** Lies over what is beside it, which keeps its width. */
+  /** Covers what is beside it, instead of making it narrower. */
   isOver?: boolean
-  /** Names the handle at its edge. */
+  /** The accessible name of the resize handle. */
   label: string
-  /** It was dragged narrower than it can be. */
+  /** Called when the edge is dragged beyond the narrowest width. */
   onCollapse: () => void
   children: ReactNode
 }
 
-/** A side column that slides in and out, and whose edge the person drags. */
+/** A side column that slides in and out and can be resized by its edge. */
 export function OstrelSidebarRail(props: SidebarRailProps) {
   const { bounds, children, isOpen, isOver = false, label, onCollapse, widthAtom } = props
   const [width, setWidth] = useAtom(widthAtom)
   const isAtOnce = useReducedMotion() || props.isAtOnce
-  /** What the row keeps for the column, and the column itself, which slides at its full width. */
+  /** `room` is the space that the row reserves for the column. `panel` is the column itself, which slides in at its full width. */
   const room = useRef<HTMLDivElement>(null)
   const panel = useRef<HTMLDivElement>(null)
   const placed = useRef({ isOpen, width })
@@ -54,7 +54,7 @@ export function OstrelSidebarRail(props: SidebarRailProps) {
   useLayoutEffect(() => {
     if (isOpen) isCollapsing.current = false
     if (dragRef.current || isCollapsing.current) return
-    // A width that another window set, or that the window's own width asks for, is simply there.
+    // A width that changed in another window, or because this window was resized, applies without an animation.
     place({ isOpen, width }, !isAtOnce && placed.current.isOpen !== isOpen)
   }, [isAtOnce, isOpen, place, width])
 
@@ -66,7 +66,7 @@ export function OstrelSidebarRail(props: SidebarRailProps) {
 
   return (
     <div
-      // While it lies over the row it is clipped at its left alone, where it comes from.
+      // While the column covers the row, clip it only on the left, where it slides in.
       className={cn('relative h-full flex-none', isOver ? 'z-30 [clip-path:inset(0_-100vw_0_0)]' : 'overflow-x-clip')}
       ref={room}
     >

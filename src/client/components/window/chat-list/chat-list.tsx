@@ -24,7 +24,7 @@ import { ROW_HEIGHTS, type RowDensity } from './row-density.tsx'
 import { useRelatedChats } from './search/use-related-chats.ts'
 import { useIsScrollable } from './use-is-scrollable.ts'
 
-/** How long a held arrow key has to rest on a chat before it opens. */
+/** How long a held arrow key has to stay on a chat before that chat opens. */
 const HELD_OPEN_REST_MS = 200
 const HEADING_HEIGHT = 35
 const FIRST_HEADING_HEIGHT = 25
@@ -37,13 +37,13 @@ export type ChatListProps = {
   /** The chat that the window shows. */
   openChat?: ChatId
   onOpen: (chat: ChatListRow) => void
-  /** Opens a chat in a small window; without it no row offers that. */
+  /** Opens a chat in a small window. Without it, the rows don't offer that. */
   onPopOut?: (chat: ChatListRow) => void
-  /** The chats that are in such a window already. */
+  /** The chats that are already in a small window. */
   poppedOut?: ReadonlySet<ChatId>
 }
 
-/** The person's chats, newest first under their days. Only the rows in view exist, and the one that the keyboard is on. */
+/** The person's chats grouped by day, newest first. Only visible rows are rendered, and the focused one. */
 export const ChatList = memo(function ChatList({ density, filters, onOpen, onPopOut, openChat, poppedOut }: ChatListProps) {
   const client = useQueryClient()
   const { data: chats } = useQuery(chatListOptions)
@@ -51,7 +51,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const entries = useListEntries(chats, filters, openChat)
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const isScrollable = useIsScrollable(scroller, entries.length)
-  // The entry that Tab reaches, and the arrow keys go on from.
+  // The entry that the Tab key reaches, and from which the arrow keys continue.
   const [reachedKey, setReachedKey] = useState<string>()
   const open = useMemo(() => indexOf(entries, (entry) => isRowOf(entry, openChat)), [entries, openChat])
   const last = useMemo(() => indexOf(entries, ({ key }) => key === reachedKey), [entries, reachedKey])
@@ -70,12 +70,12 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     count: entries.length,
     estimateSize: heightOf,
     gap: ROW_GAP,
-    // A new function for new heights: with it the virtual list measures anew.
+    // The function changes when the heights do, which makes the virtual list measure again.
     getItemKey: useCallback((index: number) => `${density}${measured[index].key}`, [density, measured]),
     getScrollElement: () => scroller,
     overscan: 6,
     paddingEnd: 8,
-    // The keyboard is on one of these rows or may come back to it, wherever the list is scrolled to. One has a name being typed.
+    // Always render these rows: the focus is in one of them or may return to it, and in one the person may be typing a name.
     rangeExtractor: (range: Range) => withIndexes(defaultRangeExtractor(range), [reached, open, renamingAt]),
   })
 
@@ -128,14 +128,14 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
       },
       onRenamed(chat) {
         setRenaming(undefined)
-        // The keyboard goes on from the row, unless it has gone elsewhere.
+        // Return the focus to the row, unless it has moved elsewhere.
         const index = entries.findIndex((entry) => isRowOf(entry, chat.id))
         if (index >= 0 && document.activeElement instanceof HTMLInputElement) reach(index)
       },
     }
   })
 
-  // Of a long list, what the filters let through may still be on its way.
+  // In a long list, chats that match the filters may still be loading.
   if (!chats || (!entries.length && hasMore)) return <ListSkeleton density={density} />
   if (!entries.length) return <EmptyLine count={chats.length} filters={filters} />
   return (
@@ -147,11 +147,11 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
           data-chat-list=""
           className={cn(
             'min-h-0 flex-1 overflow-y-auto overscroll-contain pl-2 [scrollbar-gutter:stable]',
-            // The scrollbar's gutter is the inset on the other side. It is 2 px wider, and a Mac has none.
+            // The scrollbar's gutter forms the padding on this side. It is 2 px too wide, and on a Mac there is none.
             '-mr-0.5 in-data-[os=mac]:mr-0 in-data-[os=mac]:pr-2',
             isScrollable && 'scroll-fade-shell',
           )}
-          // Whoever comes back begins at the open chat again.
+          // When the focus returns to the list, start at the open chat again.
           onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && setReachedKey(undefined)}
           onContextMenuCapture={menu.onContextMenu}
           onFocus={({ target }) => {
@@ -218,7 +218,7 @@ const EmptyLine = ({ count, filters }: { count: number; filters: ChatFilters }) 
   </p>
 )
 
-/** The ways to a chat that leave what is up where it is. */
+/** Menu entries that open a chat without replacing the current one. */
 const OpenElsewhere = ({ gestures: { ownWindow, separate } }: { gestures: TargetGestures }) =>
   ownWindow &&
   separate && (
@@ -233,7 +233,7 @@ const OpenElsewhere = ({ gestures: { ownWindow, separate } }: { gestures: Target
     </>
   )
 
-/** One menu serves all rows: it opens for the row that was hit, and over none for a heading. */
+/** All rows share one context menu. It opens for the clicked row, and not for a heading. */
 function useRowMenu(entries: readonly ListEntry[]) {
   const [isOpen, setOpen] = useState(false)
   const [chat, setChat] = useState<ChatListRow>()
@@ -252,8 +252,8 @@ function useRowMenu(entries: readonly ListEntry[]) {
 }
 
 /**
- * The open chat, if it was unread when it came up. A list of unread chats keeps it until the person goes on: the row that is walked
- * from must not leave under the keys.
+ * The open chat, if it was unread when it was opened. A list of unread chats keeps it until the person moves on, so that the row under the
+ * arrow keys doesn't disappear.
  */
 function useReadHere(chats: readonly ChatListRow[], { tags }: ChatFilters, openChat: ChatId | undefined): ChatId | undefined {
   const [looked, setLooked] = useState<{ openChat?: ChatId; tags: ChatFilters['tags']; wasUnread: boolean }>()
@@ -292,7 +292,7 @@ function useListEntries(chats: readonly ChatListRow[] = NONE, filters: ChatFilte
   }, [elsewhere, filters, now, related, shown])
 }
 
-/** The entries that the virtual list measured last. It measures ten thousand anew only when one of them has come, gone or moved. */
+/** The entries that the virtual list measured last. This way it measures all of them again only when one was added, removed or moved. */
 function useMeasured(entries: readonly ListEntry[]): readonly ListEntry[] {
   const [measured, setMeasured] = useState(entries)
   if (measured === entries || isSameOrder(measured, entries)) return measured
@@ -310,13 +310,13 @@ function indexOf(entries: readonly ListEntry[], isWanted: (entry: ListEntry) => 
 const withIndexes = (range: number[], wanted: readonly (number | undefined)[]) =>
   Array.from(new Set([...range, ...wanted.filter((index) => index !== undefined)])).toSorted((one, other) => one - other)
 
-/** The place of the entry whose own row was hit; controls inside a row are none. */
+/** The index of the entry whose row was clicked. Controls inside a row don't count. */
 function entryIndexOf(target: EventTarget | null): number | undefined {
   const index = target instanceof HTMLElement ? target.dataset.entry : undefined
   return index === undefined ? undefined : Number(index)
 }
 
-/** The opening that a held arrow key leaves behind, until the key rests. */
+/** Delays opening a chat while an arrow key is held, until the key rests. */
 function usePendingOpening() {
   const pending = useRef<{ open: () => void; timer: ReturnType<typeof setTimeout> }>(undefined)
   const [operations] = useState(() => {

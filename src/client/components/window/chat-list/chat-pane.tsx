@@ -11,20 +11,20 @@ import { FilterHead } from './search/filter-head.tsx'
 
 const DraftList = late(async () => (await import('../drafts/draft-list.tsx')).DraftList)
 
-/** While words, tags, a place or a project narrow the list, it alone is what is looked for. */
+/** Whether the list isn't filtered. A filtered list shows only matching chats, without the projects above them. */
 const isWhole = ({ place, project, search, tags }: ChatFilters) =>
   place === 'inbox' && project === undefined && !search.trim() && !tags.length
 
 type ChatPaneProps = Omit<ChatListProps, 'density' | 'filters'> & { onNew: () => void }
 
-/** The inbox column. Its width is that of what it stands in. */
+/** The content of the inbox column. It fills its container. */
 export function ChatPane({ onNew, ...list }: ChatPaneProps) {
   const [filters, setFilters] = useAtom(chatFiltersAtom)
   const [density, setDensity] = useAtom(rowDensityAtom)
   const { openProject } = useProjectPlaces()
   const shown = useRef<HTMLDivElement>(null)
   useProjectShift(shown, filters.project)
-  // A typed letter shows before the list has followed it.
+  // Defer the list, so that typed letters appear without waiting for it.
   const shownFilters = useDeferredValue(filters)
   return (
     <aside aria-label="Inbox" className="flex h-full min-h-0 flex-col bg-shell">

@@ -6,11 +6,11 @@ const WEEK_DAYS = 7
 const weekday = new Intl.DateTimeFormat(displayLocale, { weekday: 'long' })
 const dayOfYear = new Intl.DateTimeFormat(displayLocale, { month: 'long', day: 'numeric' })
 
-/** The day that a moment is listed under, by the calendar: days on which the clock changes count as one too. */
+/** The heading under which a moment is listed, by calendar days. Days on which the clocks change count as one, too. */
 export function dayHeading(moment: Date | number, now: Date): string {
   const date = new Date(moment)
   const days = Math.round((startOfDay(now).getTime() - startOfDay(date).getTime()) / DAY_MS)
-  // What another computer's clock puts ahead of ours is from today.
+  // If another computer's clock is ahead of this one, its chats count as today's.
   if (days <= 0) return 'Today'
   if (days === 1) return 'Yesterday'
   if (days < WEEK_DAYS) return weekday.format(date)

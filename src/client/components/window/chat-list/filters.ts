@@ -6,7 +6,7 @@ import { foldCase, wordsOf } from './search/word-ranges.ts'
 type ChatPlace = 'inbox' | 'drafts' | 'archived'
 type ChatTag = 'unread' | 'starred'
 
-/** What the inbox column is narrowed to. */
+/** The filters of the inbox column. */
 export type ChatFilters = {
   place: ChatPlace
   project?: string
@@ -15,13 +15,10 @@ export type ChatFilters = {
 }
 export const NO_FILTERS: ChatFilters = { place: 'inbox', search: '', tags: [] }
 
-/** The column's filters, for the time that the window is open. */
+/** The column's filters. They last as long as the window. */
 export const chatFiltersAtom = atom(NO_FILTERS)
 
-/**
- * The chats that the filters let through, and those that they keep out although they match the searched words. `readHere` still counts
- * as unread.
- */
+/** Splits chats into those that pass the filters and those that only match the search. `readHere` still counts as unread. */
 export function filterChats(chats: readonly ChatListRow[], { place, project, search, tags }: ChatFilters, readHere?: ChatId) {
   const isSearched = search.trim() !== ''
   const shown: ChatListRow[] = []
@@ -35,14 +32,14 @@ export function filterChats(chats: readonly ChatListRow[], { place, project, sea
   return { shown, elsewhere }
 }
 
-/** What stands over the chats that the filters keep out of a search. */
+/** The heading above chats that match the search but not the filters. */
 export function elsewhereHeading({ place, project, tags }: ChatFilters): string {
   if (project !== undefined || tags.length) return 'Other chats'
   return place === 'archived' ? 'Not archived' : 'Archived'
 }
 
 type Found = { chats: readonly ChatListRow[]; search: string }
-/** What was found last in a list: a search that goes on from there looks no further. */
+/** The last result for each list. A search that extends the previous one only has to look through that. */
 const lastFound = new WeakMap<readonly ChatListRow[], Found>()
 
 function chatsWith(search: string, chats: readonly ChatListRow[]): readonly ChatListRow[] {
@@ -55,7 +52,7 @@ function chatsWith(search: string, chats: readonly ChatListRow[]): readonly Chat
 }
 
 const texts = new WeakMap<ChatListRow, string>()
-/** Held for each row: a search of ten thousand chats folds their text once, not with every letter typed. */
+/** Cached for each row, so that a search doesn't prepare the text of ten thousand chats again with every letter. */
 function searchedText(chat: ChatListRow): string {
   const known = texts.get(chat)
   if (known !== undefined) return known
@@ -64,7 +61,7 @@ function searchedText(chat: ChatListRow): string {
   return text
 }
 
-/** What an empty list says. */
+/** The text for an empty list. */
 export function emptyLineFor({ place, search, tags }: ChatFilters, chatCount: number, project?: { name: string }): string {
   const words = search.trim()
   if (words) return `No chats match “${words}”`

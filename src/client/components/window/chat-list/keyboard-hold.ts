@@ -1,10 +1,10 @@
-// While the arrow keys walk the chat list, the chats they open leave the keyboard there.
+// Set while the person moves through the chat list with the arrow keys. Chats opened that way leave the focus in the list.
 let isHeld = false
 
 export function keepKeyboardInList(): void {
   if (isHeld) return
   isHeld = true
-  // Whoever presses anywhere has left the list's keys.
+  // Any click ends this.
   document.addEventListener('pointerdown', letGoOfList, { capture: true, once: true })
 }
 
@@ -13,16 +13,16 @@ export function letGoOfList(): void {
   document.removeEventListener('pointerdown', letGoOfList, { capture: true })
 }
 
-/** Whether a chat that comes up has to leave the keyboard in the list. */
+/** Whether a chat that opens must leave the focus in the list. */
 export const isKeyboardInList = (): boolean => isHeld
 
-/** How many frames a chat that was opened has to show its composer. */
+/** How many frames to wait for the composer of an opened chat. */
 const DRAW_WAIT_FRAMES = 60
 const COMPOSER = '[data-keyboard-home="1"]'
 
 type Focusing = { framesLeft?: number; onFocused?: (words: HTMLElement) => void; /** Where the composer stands. */ screen?: string }
 
-/** Puts the keyboard into the composer of the chat that is up, once it is drawn. */
+/** Focuses the composer of the current chat as soon as it is drawn. */
 export function focusComposerWhenDrawn(focusing: Focusing = {}): void {
   const { framesLeft = DRAW_WAIT_FRAMES, onFocused, screen = '[data-app-tab-active]' } = focusing
   requestAnimationFrame(() => {

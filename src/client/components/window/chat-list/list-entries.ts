@@ -1,18 +1,18 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { dayHeading, startOfDay } from './day-heading.ts'
 
-/** One line of the virtual list. */
+/** One row of the virtual list. */
 export type ListEntry = { isHeading: true; key: string; text: string } | { isHeading: false; key: string; chat: ChatListRow }
 
-/** Newest first, by when the person last wrote: the day headings stand in one order only then. */
+/** Sorts chats by when the person last wrote in them, newest first. The day headings rely on this order. */
 export const newestFirst = (chats: readonly ChatListRow[]): ChatListRow[] =>
   chats.toSorted((one, other) => other.lastUserMessageAt - one.lastUserMessageAt)
 
-/** The chats under the days on which the person last wrote in them. `section` keeps the keys of several such groups apart. */
+/** Groups chats by the day on which the person last wrote in them. `section` keeps the keys of several such lists distinct. */
 export function byDay(chats: readonly ChatListRow[], now: Date, section = ''): ListEntry[] {
   const entries: ListEntry[] = []
   let heading: string | undefined
-  // Of ten thousand chats, only the first of each day is looked at in the calendar.
+  // Remember the bounds of the current day, so that only its first chat needs a calendar calculation.
   let dayStart = Infinity
   let dayEnd = -Infinity
   for (const chat of chats) {
@@ -30,7 +30,7 @@ export function byDay(chats: readonly ChatListRow[], now: Date, section = ''): L
   return entries
 }
 
-/** The nearest entry in a direction that is a chat, or nothing at the end of the list. */
+/** The next chat in a direction, or undefined at the end of the list. */
 export function stepFrom(entries: readonly ListEntry[], index: number, step: 1 | -1): number | undefined {
   for (let next = index + step; next >= 0 && next < entries.length; next += step) if (!entries[next].isHeading) return next
   return undefined

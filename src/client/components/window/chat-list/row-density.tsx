@@ -1,11 +1,11 @@
 import { keptAtom } from '../../../lib/kept-state.ts'
 
-/** How much of a chat its row shows. */
+/** How many lines a chat's row shows. */
 export type RowDensity = 'three' | 'two' | 'one'
 export const ROW_DENSITIES: readonly RowDensity[] = ['three', 'two', 'one']
 export const DENSITY_LABELS: Record<RowDensity, string> = { three: 'Three lines', two: 'Two lines', one: 'One line' }
 
-/** A row's height in the list's own pixels: it keeps it whatever its chat does. */
+/** A row's height in layout pixels. It stays the same whatever the chat is doing. */
 export const ROW_HEIGHTS: Record<RowDensity, number> = { three: 68, two: 52, one: 34 }
 
 export const rowDensityAtom = keptAtom<RowDensity>(
@@ -18,7 +18,7 @@ export const rowDensityAtom = keptAtom<RowDensity>(
 const box = { fill: 'none', height: 16, viewBox: '0 0 256 256', width: 16 }
 const stroke = { stroke: 'currentColor', strokeLinecap: 'round', strokeLinejoin: 'round', strokeWidth: 16 } as const
 
-/** One row: the box is shorter for fewer lines. */
+/** The icons show one row each, with a lower box for fewer lines. */
 const ThreeLinesIcon = () => (
   <svg aria-hidden {...box} {...stroke}>
     <rect height="176" rx="28" width="192" x="32" y="40" />

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useState } from 'react'
 
 /**
- * Whether a list's content is taller than the list. The fade at its edges follows the scroll position and would keep the last one
- * it drew after the list has come to fit.
+ * Whether a list's content is taller than the list. The fade at its edges follows the scroll position, and wouldn't disappear by itself
+ * once the content fits.
  */
 export function useIsScrollable(element: HTMLElement | null, rowCount: number): boolean {
   const [isScrollable, setScrollable] = useState(false)

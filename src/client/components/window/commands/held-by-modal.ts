@@ -7,8 +7,8 @@ import { runPageChord, type Direction } from './page-chords.ts'
 export const isWindowHeld = (store: Store = getDefaultStore()): boolean => store.get(windowHoldsAtom).length > 0
 
 /**
- * Answers a press of back or forward in place of the tab while something lies over the window; false when nothing does. `pressed` is
- * what lay under the pointer, absent for a press of a key.
+ * Handles back and forward while something covers the window. Returns false if nothing does. `pressed` is the element under the pointer, or
+ * undefined for a key press.
  */
 export function heldByModal(direction: Direction, pressed?: Element, store: Store = getDefaultStore()): boolean {
   if (!isWindowHeld(store)) return false
@@ -19,7 +19,7 @@ export function heldByModal(direction: Direction, pressed?: Element, store: Stor
   return true
 }
 
-/** The close-tab chord while the window is held: the innermost holder's own way out, if it has one now. */
+/** Handles the close-tab shortcut while something covers the window: closes the innermost cover, if it can be closed now. */
 export function closeInnermostHold(store: Store = getDefaultStore()): boolean {
   const innermost = store.get(windowHoldsAtom).at(-1)
   innermost?.close?.()

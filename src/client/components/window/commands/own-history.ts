@@ -3,11 +3,11 @@ import { useIsActiveTab } from '../../../hooks/active-tab.ts'
 import type { TabSteps } from '../../nav-controls.tsx'
 import type { Direction } from './page-chords.ts'
 
-/** A view inside a screen with a way back and forward of its own. */
+/** A view inside a screen that has its own back and forward history. */
 type OwnHistory = {
   anchor: () => Element | null
   isOnScreen: () => boolean
-  /** Answers whether there was a step to take. */
+  /** Returns whether there was a step to take. */
   step: (direction: Direction) => boolean
 }
 
@@ -18,7 +18,7 @@ export function registerOwnHistory(surface: OwnHistory): () => void {
   return () => void surfaces.delete(surface)
 }
 
-/** Registers the caller's view for as long as it is drawn. */
+/** Registers the caller's view while it is mounted. */
 export function useOwnHistory(surface: OwnHistory): void {
   const latest = useEffectEvent(() => surface)
   useEffect(
@@ -32,7 +32,7 @@ export function useOwnHistory(surface: OwnHistory): void {
   )
 }
 
-/** Has the keys and the mouse's thumb buttons step as the arrows over a tab do, for what lies within `anchor`. */
+/** Makes the keys and the mouse's thumb buttons within `anchor` work like the back and forward buttons above a tab. */
 export function useOwnSteps({ canGoBack, canGoForward, go }: TabSteps, anchor: OwnHistory['anchor']): void {
   const isUp = useIsActiveTab()
   useOwnHistory({
@@ -46,7 +46,7 @@ export function useOwnSteps({ canGoBack, canGoForward, go }: TabSteps, anchor: O
   })
 }
 
-/** The innermost view with a history of its own that holds an element. */
+/** The innermost view with its own history that contains an element. */
 export function surfaceAt(element: Element | null | undefined): OwnHistory | undefined {
   let taken: { surface: OwnHistory; anchor: Element } | undefined
   for (const surface of element ? surfaces : []) {
@@ -57,6 +57,6 @@ export function surfaceAt(element: Element | null | undefined): OwnHistory | und
   return taken?.surface
 }
 
-/** Steps the view at an element, by default the one with the keyboard. Answers whether one stepped. */
+/** Goes back or forward in the view around an element, by default the focused one. Returns whether it did. */
 export const stepSurfaceAt = (direction: Direction, element: Element | null = document.activeElement): boolean =>
   surfaceAt(element)?.step(direction) ?? false

@@ -1,10 +1,10 @@
 import { steppedZoom } from '../../../../shared/zoom.ts'
 
 export type Direction = 'back' | 'forward'
-/** The chords that may mean a page of the web. */
+/** The shortcuts that can apply to a web page. */
 export type PageChord = Direction | 'printPage' | 'reloadPage' | 'zoomIn' | 'zoomOut' | 'zoomReset'
 
-/** What shows a page. It is absent while the page is unloaded. */
+/** The live page. Undefined while the page is unloaded. */
 export type PageGuest = { print: () => void; reload: () => void; zoom: () => number; setZoom: (factor: number) => void }
 type KeyboardPage = { step: (direction: Direction) => void; guest?: PageGuest }
 
@@ -12,12 +12,14 @@ export const PAGE_ZOOM = { min: 0.25, max: 5 } as const
 
 let find: () => KeyboardPage | undefined = () => undefined
 
-/** The window's browser tells here which of its pages has the keyboard. */
+/** Called by the window's browser to provide the page that has the focus. */
 export function providePageWithKeyboard(given: () => KeyboardPage | undefined): void {
   find = given
 }
 
-/** Does a chord to the page that has the keyboard. False when it means no page: the window's own meaning stands then. */
+/**
+ * Applies a shortcut to the web page that has the focus. Returns false if there is none, and the window then handles the shortcut itself.
+ */
 export function runPageChord(chord: PageChord): boolean {
   const page = find()
   if (!page) return false

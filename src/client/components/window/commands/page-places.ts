@@ -1,6 +1,6 @@
-/** The window draws pages of the web over their places, not in them, so a place tells here what it knows of its page. */
+/** The window draws web pages over their places, not inside them. So each place registers here what it knows about its page. */
 type PlacedPage = {
-  /** It is the tab itself, and not beside a chat or in a file's place. */
+  /** The page fills a strip tab, rather than a place beside a chat or in a file's tab. */
   isTab: boolean
   hasKeyboard: () => boolean
   takeKeyboard: () => void
@@ -13,8 +13,8 @@ export function registerPagePlace(place: Element, page: PlacedPage): () => void 
   return () => void pages.delete(place)
 }
 
-/** The place of the page that has the keyboard. */
+/** The place of the page that has the focus. */
 export const placeOfKeyboardPage = (): Element | undefined => Array.from(pages).find(([, { hasKeyboard }]) => hasKeyboard())?.[0]
 
-/** The page whose place lies within an element. */
+/** The page whose place is inside an element. */
 export const pageIn = (root: Element): PlacedPage | undefined => Array.from(pages).find(([place]) => root.contains(place))?.[1]

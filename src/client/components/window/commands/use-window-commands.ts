@@ -10,7 +10,7 @@ import type { Direction } from './page-chords.ts'
 import { windowActions, type ViewHandlers } from './window-actions.ts'
 import { OWN_CHORDS, runWindowChord, type OwnChordId } from './window-chords.ts'
 
-/** Answers the window's commands, by its chords and the mouse's thumb buttons. Installed once by the app window. */
+/** Handles the window's shortcuts and the mouse's thumb buttons. Use it once, in the app window. */
 export function useWindowCommands(handlers: ViewHandlers): void {
   const store = useStore()
   const appTabs = useStripActions()
@@ -38,7 +38,7 @@ export function useWindowCommands(handlers: ViewHandlers): void {
       },
       { capture: true, signal },
     )
-    // Ahead of editors, which leave a key alone whose default is prevented.
+    // Listen before editors do. They ignore a key whose default action was prevented.
     addEventListener(
       'keydown',
       (event) => {
@@ -58,6 +58,6 @@ const THUMB_BUTTONS: ReadonlyMap<number, Direction> = new Map([
   [4, 'forward'],
 ])
 
-/** The chords that the main process leaves to the window's page. */
+/** The shortcut for a key press, if the main process leaves that one to the window. */
 const chordOfKey = ({ altKey: alt, code, ctrlKey: control, key, metaKey: meta, shiftKey: shift }: KeyboardEvent) =>
   chordInPage({ alt, code, control, key, meta, shift }, currentOs())

@@ -13,7 +13,7 @@ import { runPageChord, type Direction } from './page-chords.ts'
 import { focusAddress, stepArea, stopReplyForKeyboard } from './window-areas.ts'
 import type { WindowActions } from './window-chords.ts'
 
-/** What the tab in view does, and where the window opens screens. */
+/** What the visible tab does on a shortcut, and how the window opens screens. */
 export type ViewHandlers = Record<Direction, () => void> & {
   search: () => void
   toggleInbox: () => void
@@ -22,7 +22,7 @@ export type ViewHandlers = Record<Direction, () => void> & {
 
 type Services = { store: Store; appTabs: AppTabs; handlers: ViewHandlers }
 
-/** The actions of this moment. */
+/** Returns the actions for the window's current state. */
 export function windowActions({ appTabs, handlers, store }: Services): WindowActions {
   const { selectedId, tabs } = store.get(appTabsAtom)
   const up = tabs.findIndex(({ id }) => id === selectedId)

@@ -4,29 +4,29 @@ import { isShown } from '../keyboard-home/person-writes.ts'
 import { focusHomeIn } from '../keyboard-home/screen-home.ts'
 import { pageIn, placeOfKeyboardPage } from './page-places.ts'
 
-/** A part of the window that the keyboard can be brought to. `enter` answers whether there was anything to take it. */
+/** A part of the window that the focus can move to. `enter` returns whether anything in it took the focus. */
 type Area = { element: Element; enter: () => boolean }
 
 const TAB_UP = '[data-app-tab-active]'
 const SMALL_WINDOW = '[data-compose-window]'
 const CONVERSATION = '[data-slot=chat-conversation], [data-slot=new-chat]'
-/** A tab beside a chat, or a page that stands in the strip by itself, with the row over it. */
+/** A tab beside a chat, or a page in a strip tab of its own, including the row above it. */
 const PANE = '[data-file-pane]'
 const ADDRESS = 'input[role=combobox][aria-label=Address]'
 const REACHED_TAB = '[role=tab][tabindex="0"]'
 
-/** Brings the keyboard to the next area of the window or the one before, at either end on to the other. */
+/** Moves the focus to the next or previous area of the window. After the last comes the first. */
 export function stepArea(by: 1 | -1): void {
   const areas = areasInSight()
   const holder = placeOfKeyboardPage() ?? document.activeElement
   const holding = areas.filter(({ element }) => element.contains(holder))
-  // A card lies within its chat, and a field within what it belongs to.
+  // Areas can be nested: a card is inside its chat, and a field inside what it belongs to.
   const innermost = holding.find(({ element }) => !holding.some((other) => other.element !== element && element.contains(other.element)))
   const from = innermost ? areas.indexOf(innermost) : by === 1 ? -1 : areas.length
   for (let steps = 1; steps <= areas.length; steps++) if (areas.at((from + by * steps) % areas.length)?.enter()) return
 }
 
-/** Puts the keyboard into the address of the page that has it, or that is the tab in view. False where neither is so. */
+/** Focuses the address field of the page that has the focus, or of the page in the visible tab. Returns false if there is no such page. */
 export function focusAddress(): boolean {
   const field = surroundingsOfPage()?.querySelector<HTMLInputElement>(ADDRESS)
   field?.focus({ preventScroll: true })
@@ -42,14 +42,17 @@ function surroundingsOfPage(): Element | null | undefined {
   return holder || (tab && pageIn(tab)?.isTab) ? tab : undefined
 }
 
-/** Stops the reply in the chat that the keyboard is in or beside, else in the one of the tab that is up. */
+/** Stops the reply in the chat that the focus is in or beside, or else in the visible tab's chat. */
 export function stopReplyForKeyboard(): void {
   const holder = placeOfKeyboardPage() ?? document.activeElement
   const root = holder?.closest(SMALL_WINDOW) ?? document.querySelector(TAB_UP)
   if (root) stopReplyIn(root)
 }
 
-/** In their order: a chat, the card on which it waits, what stands beside it, the window around them, and what lies over it. */
+/**
+ * All visible areas, in order: the chat, the card that it is waiting on, the pane beside it, the rest of the window, and whatever covers
+ * it.
+ */
 function areasInSight(): Area[] {
   const [tab, strip, places, inbox] = [TAB_UP, '[data-app-tab-strip]', 'nav[aria-label=Places]', '[data-chat-list]'].map((one) =>
     document.querySelector(one),
@@ -85,7 +88,7 @@ function enterContent(element: Element): boolean {
   return page !== undefined || focusHomeIn(element)
 }
 
-/** An area of which one control has the keyboard: others are reached from there. */
+/** An area in which one control takes the focus. The others are reached from there. */
 function control(element: Element | null | undefined, selector: string): Area[] {
   if (!element) return []
   const enter = () => {

@@ -1,25 +1,25 @@
 import type { ChordId } from '../../../../shared/window-chords.ts'
 import type { PageChord } from './page-chords.ts'
 
-/** What a window can do, as its chords ask for it. */
+/** What a window's shortcuts can do. */
 export type WindowActions = {
   isHeld: () => boolean
   runPageChord: (chord: PageChord) => boolean
-  /** Back and forward find their way themselves: a holder of the window, a page, a view, then the tab. */
+  /** Finds out itself what should go back or forward: something that covers the window, a page, a view, or else the tab. */
   step: (direction: 'back' | 'forward') => void
-  /** False when nothing holds the window. */
+  /** Returns false if nothing covers the window. */
   closeInnermostHold: () => boolean
   newChat: () => void
   newTab: () => void
   closeTab: () => void
   reopenTab: () => void
-  /** The tab beside the one that is up, from either end on to the other. */
+  /** Selects the next or previous tab. After the last comes the first. */
   stepTab: (by: 1 | -1) => void
-  /** By its place in the strip; -1 is the last. */
+  /** Selects a tab by its position in the strip. -1 is the last. */
   selectTab: (place: number) => void
   toggleInbox: () => void
   search: () => void
-  /** The address of the page of the web that is meant. False where none is. */
+  /** Focuses the address of the current web page. Returns false if there is none. */
   goToAddress: () => boolean
   stepArea: (by: 1 | -1) => void
   stopReply: () => void
@@ -32,16 +32,16 @@ export type WindowActions = {
 }
 
 type Command = {
-  /** What it means to a page of the web that has the keyboard, which goes first. */
+  /** What the shortcut does to a web page that has the focus. This takes precedence. */
   page?: PageChord
-  /** It would move what lies behind a dialog, so it does nothing while something holds the window. */
+  /** Does nothing while something covers the window, because it would change what is behind a dialog. */
   waits?: true
   run?: (actions: WindowActions) => unknown
 }
 
 const tab = (place: number): Command => ({ waits: true, run: ({ selectTab }) => selectTab(place) })
 
-/** Screens answer these while they are drawn (`useChord`), and the main process the rest. */
+/** Shortcuts handled elsewhere: by screens while they are mounted (`useChord`), or by the main process. */
 type ElsewhereId =
   | 'captureWindow'
   | 'closeWindow'
@@ -59,7 +59,7 @@ type ElsewhereId =
 
 export type OwnChordId = Exclude<ChordId, ElsewhereId>
 
-/** Every chord that the window itself answers. */
+/** Every shortcut that the window itself handles. */
 export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
   newChat: { waits: true, run: ({ newChat }) => newChat() },
   commandMenu: { run: ({ toggleCommandMenu }) => toggleCommandMenu() },
@@ -90,7 +90,7 @@ export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
   reloadPage: { page: 'reloadPage' },
   printPage: { page: 'printPage' },
 
-  // A dialog without a search of its own gets none from behind it.
+  // Inside a dialog without a search, this must not open the search behind it.
   find: { run: ({ find }) => find() },
   findNext: { run: ({ findAgain }) => findAgain(true) },
   findPrevious: { run: ({ findAgain }) => findAgain(false) },

@@ -6,30 +6,30 @@ import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { keptAtom } from '../../../lib/kept-state.ts'
 
 const ComposeEntrySchema = z.discriminatedUnion('kind', [
-  /** A message that is being written; put down, it is a bar at the window's foot. */
+  /** A message that is being written. If `isDown`, it is minimised to a bar at the bottom of the window. */
   z.object({ kind: z.literal('draft'), draftId: z.string().min(1), isDown: z.boolean().optional() }),
   z.object({ kind: z.literal('chat'), chatId: ChatIdSchema }),
 ])
-/** A small window over the screens of this one. */
+/** A small window above the screens of this window. */
 export type ComposeEntry = z.infer<typeof ComposeEntrySchema>
 type Entries = readonly ComposeEntry[]
 
 const readEntries = (kept: unknown): Entries =>
   Array.isArray(kept) ? kept.flatMap((entry) => ComposeEntrySchema.safeParse(entry).data ?? []) : []
 
-/** The window's small windows, the newest last. */
+/** The small windows in this window, newest last. */
 export const composeAtom = keptAtom<Entries>(WINDOW_KEPT_FILE, COMPOSE_KEY, [], readEntries)
 
-/** The tab group by which an entry is found: the draft's or the chat's. */
+/** The tab group that identifies an entry: that of its draft or chat. */
 export const groupOfEntry = (entry: ComposeEntry): string => (entry.kind === 'chat' ? entry.chatId : draftGroupOf(entry.draftId))
 
-/** The drafts that stand in small windows, by what windows keep of these. */
+/** The drafts that are open in small windows, read from the saved state of all windows. */
 export const floatingDrafts = (windows: readonly unknown[]): ReadonlySet<string> =>
   new Set(windows.flatMap(readEntries).flatMap((entry) => (entry.kind === 'draft' ? entry.draftId : [])))
 
 export const composeGroupsAtom = atom((get): ReadonlySet<string> => new Set(get(composeAtom).map(groupOfEntry)))
 
-/** A new one comes up as the newest, and so does one that was put down. */
+/** Moves an entry to the end as the newest, or adds it. A minimised one is opened again. */
 export const raise = (entries: Entries, entry: ComposeEntry): Entries => [...remove(entries, groupOfEntry(entry)), entry]
 
 export function remove(entries: Entries, group: string): Entries {
@@ -43,9 +43,9 @@ const replace = (entries: Entries, group: string, next: ComposeEntry): Entries =
 export const putDown = (entries: Entries, draftId: string): Entries =>
   replace(entries, draftGroupOf(draftId), { kind: 'draft', draftId, isDown: true })
 
-/** The chat that came of a draft stands where the draft stood. */
+/** When a draft is sent, its chat takes the draft's place. */
 export const becomeChat = (entries: Entries, draftId: string, chatId: ChatId): Entries =>
   replace(entries, draftGroupOf(draftId), { kind: 'chat', chatId })
-/** Its message could not be written. */
+/** Restores the draft when its message couldn't be saved. */
 export const becomeDraft = (entries: Entries, chatId: ChatId, draftId: string): Entries =>
   replace(entries, chatId, { kind: 'draft', draftId })

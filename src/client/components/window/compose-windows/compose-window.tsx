@@ -16,7 +16,7 @@ import { SmallWindow, WindowButton, type Standing } from './small-window.tsx'
 
 const isDictatingBeside = (button: Element) => Boolean(button.closest('[data-compose-window]')?.querySelector('[data-dictating]'))
 
-/** A new chat that is written over the window's screens. */
+/** A new chat in a small window above the window's screens. */
 export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Standing }) {
   const setEntries = useSetAtom(composeAtom)
   const { bringBack, putAway } = useDrafts()
@@ -24,7 +24,7 @@ export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Sta
   const group = draftGroupOf(id)
   const place = useMemo(
     (): DraftPlace => ({
-      // It stays that of its draft, also while that is empty.
+      // The window keeps its draft, even if that is empty.
       follow() {},
       open: (chatId, draftId) => setEntries((entries) => becomeChat(entries, draftId, chatId)),
       giveBack: (chatId, draftId) => setEntries((entries) => becomeDraft(entries, chatId, draftId)),

@@ -26,7 +26,7 @@ import { SmallWindow, WindowButton, type Standing } from './small-window.tsx'
 const WIDTH = 432
 const WIDTH_WITH_TABS = 800
 
-/** The small windows along the foot of the window, over its screens. */
+/** The small windows along the bottom of the window, above its screens. */
 export function ComposeWindows() {
   const [entries, setEntries] = useAtom(composeAtom)
   const drafts = useAtomValue(draftsAtom)
@@ -79,7 +79,7 @@ function subscribe(onChange: () => void) {
 }
 const useWindowWidth = () => useSyncExternalStore(subscribe, () => innerWidth)
 
-/** A chat over the window's screens. */
+/** An existing chat in a small window. */
 function ChatWindow({ chatId, standing }: { chatId: ChatId; standing: Standing }) {
   const setEntries = useSetAtom(composeAtom)
   const { bringBack } = useDrafts()

@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react'
 
 const FloatingContext = createContext(false)
-/** Around what stands in a small window over the others. */
+/** Wraps the content of a small window. */
 export const FloatingProvider = FloatingContext.Provider
 export const useIsFloating = (): boolean => useContext(FloatingContext)

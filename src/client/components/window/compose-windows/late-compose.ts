@@ -1,6 +1,6 @@
 import { late } from '../../late.tsx'
 
-// None of the small windows is needed for the first picture of the window's own screen.
+// Loaded later, because the window's first screen needs none of them.
 
 export const ComposeWindows = late(async () => (await import('./compose-windows.tsx')).ComposeWindows)
 export const PopOutChat = late(async () => (await import('./pop-out-button.tsx')).PopOutChat)

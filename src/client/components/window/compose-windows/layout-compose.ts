@@ -1,15 +1,15 @@
-/** From the window's edge, as the person sees it at any zoom. */
+/** The distance from the window's edge. It looks the same at any zoom. */
 export const EDGE_PX = 20
 export const GAP_PX = 12
 
 type Placed<Entry> = Entry & {
-  /** From the window's right edge. */
+  /** The distance from the window's right edge. */
   right: number
 }
 
 /**
- * The small windows that have room along the foot, the newest first. Older ones are left out from the left; only the newest is ever
- * narrower than it wants to be.
+ * Places the small windows that fit along the bottom, newest first. The oldest are left out. Only the newest may be narrower than it wants
+ * to be.
  */
 export function layoutCompose<Entry extends { width: number }>(
   entries: readonly Entry[],

@@ -37,7 +37,7 @@ import { siteGroupsOfTabs } from '../../tab-model/strip-model.ts'
 import { groupsMovedAway } from '../../tab-strip/carry/move-tab.ts'
 import { leavingSites } from './leaving-sites.ts'
 
-/** Keeps the window's page tabs and their live pages in step. Once in every window. */
+/** Keeps the window's page tabs and their live pages in sync. Use it once per window. */
 export function BrowserTabs() {
   useProvidedTabs()
   usePagesToldToTabs()
@@ -69,7 +69,7 @@ function useProvidedTabs(): void {
   useEffect(() => provideBrowserTabs(tabs), [tabs])
 }
 
-/** The pages of a tab that was edited in another window are edited on in this one. */
+/** When a tab moves here from another window, continues editing the pages that were being edited there. */
 function useEditsArriving(): void {
   const [{ tabs }, setStrip] = useAtom(appTabsAtom)
   const setEdits = useSetAtom(pageEditTabsAtom)
@@ -81,14 +81,14 @@ function useEditsArriving(): void {
   }, [setEdits, setStrip, tabs])
 }
 
-/** A tab is named by its page, and comes back where its page was. */
+/** Copies each page's title, icon and address to its tab, which shows them and is restored from them. */
 function usePagesToldToTabs(): void {
   const { apply } = useWindowTabActions()
   useEffect(
     () =>
       onGuestChanged((targetId) => {
         const { address, icons, stage, title } = getGuest(targetId)?.state() ?? {}
-        // Between two pages it has neither a name nor an icon.
+        // Between two pages, there is no title or icon yet.
         if (address === undefined || address.startsWith('about:') || stage === 'waiting' || (stage === 'committed' && !title)) return
         const favicon = icons?.find((icon) => /^https?:/i.test(icon))
         apply((state) => patchPage(state, targetId, { favicon, title, url: address }))
@@ -97,7 +97,7 @@ function usePagesToldToTabs(): void {
   )
 }
 
-/** The icons that pages name for themselves are their sites' where nobody else knows one. */
+/** Saves the icons that pages name as icons for their sites, for sites without a known icon. */
 function usePageIconsKept(): void {
   const { resolvedTheme: theme } = useTheme()
   useEffect(() => {
@@ -109,7 +109,7 @@ function usePageIconsKept(): void {
       if (!host || !iconUrls.length || told.has(key)) return
       told.add(key)
       const kept = rpcClient.browser.rememberPageIcon.call({ iconUrls, pageUrl, theme })
-      // A site that can't be asked now is asked with its next page.
+      // If this fails, try again with the site's next page.
       void kept.then((isChanged) => isChanged && siteIconChanged(host)).catch(() => void told.delete(key))
     })
   }, [theme])
@@ -132,7 +132,7 @@ function usePagesHeard(): void {
   )
 }
 
-/** Closes the pages that no tab has any more, and tells which ones tabs only keep to come back to. */
+/** Closes the pages that no tab has any more. Also tells the main process which pages tabs only keep in their history. */
 function useGuestsOfTabs(): void {
   const attached = useBrowserTargets()
   const { tabs } = useAtomValue(windowTabsAtom)
@@ -146,7 +146,7 @@ function useGuestsOfTabs(): void {
     const { close, memo: next } = reconcileGuests({ attached, heldIds, memo: memo.current })
     memo.current = next
     for (const targetId of close) {
-      // Asked again the next time.
+      // Ask again next time.
       const forget = () => void (memo.current = { ...memo.current, closing: memo.current.closing.difference(new Set([targetId])) })
       const comeBack = wayBackOf(targetId, before.current)
       const keep = () => {
@@ -170,7 +170,10 @@ function useGuestsOfTabs(): void {
   }, [putAway])
 }
 
-/** How the tab of a page comes back that was closed a moment ago; nothing where it can't. Its page has something to ask first. */
+/**
+ * Returns a function that restores the tab of a page closed a moment ago, for when the page asks something before it closes. Undefined if
+ * the tab can't be restored.
+ */
 function useClosedPages(): (id: string, before: readonly WindowTab[]) => (() => void) | undefined {
   const store = useStore()
   const { apply } = useWindowTabActions()
@@ -181,7 +184,7 @@ function useClosedPages(): (id: string, before: readonly WindowTab[]) => (() => 
       const group = before.find((tab) => everyPageId([tab]).has(id))?.group
       if (group === undefined || !isSiteGroup(group)) return undefined
       return () => {
-        // Its tab may have gone on from the page, in the strip or by itself.
+        // The tab may have moved on from the page before it closed, so put it back at that page.
         const tabs = before.flatMap((tab) => (tab.group === group ? [onPage(tab, id)] : []))
         store.set(putAwaySitesAtom, (sites) => ({ ...sites, [group]: tabs }))
         strip.reopenAt(pageHrefOf(group))
@@ -191,7 +194,7 @@ function useClosedPages(): (id: string, before: readonly WindowTab[]) => (() => 
   )
 }
 
-/** The pages of files of this computer, each with what keeps it as its file is. */
+/** Keeps each page that shows a file on this computer up to date with the file. */
 function FilePages() {
   const state = useAtomValue(windowTabsAtom)
   const onScreen = useAtomValue(groupOnScreenAtom)
@@ -216,7 +219,7 @@ function FilePages() {
   })
 }
 
-/** Keeps a page that shows a file of this computer as the file is, and says so over the page. */
+/** Reloads a page when its file changes, and shows a note about it over the page. */
 function FilePageReload({ isShown, path, target }: { isShown: boolean; path: string; target: BrowserTargetId }) {
   const { mark, ...note } = useUpdatedNote()
   const modifiedAt = useQuery(liveOptions(rpcClient.files.live.info)({ input: { path } })).data?.modifiedAt
@@ -235,12 +238,12 @@ function FilePageReload({ isShown, path, target }: { isShown: boolean; path: str
     })
     return () => over.abort()
   }, [mark, modifiedAt, target])
-  // Pages are painted over the window's own screens.
+  // Draw the note inside the page's container, because pages are painted over the window's own screens.
   const page = isShown ? pooledGuest(target)?.container : undefined
   return page ? createPortal(<UpdatedNote {...note} />, page) : null
 }
 
-/** Takes the pages of sites away whose tabs in the strip were closed. */
+/** Closes the pages of sites whose strip tabs were closed. */
 function useSitesClosed(): void {
   const store = useStore()
   const { dropGroup } = useWindowTabActions()

@@ -20,15 +20,15 @@ import type { WindowTabs } from '../../use-window-tabs/window-tabs.ts'
 type BrowserTabsServices = {
   windowTabs: WindowTabs
   groupOnScreen: () => string | undefined
-  /** Has the main process make a tab's page in this window. It answers once the page is there. */
+  /** Makes the main process create a tab's page in this window. Resolves once the page exists. */
   openPage: (page: { targetId: BrowserTargetId; url?: string; restoreUrl?: string; isGlance?: boolean }) => Promise<unknown>
   getGuest: (targetId: BrowserTargetId) => Pick<GuestHandle, 'allowSound' | 'load' | 'url'> | undefined
   takeKeyboardOnArrival: (targetId: BrowserTargetId) => void
-  /** The person is in this window. */
+  /** Whether this window has the focus. */
   hasFocus: () => boolean
 }
 
-/** The page tabs of a window, each with its page. Tabs change first: they are drawn before their pages come. */
+/** Manages a window's page tabs and their pages. Each operation changes the tab first, so that it is drawn before its page arrives. */
 export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
   const { getGuest, groupOnScreen, hasFocus, openPage, windowTabs } = services
   const visitTo = (url: string | undefined, id = newScreenId()) => ({
@@ -38,7 +38,7 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
   })
   const targetOf = browserTargetOf
 
-  /** A page that does not come says so in its tab. */
+  /** An error can be ignored here, because the tab shows it. */
   function begin(id: string, url: string | undefined, { isGlance = false, isHeard = false } = {}): string {
     const targetId = targetOf(id)
     openPage({ targetId, ...(url === undefined ? {} : { url }), ...(isGlance && { isGlance }) }).then(
@@ -103,7 +103,7 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
       return id
     },
     openForAnotherWindow(url, group) {
-      // Without the time of its opening: the other window opens it, so that its address is asked for once.
+      // Leave out the time of opening: the other window opens the page, and its address must be requested only once.
       const { openedAt: _openedAt, ...page } = visitTo(url)
       windowTabs.apply((state) => selectTab(addPages(state, [{ ...page, group }]), page.id))
       return page.id

@@ -8,18 +8,21 @@ type PutAwaySites = Readonly<Record<string, readonly WindowTab[]>>
 
 type Standing = {
   tabs: readonly WindowTab[]
-  /** The site groups on which tabs of this window's strip stand, also further back. */
+  /** The site groups that tabs in this window's strip contain, including in their history. */
   open: Groups
-  /** Those on which one stood since the window opened. */
+  /** The groups that such a tab has contained since the window opened. */
   heldHere: Groups
-  /** Those that another window has, or is about to. Asking for them halts the window, so that is only done where one has left its strip. */
+  /**
+   * Returns the groups that another window has or is about to get. The call blocks the window, so use it only when a group has left the
+   * strip.
+   */
   elsewhere: () => Groups
-  /** The strip's closed tabs, which can come back. */
+  /** The strip's closed tabs that can be reopened. */
   closed: readonly AppTab[]
   putAway: PutAwaySites
 }
 
-/** The sites that no strip has any more, and the pages that are put by for closed tabs to come back with. */
+/** Finds the sites that are in no strip any more, and the pages to keep for closed tabs that may be reopened. */
 export function leavingSites({ closed, elsewhere, heldHere, open, putAway, tabs }: Standing): {
   leaving: string[]
   putAway: PutAwaySites

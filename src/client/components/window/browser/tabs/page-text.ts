@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-/** What a message carries of one page: enough to answer from, never a whole book. */
+/** How much of a page's text a message includes: enough to answer questions, but never a whole book. */
 const PAGE_TEXT_MAX = 20_000
 const FIELDS_MAX = 60
 const VALUE_MAX = 200
@@ -8,7 +8,7 @@ const LABEL_MAX = 80
 
 const PageTextSchema = z.object({ fields: z.array(z.string()), text: z.string() })
 
-/** Runs in the page: its words, and its form as it is filled in now. Passwords are never read out. */
+/** Runs in the page. Reads its text and the current values of its form, but never passwords. */
 export const READ_PAGE_TEXT = `(() => {
   const folded = (text) => (text ?? '').replace(/\\s+/g, ' ').trim()
   const quoted = (value) => value === '' ? 'empty' : JSON.stringify(value.length > ${VALUE_MAX} ? value.slice(0, ${VALUE_MAX}) + '…' : value)
@@ -46,7 +46,7 @@ export const READ_PAGE_TEXT = `(() => {
   return { fields, text: document.body?.innerText ?? '' }
 })()`
 
-/** What `READ_PAGE_TEXT` answered, as one text; nothing for an answer that is none of ours. */
+/** Formats the result of `READ_PAGE_TEXT` as text. Returns undefined for an unexpected result. */
 export function pageTextOf(answer: unknown): string | undefined {
   const { data } = PageTextSchema.safeParse(answer)
   if (!data) return undefined

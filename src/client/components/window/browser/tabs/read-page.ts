@@ -5,14 +5,14 @@ import { screenPresentation } from '../../../../routes/screens/window-screens.ts
 import { tabsIn, type WindowTabs } from '../../tab-model/group-model.ts'
 import type { WindowTab } from '../../tab-model/window-tab.ts'
 
-/** What goes with a message of the page that the person looks at. */
+/** What a message includes about the page on screen. */
 type PageRead = {
   tab: string
-  /** The tabs beside it, itself among them. */
+  /** All tabs of the same group, including this one. */
   tabs: { id: string; title: string; url: string }[]
   title: string
   url: string
-  /** The field that has the keyboard. */
+  /** The field that has the focus. */
   focus?: string
   selection?: string
 }
@@ -21,7 +21,7 @@ const SELECTION_MAX = 4000
 
 const PageWordsSchema = z.object({ selection: z.string(), focus: z.string().optional() })
 
-/** Runs in the page: the words that are selected, and how the field calls itself in which the person writes. */
+/** Runs in the page. Reads the selected text and the label of the focused field. */
 const READ_PAGE_WORDS = `(() => {
   const field = document.activeElement
   const isField = field && (field.matches('input:not([type=password]), textarea, select') || field.isContentEditable)
@@ -41,7 +41,7 @@ const summaryOf = (tab: WindowTab) =>
     ? { id: tab.id, title: tab.title ?? '', url: tab.url ?? 'about:blank' }
     : { id: tab.id, title: screenPresentation(tab.href).title, url: tab.href }
 
-/** Reads the page of a tab as it stands now. One that doesn't answer is told without its words. */
+/** Reads the current page of a tab. If the page doesn't answer, its text is left out. */
 export async function readPage(state: WindowTabs, tabId: string | undefined): Promise<PageRead | undefined> {
   const tab = state.tabs.find(({ id }) => id === tabId)
   if (tab?.kind !== 'page') return undefined
@@ -55,7 +55,7 @@ export async function readPage(state: WindowTabs, tabId: string | undefined): Pr
     title: guest?.title() || tab.title || '',
     url,
   }
-  // It may leave while it is read.
+  // The page may navigate while it is being read.
   const { data } = PageWordsSchema.safeParse(await guest?.run(READ_PAGE_WORDS).catch(() => undefined))
   if (!data) return read
   const selection = data.selection.trim().slice(0, SELECTION_MAX)

@@ -3,26 +3,26 @@ import { browserTargetOf, type BrowserTargetId } from '../../../../../shared/bro
 import type { WindowTab } from '../../tab-model/window-tab.ts'
 
 type Targets = ReadonlySet<BrowserTargetId>
-/** What a window remembers of its pages from one look at its tabs to the next. */
+/** What a window remembers about its pages between two changes of its tabs. */
 type GuestMemo = {
-  /** Asked to close, and still there. */
+  /** Pages that were asked to close and still exist. */
   closing: Targets
-  /** There, and in a tab of this window now or once. */
+  /** Existing pages that are or once were in a tab of this window. */
   held: Targets
-  /** In a tab, and still to come. */
+  /** Pages that are in a tab but don't exist yet. */
   pending: Targets
 }
 export const NO_GUESTS: GuestMemo = { closing: new Set(), held: new Set(), pending: new Set() }
 
 const targetIdOf = (id: string): BrowserTargetId | undefined => StoreId.TabSchema.safeParse(id).data
 
-/** The pages of all tabs, with those that their tabs can step back or forward to. */
+/** The pages of all tabs, including those in the tabs' history. */
 export const everyPageId = (tabs: readonly WindowTab[]): ReadonlySet<string> =>
   new Set(tabs.flatMap((tab) => [tab, ...(tab.past ?? []), ...(tab.future ?? [])]).flatMap(({ id, kind }) => (kind === 'page' ? [id] : [])))
 
 /**
- * Which pages are to close since no tab has them any more. One that no tab of this window ever had is left alone: an agent's page may
- * stand by itself. One whose tab closed before it came is closed as it comes.
+ * Finds the pages to close because no tab has them any more. A page that never was in a tab of this window stays, because an agent's page
+ * may have no tab. A page whose tab closed before the page existed is closed as soon as it does.
  */
 export function reconcileGuests({ attached, heldIds, memo }: { attached: Targets; heldIds: ReadonlySet<string>; memo: GuestMemo }): {
   close: BrowserTargetId[]
@@ -38,7 +38,7 @@ export function reconcileGuests({ attached, heldIds, memo }: { attached: Targets
   }
 }
 
-/** The pages that tabs keep to come back to, while they stand on something else. */
+/** The pages that tabs only keep in their history while they show something else. */
 export const putAwayGuests = ({
   attached,
   heldIds,

@@ -3,14 +3,17 @@ import type { GuestHandle } from '../../../../lib/guest-pool/guest-handle.ts'
 
 const PlaceSchema = z.object({ x: z.number(), y: z.number() })
 
-/** How long a page may take to be as long as it was. */
+/** How long a reloaded page may take to reach its previous length. */
 const HOLDS_MS = 2000
 
-/** Where pages belong that are on their way there: one that is loaded once more meanwhile stands at its top. */
+/**
+ * The scroll positions to which pages are still returning. A page that is reloaded in the meantime is at its top, so its own position would
+ * be wrong.
+ */
 const onTheirWay = new WeakMap<object, Place>()
 type Place = z.infer<typeof PlaceSchema>
 
-/** Runs in the page: holds it at a place while it grows, until the person moves it. */
+/** Runs in the page. Keeps it scrolled to a position while it grows, until the person scrolls. */
 const holdAt = ({ x, y }: Place) => `new Promise((done) => {
   const until = performance.now() + ${HOLDS_MS}
   let isFree = false
@@ -25,16 +28,16 @@ const holdAt = ({ x, y }: Place) => `new Promise((done) => {
   hold()
 })`
 
-/** Loads a page again and puts it back where the person had scrolled it to. */
+/** Reloads a page and restores its scroll position. */
 export const reloadKeepingScroll = (guest: Pick<GuestHandle, 'on' | 'reload' | 'run' | 'url'>): Promise<void> =>
   keepingScroll(guest, () => guest.reload())
 
-/** The same for any other way of loading it. */
+/** Restores a page's scroll position after any kind of load. */
 export async function keepingScroll<Answer>(guest: Pick<GuestHandle, 'on' | 'run' | 'url'>, load: () => Answer): Promise<Awaited<Answer>> {
   const place = onTheirWay.get(guest) ?? PlaceSchema.safeParse(await guest.run('({ x: scrollX, y: scrollY })').catch(() => undefined)).data
   const url = guest.url()
   if (!place || (place.x === 0 && place.y === 0)) return await load()
-  // Of several loads, the last one's tells when the page is there.
+  // With several loads at once, only the last one counts as the page's arrival.
   const own = { ...place }
   onTheirWay.set(guest, own)
   const arrive = () => {
@@ -54,7 +57,7 @@ export async function keepingScroll<Answer>(guest: Pick<GuestHandle, 'on' | 'run
   }
 }
 
-/** Scrolls a page that may still be on its way to where it was. */
+/** Scrolls a page by a distance, even if it is still returning to its scroll position. */
 export function scrollOnArrival(guest: Pick<GuestHandle, 'run'>, by: Place): void {
   const place = onTheirWay.get(guest)
   if (place) Object.assign(place, { x: place.x + by.x, y: place.y + by.y })

@@ -3,7 +3,7 @@ import { Globe } from 'lucide-react'
 import { FileTypeIcon } from '../../../file-visuals/file-type-icon.tsx'
 import { Favicon } from '../../../links/site-icon.tsx'
 
-/** The mark of a page's tab: its site's icon, or that of the file it shows. */
+/** The icon of a page's tab: that of its site, or of the file it shows. */
 export function TabIcon({ url = '' }: { url: string | undefined }) {
   if (/^https?:/i.test(url)) return <Favicon className="size-4 border-0" hasTooltip={false} url={url} />
   const file = hostPathOfFileUrl(url)

@@ -14,12 +14,12 @@ import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../../app-tabs/use-app-tabs.ts'
 import { deleteChatModalAtom } from './delete-chat-modal.ts'
 
-/** As many of a chat's tasks as are named; the others are counted. */
+/** How many of a chat's tasks are named. The others are counted. */
 const TASKS_NAMED = 5
 const NO_TITLES: readonly string[] = []
 const titlesOf = (tasks: readonly ListedTask[]) => tasks.map(({ title }) => title)
 
-/** Asks before a chat goes to the trash, and says what goes with it. */
+/** Asks before a chat is moved to the trash, and says what will be deleted with it. */
 export function DeleteChatDialog() {
   const client = useQueryClient()
   const store = useStore()
@@ -28,7 +28,7 @@ export function DeleteChatDialog() {
   const { content: chat, onExitComplete } = useDeferredModalState(asked ?? undefined)
   const id = chat?.id
   const listed = useQuery({ ...childTasksOptions(id), select: titlesOf }).data ?? NO_TITLES
-  // As the chat goes, its list empties: the dialog says the same to its end.
+  // Deleting the chat empties this list, so keep the old one until the dialog has closed.
   const [going, setGoing] = useState<readonly string[]>()
   const tasks = going ?? listed
   if (!chat) return null

@@ -4,6 +4,6 @@ import { ostrelModalAtom } from '../../../../atoms/ostrel-modal.ts'
 
 type Asked = Pick<ChatListRow, 'archived' | 'id' | 'title'>
 
-/** The chat that the person is asked about. */
+/** The chat whose deletion the person is asked to confirm. */
 export const deleteChatModalAtom = ostrelModalAtom<Asked>()
 export const askToDeleteChat = ({ archived, id, title }: Asked): void => getDefaultStore().set(deleteChatModalAtom, { archived, id, title })

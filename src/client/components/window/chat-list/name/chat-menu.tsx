@@ -3,7 +3,7 @@ import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-
 import { dropdownMenuComponents } from '../../../ui/menu-components.ts'
 import { ChatMenuItems, rowActionsOf } from '../row/row-actions.tsx'
 
-/** What the caret after a chat's name offers. */
+/** The menu behind the caret after a chat's name. */
 export function ChatMenu({ chat, onRename }: { chat: ChatListRow; onRename: () => void }) {
   const client = useQueryClient()
   return (

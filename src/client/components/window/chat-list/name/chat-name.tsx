@@ -11,7 +11,7 @@ const ChatMenu = late(async () => (await import('./chat-menu.tsx')).ChatMenu)
 
 type Arrival = { className: string; onAnimationEnd: () => void }
 
-/** A chat's title, which starts renaming it. `arrival` lets a title that has just come be seen coming. */
+/** A chat's title. Clicking it starts renaming. `arrival` animates a title that has just been found. */
 const ChatTitleButton = ({ arrival, className, title, ...props }: ComponentProps<'button'> & { arrival?: Arrival; title: string }) => (
   <button type="button" {...props} className={cn('h-7 min-w-0 rounded-l-sm px-1.5 text-sm font-semibold hover:bg-accent', className)}>
     <span className={cn('block truncate', arrival?.className)} dir="auto" onAnimationEnd={arrival?.onAnimationEnd}>
@@ -20,7 +20,7 @@ const ChatTitleButton = ({ arrival, className, title, ...props }: ComponentProps
   </button>
 )
 
-/** The press after a title that opens the chat's menu; it stands in for the menu's trigger. */
+/** The caret after the title, which opens the chat's menu. It is the menu's trigger. */
 const ChatMenuCaret = ({ className, ...props }: ComponentProps<'button'>) => (
   <button
     aria-label="Chat menu"
@@ -35,7 +35,7 @@ const ChatMenuCaret = ({ className, ...props }: ComponentProps<'button'>) => (
   </button>
 )
 
-/** A chat's name at the head of its screen: press it to rename the chat, the caret for everything else. */
+/** A chat's name at the top of its screen. Clicking it renames the chat, and the caret opens a menu with everything else. */
 export function ChatName({ chat }: { chat: ChatListRow }) {
   const rename = useChatRename(chat)
   if (rename.value !== undefined) return <TitleField className="h-7 w-72 max-w-full font-semibold" rename={rename} />

@@ -14,12 +14,12 @@ import { KnownAppIcon } from '../../apps/known-app-icon.tsx'
 import { ownPlaceOf, useWindow, WindowContext, type WindowContextValue } from '../../context.ts'
 import type { OpenOptions } from '../../placement.ts'
 
-/** How many a row has room for. */
+/** How many marks fit into a row. */
 const ROW_MARKS = 4
 
 type Held = { key: string; label: string; mark: ReactNode; target: OpenTarget }
 
-/** What a chat worked with and was given, each thing by its mark. A press opens it beside the chat. */
+/** Icons for what a chat has used or was given. Clicking one opens it beside the chat. */
 export function ChatHolds({ chat: { holds, id }, tabIndex }: { chat: Pick<ChatListRow, 'holds' | 'id'>; tabIndex: number }) {
   const known = useAppsBySlug()
   const held: Held[] = [
@@ -79,7 +79,7 @@ function HoldButton({ label, mark, tabIndex, target }: Omit<Held, 'key'> & { tab
   )
 }
 
-/** Has what is opened inside come up in a new tab beside the chat. What stood there stays. */
+/** Makes anything opened inside `children` appear in a new tab beside the chat. Existing tabs stay. */
 function HoldsInChat({ chatId, children }: { chatId: ChatId; children: ReactNode }) {
   const window = useWindow()
   const context = useMemo((): WindowContextValue => {

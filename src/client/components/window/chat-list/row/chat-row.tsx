@@ -16,13 +16,13 @@ import { TitleField } from './title-field.tsx'
 
 const ChatHolds = late(async () => (await import('./chat-holds.tsx')).ChatHolds)
 
-/** What a row asks of its list. */
+/** What a row can ask its list to do. */
 export type ListHandlers = {
-  /** The chat is about to leave or come back: the list may move its focus. */
+  /** The chat is about to leave or return to the list, which may have to move its focus. */
   onArchived: (chat: ChatListRow) => void
-  /** A plain click opens it beside the list, the others in a tab or a window of its own. */
+  /** The click handlers: a plain click opens the chat beside the list, others in a new tab or window. */
   clicksOf: (chat: ChatListRow) => ClickGestures
-  /** Opens the chat in a small window of its own. */
+  /** Opens the chat in a small window. */
   onPopOut?: (chat: ChatListRow) => void
   onRenamed: (chat: ChatListRow) => void
 }
@@ -31,13 +31,13 @@ type ListedChatProps = {
   canPopOut: boolean
   chat: ChatListRow
   density: RowDensity
-  /** Read at the moment they run: a row never draws again because a handler changed. */
+  /** A ref, so that rows don't re-render when a handler changes. */
   handlers: RefObject<ListHandlers>
-  /** Whether the chat's menu is up. */
+  /** Whether the chat's menu is open. */
   hasMenu: boolean
-  /** The entry's place in the list. */
+  /** The entry's index in the list. */
   index: number
-  /** Whether the chat is what the window shows. */
+  /** Whether the window shows this chat. */
   isOpen: boolean
   /** Whether the Tab key reaches this row. */
   isReached: boolean
@@ -45,19 +45,19 @@ type ListedChatProps = {
   search: string
 }
 
-/** What comes with the pointer lies over the row's words, which have all of it until then. */
+/** Controls that appear on hover cover the end of the row's text, which otherwise has the full width. */
 const comesOver = (isOpen: boolean) =>
   cn(
     'absolute right-1.5 [mask-image:linear-gradient(to_right,transparent,black_1rem)] pl-4 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
     isOpen ? 'bg-background' : 'bg-[linear-gradient(var(--accent),var(--accent)),linear-gradient(var(--shell),var(--shell))]',
   )
 
-/** One chat of the inbox. It draws anew only when its chat changes. */
+/** One chat of the inbox. It re-renders only when its chat changes. */
 export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
   const { chat, density, handlers, hasMenu, index, isOpen, isReached, isRenaming, search } = props
-  // A list that scrolls fast draws many rows: controls come with the pointer or the keyboard.
+  // Render the controls only once the pointer or the focus is near, because fast scrolling renders many rows.
   const [isNear, setNear] = useState(false)
-  // Its picker keeps its place while it is up.
+  // Keep the controls while the project picker is open.
   const [isFiling, setFiling] = useState(false)
   const come = () => setNear(true)
   return (
@@ -139,7 +139,7 @@ const RowRename = ({ chat, onEnd }: { chat: ChatListRow; onEnd: () => void }) =>
   <TitleField className="absolute top-1.5 right-1.5 left-3 h-5.5" rename={useChatRename(chat, { beginsOpen: true, onClose: onEnd })} />
 )
 
-/** The words over a group of entries. */
+/** The heading above a group of entries. */
 export const ListHeading = ({ text }: { text: string }) => (
   <h3 className="flex h-full items-end truncate px-4.5 pb-1.25 text-xs font-medium text-muted-foreground">{text}</h3>
 )

@@ -32,7 +32,7 @@ import type { ListHandlers } from './chat-row.tsx'
 
 type RowAction = { id: string; icon: ReactNode; label: string; run: () => void }
 
-/** What can be done to a chat from its row by one press. */
+/** The actions that a chat's row offers as buttons. */
 export const rowActionsOf = (client: QueryClient, { archived, id }: Pick<ChatListRow, 'archived' | 'id'>): RowAction[] => [
   {
     id: 'archive',
@@ -44,7 +44,7 @@ export const rowActionsOf = (client: QueryClient, { archived, id }: Pick<ChatLis
 
 type Listed = { canPopOut: boolean; chat: ChatListRow; client: QueryClient; handlers: RefObject<ListHandlers> }
 
-/** The actions of a chat in the list, which hears of those that concern it. */
+/** The actions for a chat in the list. They notify the list of changes that concern it. */
 export function listedActionsOf({ canPopOut, chat, client, handlers }: Listed): RowAction[] {
   const own = rowActionsOf(client, chat).map((action) => {
     if (action.id !== 'archive') return action
@@ -58,7 +58,7 @@ export function listedActionsOf({ canPopOut, chat, client, handlers }: Listed): 
   return [{ id: 'popOut', icon: <PictureInPicture2 />, label: 'Pop out', run: () => handlers.current.onPopOut?.(chat) }, ...own]
 }
 
-/** One action as a control of the row. */
+/** An action as a button in the row. */
 export const RowControl = ({ action, tabIndex }: { action: RowAction; tabIndex: number }) => (
   <Tooltip disableHoverableContent>
     <TooltipTrigger asChild>
@@ -87,7 +87,7 @@ type ChatMenuItemsProps = {
   onRename: () => void
 }
 
-/** A chat's menu, the same at its row and at its name. */
+/** The entries of a chat's menu, used at its row and at its name. */
 export const ChatMenuItems = ({ actions, chat, client, menu, onRename }: ChatMenuItemsProps) => {
   const { Item, Separator } = menu
   const isDeveloper = useDeveloperMode()

@@ -14,8 +14,8 @@ export const DOTS: Readonly<Record<DotMark, { words: string; look: string }>> = 
 }
 
 /**
- * What a chat's dot says. A row without further lines has to tell by it how the chat stands; a question keeps one in every row until
- * it is answered, also once it was looked at.
+ * Which dot a chat gets. In the one-line view, only the dot shows the chat's state. A question keeps its dot in every view until it is
+ * answered, even if the person has seen it.
  */
 export function dotOf({ status, unread, working }: Pick<ChatListRow, 'status' | 'unread' | 'working'>, density: RowDensity) {
   if (density === 'one' && status === 'waiting') return 'waiting'
@@ -24,7 +24,7 @@ export function dotOf({ status, unread, working }: Pick<ChatListRow, 'status' | 
   return status === 'waiting' ? 'waiting' : undefined
 }
 
-/** The dot in the row's gutter. */
+/** The dot at the left edge of a row. */
 export function RowDot({ chat, density }: { chat: ChatListRow; density: RowDensity }) {
   const mark = dotOf(chat, density)
   if (!mark) return null
@@ -36,7 +36,7 @@ export function RowDot({ chat, density }: { chat: ChatListRow; density: RowDensi
   )
 }
 
-/** The line under the title of a chat at work. */
+/** The line under the title of a working chat. */
 function WorkingPeek({ chat }: { chat: Pick<ChatListRow, 'latest'> }) {
   const text = chat.latest?.kind === 'step' && chat.latest.text ? chat.latest.text : 'Tesselwick is working'
   return (
@@ -47,7 +47,7 @@ function WorkingPeek({ chat }: { chat: Pick<ChatListRow, 'latest'> }) {
   )
 }
 
-/** How a chat stands, where its latest words alone would read as if all had gone well. */
+/** Labels for a chat's state. Without one, the latest text alone could look as if everything had gone well. */
 export const STANDING = {
   waiting: 'Asks you',
   failed: 'Couldn’t finish',
@@ -55,14 +55,14 @@ export const STANDING = {
   stopped: 'Stopped by you',
 } satisfies Partial<Record<ChatStatus, string>>
 
-/** A reply is listed by its beginning. */
+/** The list contains only the beginning of a reply, so mark where it was cut. */
 const latestLine = ({ latest }: ChatListRow) =>
   latest?.kind === 'reply' && latest.text.length === EXCERPT_LENGTH ? `${latest.text.trimEnd()}…` : latest?.text
 
-/** What there is to read of a chat under its title: where it was found, what it is doing, or its latest words. */
+/** The text under a chat's title: where the search matched, what the chat is doing, or its latest message. */
 export function RowPeek({ chat, search }: { chat: ChatListRow; search: string }) {
   const texts = [latestLine(chat), chat.lastReply, chat.lastAsk, chat.firstAsk].flatMap((text) => text || [])
-  // A chat found by its title goes on telling how it stands.
+  // If the title matches the search, keep showing the chat's state.
   const isFoundInText = !wordsOf(search).every((word) => foldCase(chat.title).includes(word))
   const found = isFoundInText ? texts.find((text) => wordRanges(text, search)) : undefined
   if (found !== undefined) return <Marked search={search} text={fromFirstFind(found, search)} />

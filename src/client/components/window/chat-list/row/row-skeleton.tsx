@@ -1,7 +1,7 @@
 import { Skeleton } from '../../../ui/skeleton.tsx'
 import { ROW_HEIGHTS, type RowDensity } from '../row-density.tsx'
 
-/** Stands where a chat's row will be, at its height. */
+/** A placeholder for a chat's row, with the same height. */
 export const RowSkeleton = ({ density, peekWidth, titleWidth }: { density: RowDensity; peekWidth: string; titleWidth: string }) => (
   <div className="overflow-hidden py-2 pr-2.5 pl-4.5" style={{ height: ROW_HEIGHTS[density] }}>
     <Skeleton className="my-1 h-2.5" style={{ width: titleWidth }} />

@@ -5,7 +5,7 @@ import { Spinner } from '../../../ui/spinner.tsx'
 
 type TitleFieldProps = { className?: string; rename: ReturnType<typeof useChatRename> }
 
-/** A chat's title while it is being changed. Leaving the field saves, Escape does not; the sparkle finds a name. */
+/** The field for renaming a chat. Leaving it saves, and Escape cancels. The sparkle button suggests a name. */
 export const TitleField = ({ className, rename }: TitleFieldProps) => (
   <div
     className={cn('flex items-center rounded-xs bg-field text-sm font-medium inset-ring inset-ring-input', className)}
@@ -18,7 +18,7 @@ export const TitleField = ({ className, rename }: TitleFieldProps) => (
       if (event.nativeEvent.isComposing) return
       const isEnter = event.key === 'Enter' && event.target instanceof HTMLInputElement
       if (!isEnter && event.key !== 'Escape') return
-      // What takes the keyboard next would be pressed by the same key.
+      // Otherwise the same key press would also activate whatever gets the focus next.
       event.preventDefault()
       if (isEnter) rename.submit()
       else rename.cancel()
@@ -28,7 +28,7 @@ export const TitleField = ({ className, rename }: TitleFieldProps) => (
       aria-label="Chat name"
       className="min-w-0 flex-1 bg-transparent px-1.5 outline-none"
       onChange={({ target }) => rename.change(target.value)}
-      // The person asked to write here.
+      // Focus the field, because the person has just chosen to rename the chat.
       ref={focusOnce}
       spellCheck={false}
       value={rename.value ?? ''}
@@ -38,7 +38,7 @@ export const TitleField = ({ className, rename }: TitleFieldProps) => (
       aria-label="Find a name"
       className="grid size-5.5 shrink-0 place-items-center text-muted-foreground hover:text-foreground"
       onClick={() => void rename.suggest()}
-      // The field keeps the keyboard.
+      // Keep the focus in the field.
       onMouseDown={(event) => event.preventDefault()}
       title="Find a name"
       type="button"

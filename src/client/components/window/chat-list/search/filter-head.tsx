@@ -17,7 +17,7 @@ import { NO_FILTERS, type ChatFilters } from '../filters.ts'
 import { DENSITY_LABELS, ROW_DENSITIES, RowDensityIcon, type RowDensity } from '../row-density.tsx'
 import { chatSearchAskedAtom } from './search-asked.ts'
 
-/** What the column can be narrowed to beside words, each with the filters it stands for. */
+/** The filters that the search offers besides text. */
 const NARROWINGS: (SearchToken & { filters: Partial<ChatFilters> })[] = [
   { id: 'unread', label: 'Unread', filters: { tags: ['unread'] } },
   { id: 'starred', label: 'Starred', filters: { tags: ['starred'] } },
@@ -40,7 +40,7 @@ type FilterHeadProps = {
   onNew: () => void
 }
 
-/** The head of the inbox: what it shows, the search, how much of each chat, and a new chat. */
+/** The header of the inbox: its filter, the search, the row size, and the button for a new chat. */
 export function FilterHead({ density, filters, onDensity, onFilters, onNew }: FilterHeadProps) {
   const [isSearching, setSearching] = useState(filters.search !== '')
   const field = useRef<HTMLInputElement>(null)
@@ -58,7 +58,7 @@ export function FilterHead({ density, filters, onDensity, onFilters, onNew }: Fi
   useEffect(() => {
     if (!isAsked) return undefined
     const frame = requestAnimationFrame(() => {
-      // Drawn before the next frame, in which the field is to be there.
+      // Render at once, because the field must exist in the next frame.
       flushSync(() => {
         setAsked(false)
         setSearching(true)
@@ -147,7 +147,7 @@ export function FilterHead({ density, filters, onDensity, onFilters, onNew }: Fi
   )
 }
 
-/** Leads on from the words to what they found. */
+/** Moves the focus from the search field to the first result. */
 function focusFirstFound(): boolean {
   const row = document.querySelector<HTMLElement>('[data-chat-list] [data-entry]')
   row?.focus()

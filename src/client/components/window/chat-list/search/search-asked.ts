@@ -1,4 +1,4 @@
 import { atom } from 'jotai'
 
-/** Set from anywhere in the window to have the chats searched. */
+/** Set this from anywhere in the window to open the search for chats. */
 export const chatSearchAskedAtom = atom(false)

@@ -3,21 +3,21 @@ import { useEffect, useMemo, useState } from 'react'
 import { fittingChats, requestsFor } from '../../../../lib/decision/related-chats.ts'
 import { useDecision } from '../../../../lib/decision/use-decision.ts'
 
-/** As many chats as are asked about, the newest. */
+/** How many chats the model is asked about, newest first. */
 const CANDIDATES = 200
-/** Nobody is asked about words that are still being typed. */
+/** How long typing must pause before the model is asked. */
 const REST_MS = 600
 const ACTIVITY = { purpose: 'chat-search', surface: 'inbox' }
 const NONE: ChatListRow[] = []
 
-/** Chats that a search means although they don't hold its words, for those who reach a model that can say. */
+/** Chats that fit a search although they don't contain its words. A model finds them, if one is available. */
 export function useRelatedChats(search: string, others: readonly ChatListRow[]): readonly ChatListRow[] {
   const typed = search.trim()
   const [asked, setAsked] = useState<{ candidates: readonly ChatListRow[]; words: string }>()
   useEffect(() => {
     const timer = setTimeout(() => setAsked(typed ? { candidates: others.slice(0, CANDIDATES), words: typed } : undefined), REST_MS)
     return () => clearTimeout(timer)
-    // The chats of that moment are asked about: a list that lives would ask again with each word of a reply.
+    // Use the list from that moment. The live list changes with every word of a reply, and would repeat the request.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [typed])
   const ask = useMemo(() => (asked?.candidates.length ? requestsFor(asked.words, asked.candidates) : undefined), [asked])

@@ -1,9 +1,9 @@
-/** Text in lower case whose letters stand where they stood: "İ" is the one letter that would grow. */
+/** Converts text to lower case without shifting any letters. "İ" is the only letter that would get longer. */
 export const foldCase = (text: string): string => text.replaceAll('İ', 'i').toLowerCase()
 
 export const wordsOf = (search: string): string[] => foldCase(search).split(/\s+/).filter(Boolean)
 
-/** Where the searched words stand in a text, as flat pairs of start and end; nothing when none does. */
+/** The positions of the searched words in a text, as flat pairs of start and end. Undefined if none of them occurs. */
 export function wordRanges(text: string, search: string): number[] | undefined {
   const folded = foldCase(text)
   const finds = wordsOf(search)
@@ -25,10 +25,10 @@ function placesOf(word: string, text: string): [start: number, end: number][] {
   return places
 }
 
-/** How many letters stand before the first searched word at most, so that it is in view in a narrow row. */
+/** How many characters may precede the first match, so that the match is visible in a narrow row. */
 const LEAD = 20
 
-/** The text from shortly before the first searched word on. */
+/** A text from shortly before its first match. */
 export function fromFirstFind(text: string, search: string): string {
   const [first = 0] = wordRanges(text, search) ?? []
   if (first <= LEAD) return text

@@ -1,7 +1,7 @@
-import { createContext, useContext, useLayoutEffect, useMemo, useSyncExternalStore, type ReactNode } from 'react'
+import { createContext, useContext, useEffect, useLayoutEffect, useMemo, useSyncExternalStore, type ReactNode } from 'react'
 import { usePreferences } from '../hooks/use-preferences.ts'
 import { applyThemeClass, resolveTheme, type ResolvedTheme, type Theme } from '../lib/initial-theme.ts'
-import { matchBrowserFrame } from './window/browser-frame.ts'
+import { matchBrowserFrame, matchPaintedFrame } from './window/browser-frame.ts'
 
 type ThemeContextValue = { theme: Theme; resolvedTheme: ResolvedTheme; setTheme: (theme: Theme) => void }
 
@@ -16,6 +16,7 @@ export function ThemeProvider({ children, defaultTheme = 'system' }: { children?
     applyThemeClass(theme)
     matchBrowserFrame()
   }, [theme, resolvedTheme])
+  useEffect(matchPaintedFrame, [])
   const value = useMemo(() => ({ theme, resolvedTheme, setTheme }), [theme, resolvedTheme, setTheme])
   return <ThemeProviderContext value={value}>{children}</ThemeProviderContext>
 }

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react'
-import { cn } from '../../lib/cn.ts'
-import { useBesideControls, WindowControls } from './window-controls.tsx'
+import { WindowControls } from './window-controls.tsx'
 
 export type BarRowProps = {
   /** The button of the app's menu. Where there is none, the system draws the window's buttons in its place. */
@@ -24,16 +23,11 @@ export const BarRow = ({ leading, menu, tabs, trailing }: BarRowProps) => (
     {menu}
     {leading && <div className="flex flex-none">{leading}</div>}
     <div className="min-w-0 flex-1 px-2">{tabs}</div>
-    {trailing && <Corner>{trailing}</Corner>}
+    {trailing && (
+      <div className="flex flex-none items-center gap-0.5" data-window-corner>
+        {trailing}
+      </div>
+    )}
     <WindowControls />
   </header>
 )
-
-function Corner({ children }: { children: ReactNode }) {
-  const style = useBesideControls()
-  return (
-    <div className={cn('flex flex-none items-center gap-0.5', style && '*:h-full')} data-window-corner style={style}>
-      {children}
-    </div>
-  )
-}

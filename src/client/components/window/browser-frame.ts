@@ -17,10 +17,17 @@ export const useBrowserFrame = (): number =>
 
 /** Paints that frame in the colour of the window's own, so that both are one. */
 export function matchBrowserFrame(): void {
-  const root = document.documentElement
-  const colour = getComputedStyle(root).getPropertyValue('--shell')
   const known = document.querySelector<HTMLMetaElement>('meta[name=theme-color]')
   const meta = known ?? Object.assign(document.createElement('meta'), { name: 'theme-color' })
-  meta.content = colour
-  if (!known) document.head.append(meta)
+  meta.content = getComputedStyle(document.documentElement).getPropertyValue('--shell')
+  // Taken out first: the browser passes over a colour that it was told before.
+  meta.remove()
+  document.head.append(meta)
+}
+
+/** Does so again with the window's first picture, since a browser with a new profile forgets what it was told before. */
+export function matchPaintedFrame(): () => void {
+  const pictures = new PerformanceObserver(matchBrowserFrame)
+  pictures.observe({ type: 'paint', buffered: true })
+  return () => pictures.disconnect()
 }

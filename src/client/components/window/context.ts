@@ -4,21 +4,21 @@ import type { WindowTab } from './tab-model/window-tab.ts'
 
 export type AskedItem = { kind: 'file' | 'folder'; path: string }
 
-/** The window's own places, for every screen in it. */
+/** The ways to open something in the window, available to every screen in it. */
 export type WindowContextValue = {
-  /** A page of the web, by its address. */
+  /** Opens a web page. */
   openPage: (url: string, options?: OpenOptions) => void
-  /** A screen of the app, by its address in the window. */
+  /** Opens a screen of the app by its address. */
   openScreen: (href: string, options?: OpenOptions) => void
-  /** A file or folder of this computer. */
+  /** Opens a file or folder on this computer. */
   openPath: (hostPath: string, options?: OpenOptions) => void
-  /** Hands words to a chat. Absent, as the next ones, while no chat can take them. */
+  /** Passes text to a chat. This and the following are undefined while no chat can take it. */
   ask?: (words: string) => void
-  /** Begins a draft about files and folders of this computer. */
+  /** Starts a draft about files and folders on this computer. */
   askAbout?: (items: readonly AskedItem[], words?: string) => void
-  /** The same about what a tab shows. */
+  /** Starts a draft about what a tab shows. */
   askAboutView?: (tab: WindowTab) => void
-  /** Present where asks can move to a draft. */
+  /** Moves asks to a draft. */
   moveAsksToDraft?: (askIds: readonly string[]) => void
 }
 
@@ -31,7 +31,7 @@ export function useWindow(): WindowContextValue {
   return window
 }
 
-/** The part of an open that asks for a place of its own, which a surface with its own way of showing things passes on. */
+/** The options that ask for a separate tab or window. A surface with its own way of opening things passes these on. */
 export function ownPlaceOf({ behind, newTab, newWindow }: OpenOptions): OpenOptions | undefined {
   if (newWindow) return { newWindow: true }
   if (newTab) return { newTab: true, ...(behind !== undefined && { behind }) }

@@ -4,7 +4,7 @@ import { discardFeedback } from '../../lib/problem-reports/send-feedback.ts'
 import { RailMegaphoneIcon } from '../rail-megaphone-icon.tsx'
 import { FootBar, type FootBarPlacement } from './foot-bar.tsx'
 
-/** Feedback that the person has put down. */
+/** Minimised feedback. */
 export const FeedbackBar = ({ draft, placement }: { draft: FeedbackDraft; placement: FootBarPlacement }) => (
   <FootBar
     closeLabel="Discard feedback"

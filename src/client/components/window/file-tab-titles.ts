@@ -5,23 +5,23 @@ import { matchScreen } from '../../../shared/screen-routes.ts'
 import { api } from '../../lib/bridge-api.ts'
 import type { Volume } from '../../routes/screens/window-screen.ts'
 
-/** Answers the titles that files give themselves, by path. Whoever reads files provides it; until then files are called by their names. */
+/** Reads the titles that files contain, by path. The component that reads files provides it. Until then, files go by their names. */
 export type ReadFileTitles = (paths: readonly string[]) => Promise<Readonly<Record<string, string | undefined>>>
 export const FileTitlesContext = createContext<ReadFileTitles | undefined>(undefined)
 
-/** The disks and cloud folders that folders' tabs are called by; none until they are known. */
+/** The disks and cloud folders, which give some folder tabs their names. Undefined until they are known. */
 export const VolumesContext = createContext<readonly Volume[] | undefined>(undefined)
 
 const TITLES = 'file-tab-titles'
 
-/** The titles of the files that addresses name, by the path in the address; none until they are read. */
+/** The titles of the files in some addresses, by path. Undefined until they have been read. */
 export function useFileTabTitles(addresses: readonly string[]): Readonly<Record<string, string>> | undefined {
   const read = useContext(FileTitlesContext)
   const files = Array.from(new Set(addresses.flatMap(fileOf))).toSorted()
   return useQuery({
     queryKey: [TITLES, files],
     enabled: read !== undefined && files.length > 0,
-    // Another file is no reason to call all of them by their names for a moment.
+    // Keep the known titles while a new file's title is read.
     placeholderData: keepPreviousData,
     retry: false,
     async queryFn() {
@@ -31,7 +31,7 @@ export function useFileTabTitles(addresses: readonly string[]): Readonly<Record<
   }).data
 }
 
-/** Reads the titles again with each new `version` of a file that is looked at: it may call itself by another one now. */
+/** Reads the titles again whenever the visible file has a new `version`, because its title may have changed. */
 export function useTitlesReadAgain(version: string | undefined): void {
   const client = useQueryClient()
   useEffect(() => void client.invalidateQueries({ queryKey: [TITLES] }), [client, version])

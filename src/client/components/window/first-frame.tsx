@@ -6,7 +6,7 @@ import { AppRail } from './app-rail.tsx'
 import { BarRow } from './bar-row.tsx'
 import { WindowFrame } from './window-frame.tsx'
 
-/** As the zoom root is drawn, with the zoom that the window's bridge finds. */
+/** The same styles as the zoom root, with the zoom that the window's bridge has found. */
 const ZOOMED = {
   '--app-zoom': 'var(--first-zoom)',
   zoom: 'var(--app-zoom)',
@@ -15,8 +15,8 @@ const ZOOMED = {
 } as CSSProperties
 
 /**
- * What an app window shows until its interface is there: the same frame, at rest. The build writes it into the page, so it uses
- * nothing that needs a browser.
+ * What an app window shows until its interface has loaded: the same frame, without any content. The build writes it into the page, so it
+ * can't use anything that needs a browser.
  */
 export const firstFrame = renderToStaticMarkup(
   <LucideProvider {...ICON_CONTEXT_VALUE}>

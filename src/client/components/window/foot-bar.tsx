@@ -4,7 +4,7 @@ import { useLayoutEffect, type ReactNode } from 'react'
 export const FOOT_BAR_WIDTH = 224
 const FOOT_BAR_HEIGHT = 36
 
-/** Has reply boxes at the window's foot stand above the bars there. */
+/** Moves reply boxes up while there are bars at the bottom of the window. */
 export function useRoomForFootBars(hasBars: boolean): void {
   useLayoutEffect(() => {
     if (!hasBars) return undefined
@@ -24,7 +24,7 @@ type FootBarProps = {
   placement: FootBarPlacement
 }
 
-/** Something that the person has put down at the window's foot. */
+/** Something minimised, as a bar at the bottom of the window. */
 export const FootBar = ({ closeLabel, icon, label, onClose, onOpen, placement }: FootBarProps) => (
   <div
     className="pointer-events-auto absolute bottom-0 flex items-center rounded-t-lg bg-foreground text-background shadow-float-md select-none"

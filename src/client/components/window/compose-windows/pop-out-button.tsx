@@ -10,7 +10,10 @@ import { useDrafts } from '../drafts/use-drafts.ts'
 import { newChatBoxesAtom } from '../new-chat/boxes.ts'
 import { newDraft } from '../openers/begin-draft.ts'
 
-/** Takes a conversation into a small window over the others, and back. It shows while the pointer is over its head, or on the way of Tab. */
+/**
+ * The button that moves a conversation to a small window and back. It appears when the pointer is over the conversation's header, or when
+ * Tab reaches it.
+ */
 const PopOutButton = ({ isOut, onToggle }: { isOut: boolean; onToggle: () => void }) => (
   <ToolbarTooltip label={isOut ? 'Bring back' : 'Pop out'}>
     <Button
@@ -31,7 +34,7 @@ export function PopOutChat({ chat }: { chat: ChatId }) {
   return <PopOutButton isOut={false} onToggle={() => popOutChat(chat)} />
 }
 
-/** The same for what is written in a tab's new chat. */
+/** Like `PopOutChat`, for the new chat in a tab. */
 export function PopOutNewChat() {
   const tabId = useTabId() ?? ''
   const store = useStore()
@@ -45,7 +48,7 @@ export function PopOutNewChat() {
 
 type OutPlaceProps = { chat?: ChatId; draft?: string }
 
-/** Stands in the place of a conversation that is in a small window. */
+/** Shown in place of a conversation that is open in a small window. */
 export function OutPlace({ chat, draft = '' }: OutPlaceProps) {
   const { bringBack } = useDrafts()
   const [group, href] = chat === undefined ? [draftGroupOf(draft), draftHref(draft)] : [chat, chatHref(chat)]

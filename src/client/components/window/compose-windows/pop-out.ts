@@ -6,13 +6,13 @@ import { composeAtom, raise, type ComposeEntry } from './compose-state.ts'
 
 type InStrip = { store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>; strip: Pick<AppTabs, 'navigate'> }
 
-/** Takes a conversation into a small window. The tab that showed it goes on to a new chat. */
+/** Moves a conversation to a small window. The tab that showed it goes to a new chat. */
 export function popOut(entry: ComposeEntry, at: InStrip): void {
   leaveTab(entry.kind === 'chat' ? chatHref(entry.chatId) : draftHref(entry.draftId), at)
   at.store.set(composeAtom, (entries) => raise(entries, entry))
 }
 
-/** The tab that is up goes elsewhere where it stands at an address; answers whether it did. */
+/** If the selected tab is at an address, takes it elsewhere. Returns whether it did. */
 export function leaveTab(href: string, { store, strip }: InStrip): boolean {
   const { selectedId, tabs } = store.get(appTabsAtom)
   const up = tabs.find(({ id }) => id === selectedId)

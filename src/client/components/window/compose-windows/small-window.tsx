@@ -20,13 +20,13 @@ type SmallWindowProps = {
   buttons: ReactNode
   children: ReactNode
   group: string
-  /** As high as it may be, whatever it holds. */
+  /** Gives the window its full height, whatever its content. */
   isTall?: boolean
   standing: Standing
   title: string
 }
 
-/** A conversation over the window's screens, with its tabs beside it. */
+/** A conversation in a small window above the window's screens, with its tabs beside it. */
 export function SmallWindow({ buttons, children, group, isTall = false, standing, title }: SmallWindowProps) {
   const [row, rowRef] = useElement()
   const hasTabsOut = useAtomValue(shownTabAtom)(group) !== undefined
@@ -69,7 +69,7 @@ export function SmallWindow({ buttons, children, group, isTall = false, standing
 type WindowButtonProps = {
   disabled?: boolean
   icon: LucideIcon
-  /** The keyboard stays where it is. */
+  /** Leaves the focus where it is. */
   keepsFocus?: boolean
   label: string
   onClick: MouseEventHandler<HTMLButtonElement>
@@ -85,7 +85,7 @@ export const WindowButton = ({ keepsFocus = false, label, ...button }: WindowBut
   />
 )
 
-/** Escape gives the keyboard back to the screen beneath, unless something inside has taken the key for itself. */
+/** Escape returns the focus to the screen below, unless something inside has handled the key. */
 function leaveByEscape({ currentTarget, defaultPrevented, key }: KeyboardEvent<HTMLElement>): void {
   if (key !== 'Escape' || defaultPrevented) return
   const holder = document.activeElement
@@ -93,7 +93,10 @@ function leaveByEscape({ currentTarget, defaultPrevented, key }: KeyboardEvent<H
   focusScreenHome({ leaving: false })
 }
 
-/** Files and tasks open inside the small window; what asks for a tab or window of its own, and all else, in the window beneath. */
+/**
+ * Opens files and tasks inside the small window. Everything else opens in the window below, including anything that asks for its own tab or
+ * window.
+ */
 function useSmallWindowContext(group: string): WindowContextValue | null {
   const window = useContext(WindowContext)
   return useMemo(

@@ -6,8 +6,8 @@ type LinesByTab = ReadonlyMap<string, readonly DraftContext[]>
 type KeysByTab = ReadonlyMap<string, readonly string[]>
 
 /**
- * A draft's lines after its tabs have changed, or nothing where they agree. `seen` has what each tab stood for when it was last looked
- * at: a tab on its way from page to page stands for nothing, and keeps its line meanwhile.
+ * Updates a draft's context lines after its tabs have changed. Returns undefined if nothing changes. `seen` holds the keys that each tab
+ * had when last checked. A tab that is just loading another page has none, and keeps its line until then.
  */
 export function contextFollowingBand(context: readonly DraftContext[], now: LinesByTab, seen: KeysByTab): DraftContext[] | undefined {
   const shown = new Set(now.values().flatMap((lines) => lines.map(lineKeyOf)))

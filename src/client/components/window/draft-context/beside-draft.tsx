@@ -20,7 +20,10 @@ import { useDraftChips } from './use-draft-chips.ts'
 
 type BesideDraftProps = { draft: Draft; onAttach: (items: readonly DraftPath[]) => void }
 
-/** Over the box of a new chat: its tabs and what else goes with it; in a small window also what that floats over. */
+/**
+ * Shown above the box of a new chat: its tabs, and what else will be sent with it. In a small window, also offers what is behind that
+ * window.
+ */
 export function BesideDraft({ draft, onAttach }: BesideDraftProps) {
   const state = useAtomValue(windowTabsAtom)
   const group = draftGroupOf(draft.id)

@@ -15,12 +15,15 @@ import { NOTHING_TAKEN, takeAlongAtom, takenAlongAtom } from './taken-along.ts'
 
 type BesideReplyProps = {
   chatId: ChatId
-  /** What is attached to the reply. */
+  /** The files and folders attached to the reply. */
   attached: readonly DraftPath[]
   onAttach: (items: readonly DraftPath[]) => void
 }
 
-/** Over a reply box: the tab beside the chat, which goes with the reply unless it is left out, and what a small window floats over. */
+/**
+ * Shown above a reply box: the tab beside the chat, which is sent with the reply unless the person removes it. In a small window, also
+ * offers what is behind that window.
+ */
 export function BesideReply({ attached, chatId, onAttach }: BesideReplyProps) {
   const finderOf = useAtomValue(finderOfAtom)
   const tab = useAtomValue(shownTabAtom)(chatId)
@@ -59,7 +62,7 @@ export function BesideReply({ attached, chatId, onAttach }: BesideReplyProps) {
   )
 }
 
-/** What went with the chat's replies while the caller was drawn: it is not offered again. */
+/** What was sent with the chat's replies while the caller was mounted. It isn't offered again. */
 function useSentAlong(chatId: ChatId): readonly string[] {
   const drafts = useAtomValue(draftsAtom)
   const [sent, setSent] = useState<readonly string[]>([])

@@ -26,15 +26,15 @@ const GOES_ALONG = 'Goes with your message'
 type ContextChipsProps = {
   items: readonly ContextItem[]
   onLeaveOut: (item: ContextItem) => void
-  /** The message's own tabs: a press on the chip of one of them brings it up. */
+  /** The message's own tabs. Clicking the chip of one selects it. */
   band?: { group: string; selectedId?: string; onSelect: (id: string) => void }
-  /** Shows what a chip without such a tab stands for. */
+  /** Opens what a chip without such a tab stands for. */
   onShow?: (item: ContextItem) => void
-  /** What could go along besides. */
+  /** Something else that could be sent along. */
   offered?: { item: TabItem; onTake: () => void }
 }
 
-/** What goes with a message besides its words and what is attached to them. */
+/** What will be sent with a message besides its text and attachments. */
 export function ContextChips({ band, items, offered, onLeaveOut, onShow }: ContextChipsProps) {
   const drawn = useDrawnChips(items)
   return (
@@ -76,7 +76,7 @@ function useDrawnChips(items: readonly ContextItem[]): readonly DrawnChip[] {
   return drawn
 }
 
-/** A chip grows as it comes and shrinks as it leaves, like a tab. */
+/** Animates a chip that appears or disappears, like a tab. */
 function ChipPresence({ children, ref }: { children: ReactNode; ref?: React.Ref<HTMLSpanElement> }) {
   const isPresent = useIsPresent()
   const isStill = useReducedMotion()
@@ -98,7 +98,7 @@ function ChipPresence({ children, ref }: { children: ReactNode; ref?: React.Ref<
 
 type ChipProps = { onLeaveOut: () => void; onShow?: () => void }
 
-/** Another chat; one that is gone has no chip. */
+/** The chip of another chat. A deleted chat has none. */
 function ChatChip({ chat, ...chip }: ChipProps & { chat: string }) {
   const { data: chats } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chat)?.title ?? '' })
   if (chats === '') return null
@@ -169,7 +169,7 @@ function ContextChip({ isSelected = false, mark, name, onLeaveOut, onShow, paths
   )
 }
 
-/** What the window shows, which a press takes along. */
+/** Offers what the window shows. Clicking it adds it to the message. */
 function OfferedChip({ item, onTake }: { item: TabItem; onTake: () => void }) {
   const { name, version } = useItemNamed(item)
   return (

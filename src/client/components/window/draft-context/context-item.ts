@@ -11,26 +11,26 @@ import { api } from '../../../lib/bridge-api.ts'
 import { isFreshTab, isHomeTab, keyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { lineKeyOf, pathKeyOf } from './context-lines.ts'
 
-/** What one chip beside a message stands for. Files and folders by their path alone are the composer's own attachments. */
+/** What a chip beside a message stands for. Files and folders that aren't open in a tab are attachments of the composer instead. */
 export type ContextItem = TabItem | { kind: 'chat'; chat: ChatId; key: string }
 export type TabItem = {
   kind: 'tab'
   tab: WindowTab
-  /** It stands among the tabs of the message itself. */
+  /** Whether the tab belongs to the message's own group. */
   owned: boolean
-  /** The files and folders that the tab points at; absent for a page of the web or a screen of the app. */
+  /** The files and folders that the tab shows. Missing for a web page or a screen of the app. */
   items?: readonly DraftPath[]
   key: string
 }
 
-/** What a tab on Files says of itself: the folder it shows, and what is selected there. */
+/** What a tab at Files shows: its folder, and what is selected there. */
 export type Finder = { folder?: string; selected: readonly DraftPath[] }
 export type FinderOf = (tab: WindowTab) => Finder | undefined
-/** The keys of what goes with the message already. */
+/** The keys of what the message already includes. */
 export type HeldKeys = ReadonlySet<string>
 const NOTHING_HELD: HeldKeys = new Set()
 
-/** The files and folders that a tab shows, without those that are held; nothing for a tab that shows none by its nature. */
+/** The files and folders that a tab shows, except those in `held`. Undefined for a tab that can't show any. */
 export function includedItemsOf(tab: WindowTab, finder?: Finder, held = NOTHING_HELD, homeDir = api?.homeDir): DraftPath[] | undefined {
   return shownPathsOf(tab, finder, homeDir)?.filter((item) => !held.has(lineKeyOf(item)))
 }
@@ -45,11 +45,11 @@ function shownPathsOf(tab: WindowTab, finder: Finder | undefined, homeDir: strin
   if (screen.file !== undefined) return [{ kind: 'file', path: expandHomePath(screen.version ?? screen.file, homeDir) }]
   if (finder?.selected.length) return Array.from(finder.selected)
   const folder = finder?.folder ?? joinHostPath(expandHomePath(screen.root, homeDir), screen.path)
-  // "Recents" and the computer itself are no folders that could go along.
+  // "Recents" and the list of disks aren't folders that could be sent.
   return /^(?:\/|[a-z]:|\\\\)/i.test(folder) ? [{ kind: 'folder', path: folder }] : []
 }
 
-/** What a tab is as a chip of a group's next message; nothing for one that is another chat's, or shows nothing to take along. */
+/** A tab as a chip of a group's next message. Undefined if it shows another chat, or nothing that could be sent. */
 export function itemOfTab(
   tab: WindowTab,
   { finderOf, group, held, key = keyOf(tab) }: { finderOf: FinderOf; group: string; held?: HeldKeys; key?: string },
@@ -65,13 +65,13 @@ export function itemOfTab(
 
 const isChat = (href: string) => chatOfHref(href) !== undefined || matchScreen(href).kind === 'chatOfSession'
 
-/** The lines by which a draft's file names what a chip stands for. */
+/** The context lines that stand for a chip in the draft's file. */
 export function linesOfItem(item: ContextItem): DraftContext[] {
   if (item.kind === 'chat') return [{ kind: 'chat', chat: item.chat }]
   return item.items ? Array.from(item.items) : linksOf(item.tab)
 }
 
-/** The same for what a tab shows. */
+/** The context lines for what a tab shows. */
 export const linesOfTab = (tab: WindowTab): DraftContext[] => includedItemsOf(tab) ?? linksOf(tab)
 
 function linksOf(tab: WindowTab): DraftContext[] {
@@ -79,14 +79,17 @@ function linksOf(tab: WindowTab): DraftContext[] {
   return url === undefined ? [] : [{ kind: 'link', url }]
 }
 
-/** The one thing that a tab shows, by which two tabs on it are told to be the same. */
+/** Identifies what a tab shows. Two tabs with the same key show the same thing. */
 export function targetKeyOf(tab: WindowTab, homeDir = api?.homeDir): string {
   if (tab.kind === 'screen') return tabIdentityOf(tab.href, homeDir) ?? tab.href
   const path = tab.url === undefined ? undefined : hostPathOfFileUrl(tab.url)
   return path === undefined ? lineKeyOf({ kind: 'link', url: tab.url ?? tab.id }) : pathKeyOf(path)
 }
 
-/** Tells whether tabs show a path, by where they stand: what is selected there changes with every press. */
+/**
+ * Returns a function that tells whether one of the tabs shows a path. It ignores what is selected there, because that changes with every
+ * click.
+ */
 export function isInTabOf(tabs: readonly WindowTab[]): (path: string) => boolean {
   const shown = new Set(tabs.flatMap((tab) => (includedItemsOf(tab) ?? []).map(lineKeyOf)))
   return (path) => shown.has(pathKeyOf(path))

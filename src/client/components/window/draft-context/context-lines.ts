@@ -2,7 +2,7 @@ import { fileHref } from '../../../../shared/screen-routes.ts'
 import { tabIdentityOf } from '../../../../shared/tab-identity.ts'
 import type { Draft, DraftContext, DraftPath } from '../../../../shared/drafts.ts'
 
-/** Two lines of a draft's context are one when their keys agree, however each is spelled. */
+/** The key of a context line. Lines with the same key mean the same thing, however they are written. */
 export function lineKeyOf(line: DraftContext): string {
   switch (line.kind) {
     case 'chat':
@@ -18,7 +18,7 @@ export const pathKeyOf = (path: string): string => tabIdentityOf(fileHref(path))
 
 export const isPathLine = (line: DraftContext): line is DraftPath => 'path' in line
 
-/** The draft with further things to go with it, each once; the same draft when it has them all. */
+/** Adds context lines to a draft, without duplicates. Returns the same draft if it already has them all. */
 export function withContextLines(draft: Draft, lines: readonly DraftContext[]): Draft {
   const known = new Set(draft.context?.map(lineKeyOf))
   const added = lines.filter((line) => {

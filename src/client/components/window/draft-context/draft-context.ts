@@ -15,14 +15,17 @@ export type DraftInWindow = {
 
 const attachedKeys = ({ attached = [] }: DraftInWindow['draft']): HeldKeys => new Set(attached.map(lineKeyOf))
 
-/** The lines that each tab of a band stands for now. */
+/** The context lines of each tab in the draft's group. */
 export const bandTabLines = ({ band, finderOf, group }: Pick<DraftInWindow, 'band' | 'finderOf' | 'group'>, held?: HeldKeys) =>
   band.map((tab) => {
     const item = itemOfTab(tab, { finderOf, group, held })
     return { tab, lines: item ? linesOfItem(item) : [] }
   })
 
-/** A draft's chips, one for each thing: its tabs, then what it names beside them. What is attached to its words stands there alone. */
+/**
+ * A draft's chips, without duplicates: first its tabs, then what its context names. Attachments aren't included, because the text shows
+ * them.
+ */
 export function draftContextItems(given: DraftInWindow): ContextItem[] {
   const { allTabs, draft, finderOf, group } = given
   const held = new Set(attachedKeys(draft))
@@ -45,19 +48,19 @@ export function draftContextItems(given: DraftInWindow): ContextItem[] {
   return [...own, ...named.values()]
 }
 
-/** The chip of something that a draft names; nothing for files and folders, which are attached to its words. */
+/** The chip of a context line. Undefined for files and folders, which are attached to the text. */
 export function contextItemOf(line: DraftContext, allTabs: readonly WindowTab[]): ContextItem | undefined {
   if (isPathLine(line)) return undefined
   const key = lineKeyOf(line)
   if (line.kind === 'chat') return { kind: 'chat', chat: line.chat, key }
   const href = tesselwickLinkOf(line.url)?.href
   if (href !== undefined) return { kind: 'tab', tab: { id: key, kind: 'screen', href }, owned: false, key }
-  // With its own tab, the page's words can go along.
+  // Use the page's own tab if it is open, so that the page's text can be sent.
   const open = allTabs.find((tab) => tab.kind === 'page' && tab.url === line.url)
   return { kind: 'tab', tab: open ?? { id: key, kind: 'page', title: line.url, url: line.url }, owned: false, key }
 }
 
-/** What the window shows behind a draft, as the chip that it would be; nothing when the draft has it. */
+/** What the window shows behind a draft, as a chip to offer. Undefined if the draft already includes it. */
 export function draftSuggestionOf({ inView, ...given }: DraftInWindow & { inView: WindowTab | undefined }): TabItem | undefined {
   const { band, draft, finderOf, group } = given
   if (!inView || band.some((tab) => targetKeyOf(tab) === targetKeyOf(inView))) return undefined
@@ -73,11 +76,11 @@ type ChatInWindow = {
   chat: string
   finderOf: FinderOf
   inView: WindowTab | undefined
-  /** The keys of what the chat's messages and the next one hold. */
+  /** The keys of what the chat's messages and the next one already include. */
   held: HeldKeys
 }
 
-/** What the window shows behind a chat in its small window, offered to its next message. */
+/** What the window shows behind a chat's small window, as a chip to offer for the next message. */
 export function chatSuggestionOf({ chat, finderOf, held, inView }: ChatInWindow): TabItem | undefined {
   const item = inView && inView.group !== chat ? itemOfTab(inView, { finderOf, group: chat }) : undefined
   const lines = item ? linesOfItem(item) : []

@@ -1,10 +1,13 @@
 import { lineKeyOf } from './context-lines.ts'
 import { linesOfItem, type ContextItem } from './context-item.ts'
 
-/** What a row of chips remembers of one from drawing to drawing. */
+/** What a row of chips remembers about each one between renders. */
 export type DrawnChip = { identity: string; key: string; lines: readonly string[] }
 
-/** The chips in their places: one whose thing opens in a tab changes where it stands, and does not leave beside one that arrives. */
+/**
+ * Assigns keys to the chips. If something that already has a chip is opened in a tab, the chip keeps its key, so that it moves instead of
+ * disappearing beside a new one.
+ */
 export function drawnChipsOf(items: readonly ContextItem[], before: readonly DrawnChip[]): DrawnChip[] {
   const now = items.map((item) => ({
     identity: item.kind === 'tab' ? `tab:${item.tab.id}` : item.key,

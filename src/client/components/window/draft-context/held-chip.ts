@@ -3,7 +3,7 @@ import { screenPresentation } from '../../../routes/screens/window-screens.tsx'
 import type { ScreenNames } from '../../../routes/screens/window-screen.ts'
 import type { TabItem } from './context-item.ts'
 
-/** A tab's chip as the message keeps it. */
+/** The chip of a tab in the form that a sent message stores. */
 export function heldChipOf({ items, tab }: Pick<TabItem, 'items' | 'tab'>, names: ScreenNames = {}): SentChip {
   if (items?.length) return { kind: 'paths', items: Array.from(items) }
   if (tab.kind === 'page') return { kind: 'page', title: tab.title || 'Page', url: tab.url ?? 'about:blank' }

@@ -7,11 +7,11 @@ import { TabIcon } from '../browser/tabs/tab-icon.tsx'
 import type { WindowTab } from '../tab-model/window-tab.ts'
 import { includedItemsOf } from './context-item.ts'
 
-/** A file's type, or a folder. */
+/** The icon of a file's type, or of a folder. */
 export const ItemMark = ({ item: { kind, path } }: { item: DraftPath }) =>
   kind === 'folder' ? <Folder className="shrink-0 text-muted-foreground" size={16} /> : <FileTypeIcon fileName={nameOfPath(path)} />
 
-/** What a tab holds, by its mark. */
+/** The icon of what a tab shows. */
 export function HeldMark({ tab }: { tab: WindowTab }) {
   const [item] = includedItemsOf(tab) ?? []
   if (item) return <ItemMark item={item} />

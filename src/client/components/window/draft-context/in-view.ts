@@ -10,15 +10,15 @@ import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import type { Finder, FinderOf } from './context-item.ts'
 
 type Shown = {
-  /** The strip's tab that is up. */
+  /** The selected strip tab. */
   strip: { id: string; pathname: string } | undefined
   group: string | undefined
-  /** The tab that is up beside what the strip's tab shows. */
+  /** The selected tab beside it. */
   beside: WindowTab | undefined
   isBesideShown: boolean
 }
 
-/** What the person looks at: the tab beside a chat where it is out, else what the strip's own tab shows. */
+/** What the person is looking at: the tab beside a chat if it is visible, otherwise what the strip tab shows. */
 function tabInView({ beside, group, isBesideShown, strip }: Shown): WindowTab | undefined {
   if (!strip) return undefined
   const isSite = group !== undefined && isSiteGroup(group)
@@ -36,10 +36,10 @@ const tabInViewAtom = atom((get) => {
   })
 })
 
-/** What the window shows under its small windows; nothing while no tab is up. */
+/** What the window shows below its small windows, or undefined while no tab is selected. */
 export const useTabInView = (): WindowTab | undefined => useAtomValue(tabInViewAtom)
 
-/** What the tabs on Files say of their selection. */
+/** What is selected in the tabs at Files. */
 export const finderOfAtom = atom((get): FinderOf => {
   const surfaces = get(tabSurfaceAtom)
   return ({ id }) => finderIn(surfaces[id])

@@ -9,7 +9,10 @@ import { targetKeyOf } from './context-item.ts'
 
 const isTexts = (value: unknown): value is string[] => Array.isArray(value) && value.every((each) => typeof each === 'string')
 
-/** What the person does not want to go with a chat's messages although it stands beside them: by chat, what the tabs show. */
+/**
+ * What the person has excluded from a chat's messages although it is open beside the chat. Maps each chat to the keys of what its tabs
+ * show.
+ */
 export const leftOutAtom = keptMembersAtom<Readonly<Record<string, readonly string[]>>>({
   key: 'left-out.v1',
   fileOf: fileOfTabGroup,
@@ -19,7 +22,7 @@ export const leftOutAtom = keptMembersAtom<Readonly<Record<string, readonly stri
 
 export const isLeftOut = (leftOut: readonly string[] | undefined, tab: WindowTab): boolean => leftOut?.includes(targetKeyOf(tab)) ?? false
 
-/** Leaves what a tab shows out, or takes it along again. What no tab shows any more is forgotten. */
+/** Excludes what a tab shows, or includes it again. Forgets what no tab shows any more. */
 export const setLeftOutAtom = atom(null, (get, set, { group, isOut, tab }: { group: string; isOut: boolean; tab: WindowTab }) => {
   const shown = new Set(tabsIn(get(windowTabsAtom), group).map((each) => targetKeyOf(each)))
   const key = targetKeyOf(tab)
@@ -29,7 +32,7 @@ export const setLeftOutAtom = atom(null, (get, set, { group, isOut, tab }: { gro
   })
 })
 
-/** The tab that a group has out beside its words. */
+/** The visible tab beside a group's conversation. */
 export const shownTabAtom = atom((get) => {
   const [tabs, panes] = [get(windowTabsAtom), get(paneOpenByGroupAtom)]
   return (group: string) => (panes[group] === true ? selectedTabIn(tabs, group) : undefined)

@@ -8,15 +8,15 @@ import { keptMembersAtom } from '../../../lib/kept-state.ts'
 import { lineKeyOf, pathKeyOf } from './context-lines.ts'
 
 const TakenAlongSchema = z.object({
-  /** What goes with the next message. */
+  /** What will be sent with the next message. */
   lines: z.array(DraftContextSchema).readonly(),
-  /** The keys of what has gone with earlier ones: it is not offered again. */
+  /** The keys of what was sent with earlier messages. It isn't offered again. */
   sent: z.array(z.string()).readonly(),
 })
 type TakenAlong = z.infer<typeof TakenAlongSchema>
 export const NOTHING_TAKEN: TakenAlong = { lines: [], sent: [] }
 
-/** By chat, the pages and screens that the person took along from behind its small window. Files are attached to the words. */
+/** The pages and screens behind a chat's small window that the person added to its next message. Files are attached to the text instead. */
 export const takenAlongAtom = keptMembersAtom<Readonly<Record<string, TakenAlong>>>({
   key: 'taken-along.v1',
   fileOf: fileOfTabGroup,
@@ -30,12 +30,12 @@ export const takenAlongAtom = keptMembersAtom<Readonly<Record<string, TakenAlong
   split: (chats) => new Map(Object.entries(chats)),
 })
 
-/** Changes what goes with a chat's next message. */
+/** Changes what will be sent with a chat's next message. */
 export const takeAlongAtom = atom(null, (_get, set, chat: string, change: (lines: readonly DraftContext[]) => readonly DraftContext[]) =>
   set(takenAlongAtom, ({ [chat]: taken = NOTHING_TAKEN, ...others }) => ({ ...others, [chat]: { ...taken, lines: change(taken.lines) } })),
 )
 
-/** A message of the chat has gone with what it names. What was taken along since waits for the next one. */
+/** Call this after a message was sent. What was added since then stays for the next one. */
 export function settleTakenAlong(chat: string, { attached = [] }: Pick<ViewContext, 'attached'>, store = getDefaultStore()): void {
   const gone = new Set(attached.flatMap(keyOfChip))
   if (!gone.size) return

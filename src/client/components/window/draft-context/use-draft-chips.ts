@@ -22,7 +22,7 @@ type DraftChipsInput = {
 
 type DraftChips = { items: ContextItem[]; suggestion: TabItem | undefined; leaveOut: (item: ContextItem) => void }
 
-/** What goes with a draft, as its chips, and what could. */
+/** A draft's chips, and one to offer. */
 export function useDraftChips({ allTabs, band, closeTab, draft, finderOf, inView, onChange }: DraftChipsInput): DraftChips {
   const group = draftGroupOf(draft.id)
   const shown = { allTabs, band, draft, finderOf, group }
@@ -42,7 +42,10 @@ function withContext({ context = [], ...draft }: Draft, isKept: (key: string) =>
 
 const noFinder: FinderOf = () => undefined
 
-/** Writes what a draft's tabs stand for into its file, so that another computer has it too. What is selected in them is left to the message. */
+/**
+ * Saves what a draft's tabs show in its file, so that other computers have it too. What is selected in them is only read when the message
+ * is sent.
+ */
 function useBandContext({ band, draft, group, onChange }: Pick<DraftChipsInput, 'band' | 'draft' | 'onChange'> & { group: string }): void {
   const seen = useRef({ draft: '', keys: new Map<string, readonly string[]>() })
   useEffect(() => {

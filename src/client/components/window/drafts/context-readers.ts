@@ -12,20 +12,20 @@ import { isFreshTab, isHomeTab, type PageTab, type WindowTab } from '../tab-mode
 
 type SeenPage = NonNullable<ViewContext['page']>
 
-/** What a window knows as a message leaves it. */
+/** What a window knows at the moment when a message is sent. */
 type ContextSources = {
   tabs: readonly WindowTab[]
   finderOf: FinderOf
-  /** By id; absent while the list of chats has not come. */
+  /** By chat id. Undefined until the list of chats has loaded. */
   chatTitles?: ReadonlyMap<string, string>
   names?: ScreenNames
-  /** What a screen says of itself. */
+  /** What a screen reports about itself. */
   toldBy?: (tab: WindowTab) => ViewContext | undefined
-  /** The words of a page, where the window holds its live one. */
+  /** Reads a page's text, if the page is live in this window. */
   readPage?: (tab: PageTab, owned: boolean) => Promise<SeenPage | undefined>
 }
 
-/** Makes of what stands beside a message what goes with it: for the agent what was in view, for the transcript the chips. */
+/** Turns what is beside a message into what is sent with it: the view for the agent, and the chips for the transcript. */
 export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tabs, toldBy }: ContextSources) {
   const isThere = (chat: string) => !chatTitles || chatTitles.has(chat)
 
@@ -42,7 +42,7 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
     return { screen: 'browser', page: page ?? { title: tab.title ?? '', url }, url }
   }
 
-  /** An app's page beside a chat says nothing of itself. */
+  /** An app's page beside a chat doesn't report anything about itself. */
   function appInView(href: string): ViewContext | undefined {
     const [screen, location] = [matchScreen(href), screenLocation(href, names)]
     if (screen.kind !== 'app' || location.kind !== 'app') return undefined
@@ -62,7 +62,7 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
       : { title: screenPresentation(tab.href, names).title, at: path?.path ?? tesselwickUrlOf(tab.href) ?? tab.href }
   }
 
-  /** With a page go the tabs of the message's group, wherever the page is from: the agent takes what it is told for all of them. */
+  /** Adds the tabs of the message's group to a page, even if the page isn't one of them, because the agent takes the list for all tabs. */
   function besideTabs(view: ViewContext | undefined, group: readonly WindowTab[]): ViewContext | undefined {
     if (!view?.page) return view
     const told = group.map((tab) => {
@@ -72,7 +72,7 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
     return { ...view, page: { ...view.page, tabs: told } }
   }
 
-  /** What goes with the next message of a group: its chips, in their order, and its tabs but for those that were left out. */
+  /** Everything sent with a group's next message: its chips in order, and its tabs except excluded ones. */
   async function contextOf(
     group: string,
     items: readonly ContextItem[],
@@ -92,7 +92,7 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
       }
       const isPicked = (finderOf(item.tab)?.selected.length ?? 0) > 0
       if (shown || isPicked) for (const each of item.items ?? []) chosen.set(pathKeyOf(each.path), each)
-      // Agents drive the pages of their chat, and know of those that were left out.
+      // Include excluded pages in this list, because agents can drive all pages of their chat anyway.
       if (!shown)
         shown = besideTabs(
           await tabContext(item.tab, item.owned),
@@ -100,7 +100,7 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
         )
       else if (!item.items && !item.owned) beside.push(item.tab)
     }
-    // The agent may know of what stood beside the message before.
+    // In a reply, say that nothing is open, because the agent may remember what was there before.
     if (!shown && !chat && !chosen.size && !own.length) return isReply ? { screen: 'conversation' } : undefined
     if (isReply && shown?.app) shown = { ...shown, app: { ...shown.app, reading: undefined } }
     const attached = items.filter((item) => (item.kind === 'chat' ? isThere(item.chat) : !isReply || !item.owned)).map(sentChipOf)

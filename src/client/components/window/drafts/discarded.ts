@@ -1,4 +1,4 @@
 import { atom } from 'jotai'
 
-/** Drafts that go once nobody can take that back any more. */
+/** Drafts that are deleted once the person can no longer undo it. */
 export const discardedAtom = atom<ReadonlySet<string>>(new Set<string>())

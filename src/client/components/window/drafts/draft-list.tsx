@@ -33,13 +33,13 @@ import { HeldMark, ItemMark } from '../draft-context/held-mark.tsx'
 import { tabsIn } from '../tab-model/group-model.ts'
 import { isHomeTab } from '../tab-model/window-tab.ts'
 
-/** Every message that was begun and not sent, the latest change first. */
+/** All unsent new messages, most recently changed first. */
 export function DraftList({ filters: { project, search } }: { filters: ChatFilters }) {
   const store = useStore()
   const drafts = useAtomValue(draftsAtom)
   const areAllHere = useAtomValue(areDraftsHereAtom)
   const discarded = useAtomValue(discardedAtom)
-  // What a draft holds is asked of these as well.
+  // These also determine what a draft contains.
   useAtomValue(windowTabsAtom)
   useAtomValue(stagedAsksAtom)
   const [reached, setReached] = useState<string>()
@@ -134,7 +134,7 @@ function DraftRow({ draft, isReached, onReach, search }: DraftRowProps) {
   )
 }
 
-/** Where it goes, and how it goes on. */
+/** Where the draft will be sent, and the rest of its text. */
 function DraftPeek({ draft, search }: { draft: Draft; search: string }) {
   const { data: chat } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === draft.chatId)?.title })
   const project = useProject(draft.projectId)
@@ -159,10 +159,10 @@ function ChangedAt({ at }: { at: number }) {
   )
 }
 
-/** How many a row has room for. */
+/** How many icons fit into a row. */
 const ROW_MARKS = 4
 
-/** What goes with a draft, each thing by its mark: its tabs, then what it names and what is attached to it. */
+/** Icons for what is sent with a draft: its tabs, then its context and attachments. */
 function DraftMarks({ draft }: { draft: Draft }) {
   const state = useAtomValue(windowTabsAtom)
   const marks = new Map<string, ReactNode>()

@@ -3,14 +3,14 @@ import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-
 import type { Draft } from '../../../../shared/drafts.ts'
 import { commentCount } from '../asks/use-move-asks.ts'
 
-/** The lines of a draft's words, as the person reads them. */
+/** The lines of a draft's text in readable form. */
 export const linesOfDraft = ({ words }: Pick<Draft, 'words'>): string[] =>
   words.split('\n').flatMap((line) => renderSkillMentionsAsText(stripDictatedMarks(line)).trim() || [])
 
-/** What a draft is called by: the first line of its words. */
+/** A draft's title: the first line of its text. */
 export const titleOfDraft = (draft: Pick<Draft, 'words'>): string | undefined => linesOfDraft(draft).at(0)
 
-/** The same for one that may have no words: then by what goes with it. */
+/** A name for any draft. One without text is named after what will be sent with it. */
 export function nameOfDraft(draft: Draft, comments: number): string {
   const files = draft.attached?.length ?? 0
   const title = titleOfDraft(draft)

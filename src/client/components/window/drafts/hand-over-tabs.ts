@@ -8,7 +8,7 @@ import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
 
 type Handing = { chatId: ChatId; draftId: string; store: ReturnType<typeof createStore>; windowTabs: WindowTabs }
 
-/** A draft's tabs become its chat's. Answers how to give them back. */
+/** Moves a draft's tabs to its new chat. Returns a function that moves them back. */
 export function handOverTabs({ chatId, draftId, store, windowTabs }: Handing): () => void {
   const group = draftGroupOf(draftId)
   const tabs = tabsIn(windowTabs.state(), group)

@@ -16,11 +16,11 @@ type Store = Pick<ReturnType<typeof createStore>, 'get'>
 const tabsOf = (store: Store, id: string) => tabsIn(store.get(windowTabsAtom), draftGroupOf(id)).filter((tab) => !isHomeTab(tab))
 const hasAsks = (store: Store, id: string) => store.get(stagedAsksAtom).some((ask) => isFor(ask, { kind: 'draft', draftId: id }))
 
-/** Whether something besides its words and attachments goes with a draft: marked places, tabs, and what it names. */
+/** Whether a draft includes anything besides text and attachments: asks, tabs or context. */
 export const holdsMore = (store: Store, { context, id }: Draft): boolean =>
   (context?.some((line) => !('path' in line)) ?? false) || hasAsks(store, id) || tabsOf(store, id).length > 0
 
-/** Whether a draft holds nothing that the person put into it. What its box holds now may not be written yet. */
+/** Whether a draft contains nothing that the person added. Also checks its box, whose content may not have been saved yet. */
 export function isLeftEmpty(store: Store, draft: Draft): boolean {
   const { attached = [], context = [], id, inFolder = [], sendingTo } = draft
   const box = store.get(draftSnapshotsAtom)[id]
@@ -34,7 +34,7 @@ export function isLeftEmpty(store: Store, draft: Draft): boolean {
     arePutIn([...attached, ...context, ...inFolder]) &&
     (box?.items ?? []).map(pathOf).every((path) => path !== undefined && isPutIn(pathKeyOf(path))) &&
     !hasAsks(store, id) &&
-    // A tab may show what the draft is about.
+    // A tab that only shows what the draft is about doesn't count.
     tabsOf(store, id).every((tab) => linesOfTab(tab).length > 0 && arePutIn(linesOfTab(tab)))
   )
 }

@@ -12,14 +12,14 @@ import { isLeftEmpty } from './holds-something.ts'
 
 type Tab = Parameters<typeof historyOf>[0]
 
-/** The drafts that a tab shows or leads to, forth and back. */
+/** The drafts in a tab's history, including forward steps. */
 const draftsOfTab = (tab: Tab): string[] =>
   [tab.pathname, ...historyOf(tab).entries].flatMap((href) => {
     const screen = matchScreen(href)
     return (screen.kind === 'inbox' ? screen.draft : undefined) ?? []
   })
 
-/** The drafts that small windows and tabs lead to, in any window. */
+/** The drafts that are open in any window, in a small window or in a tab. */
 export function openDrafts({ get }: Pick<ReturnType<typeof createStore>, 'get'>): ReadonlySet<string> {
   const strips = [get(appTabsAtom), ...keptInOtherWindows(APP_TABS_KEY).map((kept) => readTabsModel(kept, freshTabsModel()))]
   return floatingDrafts([get(composeAtom), ...keptInOtherWindows(COMPOSE_KEY)]).union(
@@ -29,7 +29,7 @@ export function openDrafts({ get }: Pick<ReturnType<typeof createStore>, 'get'>)
 
 const closedTabsAtom = atom((get) => get(appTabsAtom).recentlyClosed)
 
-/** A draft into which the person put nothing goes with the last tab that led to it. */
+/** Deletes a draft to which the person added nothing, once the last tab with it is closed. */
 export function useDropWithTabs(deleteDraft: (id: string) => Promise<void>): void {
   const store = useStore()
   const closed = useAtomValue(closedTabsAtom)

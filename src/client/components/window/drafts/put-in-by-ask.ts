@@ -8,7 +8,7 @@ type PutIn = z.infer<typeof PutInSchema>
 
 export const putInOf = (context: readonly DraftContext[], words: string): PutIn => ({ keys: context.map(lineKeyOf), words: words.trim() })
 
-/** By draft, what "Ask" put into it: nobody misses a draft that holds nothing else. */
+/** What "Ask" put into each draft. A draft that contains nothing else can be deleted. */
 export const putInByAskAtom = keptMembersAtom<Readonly<Record<string, PutIn>>>({
   key: 'put-in-by-ask.v1',
   fileOf: () => 'layout',

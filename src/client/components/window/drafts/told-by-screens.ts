@@ -6,7 +6,10 @@ import { toldOf, type TabSurface } from '../tab-surface.ts'
 
 type Shown = { strip: Pick<TabsModel, 'selectedId' | 'tabs'>; surfaces: Readonly<Record<string, TabSurface>> }
 
-/** What screens say of themselves. Where a chip only names one, the strip's tab on it counts, first the one that is up. */
+/**
+ * Returns what a screen reports about itself. If a chip only names a screen, a strip tab that shows it provides this, preferably the
+ * selected one.
+ */
 export const toldByScreens =
   ({ strip, surfaces }: Shown) =>
   (tab: WindowTab): ViewContext | undefined => {

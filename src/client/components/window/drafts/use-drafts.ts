@@ -23,14 +23,14 @@ import { isLeftEmpty } from './holds-something.ts'
 type Services = { store: ReturnType<typeof createStore>; strip: AppTabs; windowTabs: WindowTabs }
 type DraftActions = ReturnType<typeof createDraftActions>
 
-/** What a window does with messages that are not sent yet. */
+/** The window's operations on drafts. */
 function createDraftActions({ store, strip, windowTabs }: Services) {
   const draftOf = (id: string) => store.get(draftsAtom).find((draft) => draft.id === id)
   const closeWindow = (group: string) => store.set(composeAtom, (entries) => remove(entries, group))
   const isOut = (group: string) => store.get(composeAtom).some((entry) => groupOfEntry(entry) === group)
   const popOutDraft = (draftId: string) => popOut({ kind: 'draft', draftId }, { store, strip })
 
-  /** Deletes a draft, with its tabs and all that waits to go with it. */
+  /** Deletes a draft with its tabs, and with the asks waiting for it. */
   function deleteDraft(id: string): Promise<void> {
     const group = draftGroupOf(id)
     closeWindow(group)
@@ -47,12 +47,12 @@ function createDraftActions({ store, strip, windowTabs }: Services) {
     deleteDraft,
     popOutDraft,
     popOutChat: (chatId: ChatId) => popOut({ kind: 'chat', chatId }, { store, strip }),
-    /** Takes what stands in a small window back into the window's own place. */
+    /** Moves a conversation from its small window back into the window itself. */
     bringBack: (group: string, href: string): void => {
       closeWindow(group)
       strip.showOrNavigate(href)
     },
-    /** Closes a draft's small window. Its words stay among the drafts, where there are any, be they still on their way. */
+    /** Closes a draft's small window. If it has any content, even text still being dictated, the draft is kept. */
     putAway: (id: string, { isDictating = false } = {}): void => {
       const draft = draftOf(id)
       if (!isDictating && (!draft || isLeftEmpty(store, draft))) return void deleteDraft(id).catch(captureException)
@@ -63,7 +63,7 @@ function createDraftActions({ store, strip, windowTabs }: Services) {
       }
       toast('Your draft is saved in Drafts', { action: { label: 'View', onClick: view } })
     },
-    /** Deletes a draft as soon as nobody can take that back any more. */
+    /** Discards a draft. It is deleted once the person can no longer undo it. */
     discard: (id: string): void => {
       if (store.get(discardedAtom).has(id)) return
       const group = draftGroupOf(id)

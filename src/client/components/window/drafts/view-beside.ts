@@ -8,7 +8,7 @@ import type { Submit } from '../../transcript/contexts.ts'
 const readers = () => import('./view-of-message.ts')
 fetchLate(() => void readers().catch(captureException))
 
-/** What stands beside a message as it is sent. It goes without where that cannot be read. */
+/** Reads what is beside a message as it is sent. If that fails, the message is sent without it. */
 const beside = (read: (module: Awaited<ReturnType<typeof readers>>) => Promise<ViewContext | undefined>) =>
   readers()
     .then(read)
@@ -20,7 +20,7 @@ const beside = (read: (module: Awaited<ReturnType<typeof readers>>) => Promise<V
 export const viewOfReply = (chat: ChatId) => beside((module) => module.viewOfReply(chat))
 export const viewOfDraft = (draft: Draft) => beside((module) => module.viewOfDraft(draft))
 
-/** A message has gone with what stood beside it, and with files and folders. */
+/** Records what was sent with a message, including files and folders. */
 export function noteSent(chat: ChatId, viewing: ViewContext | undefined, { files = [], folders = [] }: SentItems = {}): void {
   const items = [...files.flatMap((file) => ('path' in file ? { path: file.path } : [])), ...folders]
   const attached = [...(viewing?.attached ?? []), ...(items.length ? [{ kind: 'paths' as const, items }] : [])]

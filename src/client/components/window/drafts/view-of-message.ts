@@ -42,7 +42,7 @@ function readersOf(store: Store) {
   })
 }
 
-/** What goes with a reply: the tab that is out beside the chat, unless the person left it out, and what they took along besides. */
+/** What is sent with a reply: the visible tab beside the chat, unless the person excluded it, and what they added. */
 export function viewOfReply(chat: string, store: Store = getDefaultStore()): Promise<ViewContext | undefined> {
   const leftOut = store.get(leftOutAtom)[chat]
   const tab = store.get(shownTabAtom)(chat)
@@ -52,7 +52,7 @@ export function viewOfReply(chat: string, store: Store = getDefaultStore()): Pro
   return readersOf(store).contextOf(chat, item ? [item, ...taken] : taken, (each) => isLeftOut(leftOut, each))
 }
 
-/** What goes with a new chat's first message: the draft's tabs, and what it names beside them. */
+/** What is sent with the first message of a new chat: the draft's tabs and its context. */
 export function viewOfDraft(draft: Draft, store: Store = getDefaultStore()): Promise<ViewContext | undefined> {
   const state = store.get(windowTabsAtom)
   const group = draftGroupOf(draft.id)

@@ -19,7 +19,7 @@ import { act } from '../browser/extensions/act.ts'
 import { ExtensionIcon } from '../browser/extensions/extension-icon.tsx'
 import { isRefused, NotConnectedSteps } from '../browser/extensions/not-connected-steps.tsx'
 
-/** One extension: what it is, what it waits for, and whether it runs. */
+/** One extension, with its state and a switch. */
 export function ExtensionRow({ extension }: { extension: ListedExtension }) {
   const { description, desktopApp, enabled, id, name, pinned, update, version } = extension
   const [isRemoving, setRemoving] = useState(false)

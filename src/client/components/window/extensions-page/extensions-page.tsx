@@ -9,7 +9,7 @@ import { useBrowserExtensions } from '../browser/extensions/use-browser-extensio
 import { useExtensionActions } from '../browser/extensions/use-extension-actions.ts'
 import { ExtensionRow } from './extension-row.tsx'
 
-/** The extensions of the built-in browser, to be turned on and off, added and removed. */
+/** The page on which the person adds, removes and switches the extensions of the built-in browser. */
 export function ExtensionsPage() {
   const extensions = useBrowserExtensions()
   const { openStore } = useExtensionActions()
@@ -42,7 +42,7 @@ export function ExtensionsPage() {
   )
 }
 
-/** For where the store's own button does not reach the app. */
+/** For cases in which the store's own button can't reach the app. */
 function AddByAddress() {
   const [address, setAddress] = useState('')
   const adding = useMutation(

@@ -11,7 +11,7 @@ import { toast } from '../../ui/toast/index.ts'
 
 type Outcome = 'sent' | 'dismissed'
 
-/** An agent's offer to tell the makers what happened, with the ways to take it up or put it away. */
+/** An agent's offer to report to Tesselwick's makers what happened. The person can accept or dismiss it. */
 export function FeedbackOfferCard({ chatId, part }: ToolCardProps) {
   const { isPending, mutate } = useMutation(
     rpcClient.workspace.feedbackOffers.settle.mutationOptions({

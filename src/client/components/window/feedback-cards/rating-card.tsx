@@ -5,10 +5,10 @@ import { openReportDialog } from '../../../lib/problem-reports/open.ts'
 import { feedbackReport } from '../../../lib/problem-reports/requests.ts'
 import { IconButton } from '../../icon-button.tsx'
 
-/** The chats whose card the person is done with. There is one in weeks. */
+/** The chats whose rating card was answered or dismissed. There are few, because a card appears only every few weeks. */
 const ratedChatsAtom = keptAtom<readonly string[]>('layout', 'rated-chats.v1', [])
 
-/** Asks how a chat went. An answer begins feedback about it, which the person sends or doesn't. */
+/** Asks how a chat went. An answer starts feedback about the chat, which the person may send or discard. */
 export function RatingCard({ chatId }: { chatId: string }) {
   const [rated, setRated] = useAtom(ratedChatsAtom)
   if (rated.includes(chatId)) return null

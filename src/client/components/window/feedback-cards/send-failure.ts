@@ -2,6 +2,6 @@ import { openReportDialog } from '../../../lib/problem-reports/open.ts'
 import { feedbackReport } from '../../../lib/problem-reports/requests.ts'
 import type { FailureReport } from '../../transcript/errors/error-services.ts'
 
-/** Begins feedback about a reply that failed; answers once it has been sent, if it ever is. */
+/** Opens feedback about a failed reply. Resolves once it has been sent, which may never happen. */
 export const sendFailure = ({ chatId, surface, text, title }: FailureReport): Promise<boolean> =>
   new Promise((resolve) => openReportDialog(feedbackReport({ chatId, surface, writeup: { title, text }, onSent: () => resolve(true) })))

@@ -1,23 +1,23 @@
-// How the parts of a trail share its line: names grow short, the longest first; then parts fold to their marks; the last name is cut
-// last. All widths are in CSS pixels.
+// Fits the parts of a trail into one line. First the names get shorter, starting with the longest. Then parts fold to their icons. The last
+// name is shortened last. All widths are in CSS pixels.
 
-/** One part as it is laid out whole. */
+/** The measurements of a part at full width. */
 export type CrumbSize = {
   name: number
-  /** Between a mark and the name. */
+  /** The space between icon and name. */
   gap: number
-  /** The part without its name: its mark and the space around it. */
+  /** The width without the name: the icon and the space around it. */
   markOnly: number
-  /** The mark of a part that wears one only while it is folded. */
+  /** The width of the icon, for a part that has one only while it is folded. */
   foldMark?: number
 }
-/** Folded shows the mark alone. */
+/** A folded part shows only its icon. */
 export type CrumbFit = { kind: 'whole' } | { kind: 'folded' } | { kind: 'cut'; width: number }
 
 export type TrailRoom = {
-  /** The narrowest that a shortened name becomes. */
+  /** The smallest width of a shortened name. */
   floor: number
-  /** Kept free at the trail's end. */
+  /** The space to keep free at the end. */
   reserve: number
   separator: number
   width: number
@@ -25,16 +25,19 @@ export type TrailRoom = {
 
 const WHOLE: CrumbFit = { kind: 'whole' }
 const FOLDED: CrumbFit = { kind: 'folded' }
-/** Halves the longest name's width to less than any pixel. */
+/** Enough halvings to narrow the search to less than a pixel. */
 const HALVINGS = 24
 
 const foldedWidth = ({ foldMark = 0, markOnly }: CrumbSize) => markOnly + foldMark
-/** A part that is not folded, less its name. */
+/** The width around the name of a part that isn't folded. */
 const aroundName = ({ foldMark, gap, markOnly }: CrumbSize) => markOnly + (foldMark === undefined ? gap : 0)
 
 const sum = (numbers: readonly number[]) => numbers.reduce((total, one) => total + one, 0)
 
-/** The widths that names get of the free pixels: the longest give up theirs first, down to their floors. Nothing if those are too much. */
+/**
+ * Divides the free width among names. The longest names are shortened first, but none below its floor. Returns undefined if even the floors
+ * don't fit.
+ */
 export function shareWidths(names: readonly number[], floors: readonly (number | undefined)[], free: number): number[] | undefined {
   if (sum(names) <= free) return [...names]
   const capped = (cap: number) => names.map((name, index) => Math.min(name, Math.max(cap, floors[index] ?? 0)))
@@ -48,7 +51,7 @@ export function shareWidths(names: readonly number[], floors: readonly (number |
   return capped(low)
 }
 
-/** Which of `count` parts fold, stage by stage. What the person looks for stands at the end and near it. */
+/** Which of `count` parts to fold at each stage. Parts near the end fold last, because the person is most likely to need them. */
 export function foldStages(count: number): number[][] {
   const upTo = (from: number, end: number) => Array.from({ length: Math.max(0, end - from) }, (_, index) => from + index)
   return [
@@ -77,7 +80,7 @@ export function fitTrail(sizes: readonly CrumbSize[], { hasMark, ...room }: Trai
     if (widths) return sizes.map(({ name }, index) => (folded.has(index) ? FOLDED : shownAt(name, widths[shared.indexOf(index)] ?? name)))
   }
   const folded = stages.at(-1)!
-  // Marks alone tell nothing: the last name has the line, and what stands before it is clipped.
+  // A line of icons alone wouldn't say anything, so the last name gets the space, and the parts before it are clipped.
   const rest = room.width - room.reserve - aroundName(sizes[last])
   return sizes.map((size, index) => {
     if (index === last) return shownAt(size.name, Math.max(rest, floorOf(size)))
@@ -89,7 +92,7 @@ const shownAt = (name: number, width: number): CrumbFit => (width < name ? { kin
 
 const shownName = (fit: CrumbFit, size: CrumbSize) => (fit.kind === 'cut' ? fit.width : size.name)
 
-/** How wide a trail is with these fits: wider than its room where even the shortest is too much. */
+/** The width of a trail with these fits. It is wider than the available space if even the shortest form doesn't fit. */
 export function trailWidth(fits: readonly CrumbFit[], sizes: readonly CrumbSize[], { reserve, separator }: TrailRoom): number {
   const parts = fits.map((fit, index) =>
     fit.kind === 'folded' ? foldedWidth(sizes[index]) : aroundName(sizes[index]) + shownName(fit, sizes[index]),
@@ -97,11 +100,13 @@ export function trailWidth(fits: readonly CrumbFit[], sizes: readonly CrumbSize[
   return reserve + Math.max(0, fits.length - 1) * separator + sum(parts)
 }
 
-/** The fits while a part shows its whole name. The last part gives up the room, so that nothing moves under the pointer. */
+/**
+ * The fits while a pointed-at part shows its whole name. The last part gives up the space for it, so that nothing moves under the pointer.
+ */
 export function fitPointed(fits: readonly CrumbFit[], sizes: readonly CrumbSize[], pointed: number, room: TrailRoom): readonly CrumbFit[] {
   const last = fits.length - 1
   if (pointed < 0 || pointed >= last) return fits
-  // A folded part keeps its mark, which is under the pointer.
+  // A folded part keeps its icon, because the pointer is over it.
   const { gap, name } = sizes[pointed]
   const growth = fits[pointed].kind === 'folded' ? gap + name : name - shownName(fits[pointed], sizes[pointed])
   const shown = shownName(fits[last], sizes[last])

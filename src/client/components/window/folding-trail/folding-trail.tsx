@@ -8,41 +8,41 @@ import { fitPointed, fitTrail, trailWidth, type CrumbFit, type CrumbSize, type T
 
 type FoldingTrailProps = {
   className?: string
-  /** Whether a part that is too long loses its end and not its middle. */
+  /** Whether to cut a long part at its end instead of in its middle. */
   cutsAtEnd?: (index: number) => boolean
-  /** What the parts without a mark of their own fold to. A part that has neither never folds. */
+  /** The icon for folded parts that have none of their own. Without either, a part never folds. */
   foldMark?: ReactNode
-  /** The look of a part, with the space around it: what `wrapPart` adds must take no room. */
+  /** The style of a part, including the space around it. Whatever `wrapPart` adds must not take any space. */
   labelClassName?: string | ((index: number) => string)
   labels: readonly string[]
   marks?: readonly ReactNode[]
-  /** Pixels kept free at the trail's end. */
+  /** How many pixels to keep free at the end of the trail. */
   reserve?: number
   separator: ReactNode
-  /** Tells one trail from the next. */
+  /** Identifies the trail. */
   trail: string
-  /** Puts a part into the host's button, menu or plain text. */
+  /** Wraps a part in a button, a menu or plain text. */
   wrapPart?: (content: ReactNode, index: number) => ReactNode
 }
 
 type Measured = Pick<TrailRoom, 'floor' | 'separator' | 'width'> & { fonts: Font[]; sizes: CrumbSize[]; trail: string }
-/** `moving` are the parts that change their width for it. It holds for the trail and the width at which it was made. */
+/** `moving` lists the parts whose width changes because of it. Only valid for the trail and width at which it was set. */
 type Pointed = { index?: number; moving: readonly number[]; trail: string; width?: number }
 
 const WHOLE: CrumbFit = { kind: 'whole' }
-/** Names shorten to this many times the size of their letters. */
+/** The smallest width of a shortened name, in multiples of the font size. */
 const FLOOR_EMS = 4
 const USUAL_FONT_SIZE = 13
-/** Widths that were rounded each by itself add up to a little more than the whole. */
+/** Rounded widths can add up to slightly more than the total. */
 const TOLERANCE = 0.25
-/** A cut name leaves this much free: layouts round. */
+/** Space left free in a shortened name, because layouts round. */
 const SLACK = 0.5
-/** Between a mark and its name, in pixels. */
+/** The space between icon and name, in pixels. */
 const GAP = 4
 
 const ROW = 'flex w-max items-center'
 
-/** A trail of names on one line. Pointing at a part shows its whole name, and moves nothing before it. */
+/** Shows a trail of names on one line. Pointing at a part shows its whole name, without moving the parts before it. */
 export function FoldingTrail(props: FoldingTrailProps) {
   const { className, cutsAtEnd, foldMark, labelClassName, labels, marks = [], reserve = 0, separator, trail, wrapPart = asItIs } = props
   const { box, copy, measured } = useMeasured(labels, trail)
@@ -52,10 +52,10 @@ export function FoldingTrail(props: FoldingTrailProps) {
   const fits = room ? fitTrail(room.sizes, { ...room, hasMark: labels.map((_, index) => Boolean(marks[index] || foldMark)) }) : undefined
 
   const held = pointed?.trail === trail ? pointed : undefined
-  // The last part has all the room that is left already.
+  // The last part already has all the remaining space.
   const at = held?.index === last ? undefined : held?.index
   const shown = room && fits && at !== undefined ? fitPointed(fits, room.sizes, at, room) : fits
-  // After a resize, everything stands where it belongs at once.
+  // After a resize, don't animate.
   const moving = held?.width === measured?.width ? (held?.moving ?? []) : []
   const point = (index?: number) => {
     if (index === held?.index) return
@@ -63,7 +63,7 @@ export function FoldingTrail(props: FoldingTrailProps) {
     setPointed({ ...(index !== undefined && { index }), moving: parts, trail, ...(measured && { width: measured.width }) })
   }
 
-  // Where not even marks have room, those of the first parts go: the last name says where one is.
+  // If not even the icons fit, hide the first parts: the last name is the one that says where the person is.
   const hidden = room && fits ? Math.max(0, trailWidth(fits, room.sizes, room) - room.width + TOLERANCE) : 0
 
   const classOf = (index: number) =>
@@ -142,11 +142,11 @@ type PartProps = {
 function Part({ cutsAtEnd, fit, font, isMoving, isPointed, label, mark, name }: PartProps) {
   const isFolded = fit.kind === 'folded' && !isPointed
   const isCut = fit.kind === 'cut' && !isPointed
-  // What the page draws a little wider than it measures stays so in a cut.
+  // If the page draws a name slightly wider than measured, scale the shortened one accordingly.
   const scale = (name && font && name / textWidth(label, font)) || 1
   const cut = isCut && font && !cutsAtEnd ? fitMiddle(label, (fit.width - SLACK) / scale, font) : undefined
   const text = isFolded ? '' : (cut ?? label)
-  // The next part follows close behind the cut name.
+  // Use the width of the shortened text, so that the next part follows directly.
   const width = isFolded ? 0 : isCut ? Math.min(fit.width, cut && font ? textWidth(cut, font) * scale + SLACK : fit.width) : name
   return (
     <>
@@ -169,7 +169,7 @@ function Part({ cutsAtEnd, fit, font, isMoving, isPointed, label, mark, name }: 
 
 const asItIs = (content: ReactNode) => content
 
-/** Measures the copy before the trail is painted, and whenever its names, its fonts or its room change. */
+/** Measures the hidden copy before the trail is painted, and again whenever its names, fonts or available width change. */
 function useMeasured(labels: readonly string[], trail: string) {
   const box = useRef<HTMLSpanElement>(null)
   const copy = useRef<HTMLSpanElement>(null)
@@ -185,7 +185,7 @@ function useMeasured(labels: readonly string[], trail: string) {
     const ends = [box.current, copy.current].map((element) => element && observeWidth(element, measure))
     return () => ends.forEach((end) => end?.())
   }, [measure])
-  // Until this trail's own measures are there, all of it is drawn whole.
+  // Draw everything at full width until this trail has been measured.
   return { box, copy, measured: measured?.trail === trail && measured.sizes.length === labels.length ? measured : undefined }
 }
 

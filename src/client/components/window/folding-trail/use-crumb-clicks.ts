@@ -1,7 +1,7 @@
 import { openClickGestures } from '../../../hooks/open-files/click-gestures.ts'
 import { useWindow } from '../context.ts'
 
-/** The clicks of a part that leads somewhere: a plain one takes the tab there, the others open a tab or a window as links do. */
+/** Click handlers for a part of the trail. A plain click goes there in the same tab. Other clicks open a tab or window, like links do. */
 export function useCrumbClicks(onVisit: (href: string) => void) {
   const { openScreen } = useWindow()
   return (href: string) =>

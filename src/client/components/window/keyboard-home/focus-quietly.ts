@@ -2,12 +2,9 @@ import { focusForPerson } from './person-writes.ts'
 
 const MARK = 'data-quiet-focus'
 
-/**
- * Gives an element the keyboard in place of the person: without scrolling, and without a ring where nobody looks. The ring is there
- * from the next key on.
- */
+/** Focuses an element on behalf of the person: without scrolling, and without a focus ring until they press a key. */
 export function focusQuietly(element: HTMLElement): void {
-  // A box for words shows its caret.
+  // A text field shows its caret instead of a ring.
   if (!element.isContentEditable) {
     element.setAttribute(MARK, '')
     const heard = new AbortController()

@@ -1,25 +1,25 @@
-/** Longer than what a person opened takes to come. */
+/** Longer than it takes for something that the person has opened to appear. */
 const HELD_MS = 10_000
 
 type TypingAhead = {
-  /** Whether that is the field they were typed for. */
+  /** Whether the text was typed for this field. */
   isFor: (field: HTMLElement) => boolean
-  /** What was typed for a field that did not come. */
+  /** Called with the typed text if the field never appeared. */
   onLeft?: (words: string) => void
-  /** The field comes even if something that takes no words has the keyboard first. */
+  /** Keep waiting for the field if something that isn't a text field gets the focus first. */
   isPatient?: boolean
   withinMs?: number
 }
 
-/** Ends the one under way. */
+/** Ends the current hold. */
 let endCurrent: (() => void) | undefined
 
 /**
- * Holds the letters that a person types on while no field is there to take them, and writes them into the next one that has the
- * keyboard. A press of the pointer ends it: then they are about something else. Answers how to end it.
+ * Captures what the person types before a text field has appeared, and inserts it into the next one that gets the focus. A click cancels
+ * this, because the person has then moved on. Returns a function that ends it.
  */
 export function holdTyping({ isFor, isPatient = false, onLeft, withinMs = HELD_MS }: TypingAhead): () => void {
-  // Letters that have an owner stay with it.
+  // Don't take text from a hold that has an owner.
   if (endCurrent && !onLeft) return () => {}
   endCurrent?.()
   const held = new AbortController()
@@ -46,9 +46,9 @@ export function holdTyping({ isFor, isPatient = false, onLeft, withinMs = HELD_M
   }
   const onFocus = ({ target }: FocusEvent) => {
     if (!(target instanceof HTMLElement && isFor(target))) return isPatient ? undefined : end()
-    // Once the field has settled. What is typed until then waits behind the rest.
+    // Wait until the field is ready. Anything typed until then is added at the end.
     setTimeout(() => {
-      // As if it were typed there: the field's own history and draft take it in.
+      // Insert the text like typed input, so that it becomes part of the field's undo history and draft.
       if (!held.signal.aborted && typed !== '' && document.execCommand('insertText', false, typed)) typed = ''
       end()
     })

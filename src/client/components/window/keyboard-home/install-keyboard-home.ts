@@ -4,7 +4,10 @@ import { letGoOfList } from '../chat-list/keyboard-hold.ts'
 import { isShown, keyboardHolder, watchWriting } from './person-writes.ts'
 import { fieldNow, focusLeftField, focusScreenHome, rememberFields, type Left } from './screen-home.ts'
 
-/** A button that a press leaves the keyboard alone for: not one that is dragged, nor a tab, which takes it. */
+/**
+ * Whether a click on this button should leave the focus where it is. That isn't so for draggable buttons, nor for tabs, which take the
+ * focus.
+ */
 const isPlainButton = (target: EventTarget | null) => {
   const button = target instanceof Element ? target.closest('button, [role=button]') : null
   return button !== null && button.getAttribute('role') !== 'tab' && !button.closest('[draggable=true]')
@@ -18,12 +21,15 @@ function ancestorsOf(element: Element): Element[] {
   return ancestors
 }
 
-/** Keeps the keyboard with the person's words, whatever is pressed or taken away. Answers how to stop. */
+/**
+ * Keeps the focus in the person's text field when they click a button or when the focused element disappears. Returns a function that stops
+ * this.
+ */
 export function installKeyboardHome(): () => void {
   const installed = new AbortController()
   const { signal } = installed
   let isButtonPressed = false
-  /** Where the person wrote before the press. */
+  /** The text field that had the focus before the click. */
   let written: Left | undefined
   restCaret(signal)
   watchWriting(signal)
@@ -42,7 +48,7 @@ export function installKeyboardHome(): () => void {
   addEventListener(
     'mouseup',
     (event) => {
-      // On Linux it pastes what is selected, into whatever has the keyboard: only where the person points at it is that meant.
+      // On Linux, the middle button pastes the selected text into the focused field. Allow that only when the pointer is over a text field.
       if (event.button === MIDDLE_BUTTON && !isTypingTarget(event.target)) event.preventDefault()
     },
     { capture: true, signal },
@@ -55,7 +61,7 @@ export function installKeyboardHome(): () => void {
       written = undefined
       requestAnimationFrame(() => {
         const holder = keyboardHolder()
-        // A link has to take the keyboard as it is pressed, so that it can be dragged. Words that follow are not for it.
+        // A link must take the focus on mouse down, so that it can be dragged. Afterwards, return the focus to the text field.
         if (detail > 0 && before && holder?.matches('a[href]') && isBeside(holder, before.field)) return void focusLeftField(before)
         if (holder ? !isShown(holder) : wasButton) focusScreenHome({ leaving: false })
       })
@@ -77,13 +83,13 @@ export function installKeyboardHome(): () => void {
   return () => installed.abort()
 }
 
-/** As long as desktops let a caret blink after the last key or press. */
+/** How long desktops usually let the caret blink after the last input. */
 const BLINKS_FOR_MS = 10_000
 const MARK = 'data-still-caret'
 
 /**
- * Lets the caret stand still in a window that nobody touches: each blink draws the window anew, twice a second, which is most of what
- * an open window costs. Until `signal` aborts.
+ * Stops the caret from blinking in an idle window. Each blink redraws the window, twice a second, which is most of what an idle window
+ * costs. Active until `signal` aborts.
  */
 function restCaret(signal: AbortSignal): void {
   const root = document.documentElement

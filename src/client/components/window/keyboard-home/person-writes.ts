@@ -1,40 +1,40 @@
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 
-// Who has the keyboard, and whether that is the person's own doing: what arrives late has to know.
+// Tracks what has the focus, and whether the person put it there. Things that appear late need to know that.
 
 export const isShown = (element: Element): boolean =>
   element.isConnected && element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]')
 
-/** What has the keyboard; nothing while that is the page as a whole. */
+/** The focused element, or undefined if nothing in particular has the focus. */
 export const keyboardHolder = (): Element | undefined =>
   document.activeElement === document.body ? undefined : (document.activeElement ?? undefined)
 
-/** The last thing that the person did was to go to a field or to write in it, and nothing that leads elsewhere. */
+/** Whether the person's last action was to enter a text field or to type in it. */
 let isWriting = false
 
 /**
- * Whether the person writes in a field on show. Whatever comes up by itself or long after its press (a chat, a file, a page that has
- * loaded) leaves the keyboard there.
+ * Whether the person is writing in a visible text field. Anything that appears by itself, or long after it was requested, must then leave
+ * the focus alone.
  */
 export function isPersonWriting(): boolean {
   const holder = keyboardHolder()
   return isWriting && holder !== undefined && isTypingTarget(holder) && isShown(holder)
 }
 
-/** When the person last pressed something that is no field. */
+/** When the person last clicked something other than a text field, or pressed a shortcut. */
 let pressedAt = -Infinity
 const ANSWERED_WITHIN_MS = 2000
 
-/** Whether what comes up now is what the person has just asked for by a press or a chord, and not something that came by itself. */
+/** Whether something that appears now is the result of the person's last click or shortcut, rather than appearing by itself. */
 export const isAnswerToPress = (): boolean => !isPersonWriting() && performance.now() - pressedAt < ANSWERED_WITHIN_MS
 
-/** What changes or marks words also with Control or Command, and the keys for chords themselves. */
+/** Keys that edit or select text even with Control or Command, and the modifier keys themselves. */
 const EDITS = /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Shift|Control|Meta|Alt\w*)$/i
 
 const leadsElsewhere = ({ altKey, ctrlKey, isComposing, key, metaKey }: KeyboardEvent): boolean =>
   !isComposing && (key === 'Enter' || key === 'Escape' || ((altKey || ctrlKey || metaKey) && !EDITS.test(key)))
 
-/** Follows what the person does, until `signal` aborts. */
+/** Tracks the person's input until `signal` aborts. */
 export function watchWriting(signal: AbortSignal): void {
   const listening = { capture: true, passive: true, signal }
   const enter = ({ target, type }: Event) => {
@@ -52,7 +52,7 @@ export function watchWriting(signal: AbortSignal): void {
   addEventListener('input', ({ isTrusted }) => void (isWriting ||= isTrusted), listening)
 }
 
-/** Gives an element the keyboard without that counting as the person's own step. */
+/** Moves the focus without counting it as the person's own action. */
 export function focusForPerson(focus: () => void): void {
   const before = isWriting
   focus()

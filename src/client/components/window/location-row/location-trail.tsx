@@ -19,7 +19,7 @@ type LocationTrailProps = {
   onVisit: (href: string) => void
 }
 
-/** The way to the folder or file that a tab stands at. Each folder on it leads there. */
+/** The path to a tab's folder or file. Each folder in it is a link. */
 export function LocationTrail({ location, onVisit }: LocationTrailProps) {
   const volumes = useComputerVolumes()
   const crumbs = locationCrumbs(location, { home: api?.homeDir, volumes })

@@ -4,11 +4,11 @@ import { cn } from '../../../lib/cn.ts'
 type RowFieldProps = {
   children: ReactNode
   className?: string
-  /** The tab is nowhere yet: its field has the keyboard from the start, and the arrows beside it stay in reach. */
+  /** The tab is still empty, so its field has the focus from the start, and must not cover the back and forward buttons. */
   isBlank: boolean
 }
 
-/** Where the address field stands in its row. In a narrow one, what somebody writes and is offered has all of the row. */
+/** Places the address field in its row. In a narrow row, the field takes the whole width while it is being edited. */
 export const RowField = ({ children, className, isBlank }: RowFieldProps) => (
   <div
     className={cn(

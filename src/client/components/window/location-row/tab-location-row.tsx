@@ -6,7 +6,7 @@ import type { RowSlotRefs } from '../row-slots.ts'
 import type { TabLocation } from '../tab-surface.ts'
 import { RowField } from './row-field.tsx'
 
-// Folders come with the rest of Files.
+// Loaded together with the rest of Files.
 const LocationTrail = late(async () => (await import('./location-trail.tsx')).LocationTrail)
 const Omnibar = late(async () => (await import('../browser/address-field/omnibar.tsx')).Omnibar)
 const AppTrail = late(async () => (await import('../apps/app-trail.tsx')).AppTrail)
@@ -14,23 +14,23 @@ const TaskTrail = late(async () => (await import('../../task/task-trail.tsx')).T
 
 type TabLocationRowProps = {
   icon: ReactNode
-  /** Where the tab stands, for what lies on no way of folders. */
+  /** The place to show, unless it is a folder's path. */
   title: string
   location?: TabLocation
-  /** Takes the tab to a page of the web. */
+  /** Opens a web page in the tab. */
   onSite: (url: string) => void
   /** Takes the tab to an address. */
   onVisit: (href: string) => void
   /** The tab's own address. */
   href: string
-  /** Without them the arrows are the window's. */
+  /** Without it, the back and forward buttons are the window's. */
   steps?: TabSteps
-  /** The places that the screen below fills. */
+  /** The places that the screen below fills with its controls. */
   slots: RowSlotRefs
   trailing?: ReactNode
 }
 
-/** The row over what a tab shows: the way back and forward, where it stands, and the controls of its screen. */
+/** The row above a tab's screen: back and forward, the address, and the screen's controls. */
 export const TabLocationRow = ({
   href,
   icon,
@@ -50,7 +50,7 @@ export const TabLocationRow = ({
       <Omnibar
         className="[&_svg]:shrink-0"
         end={<span className="contents" ref={slots.field} />}
-        // The field of a new tab has the keyboard, which belongs to what the tab shows next.
+        // A new tab's field has the focus. The key replaces that field once the tab shows something, which then gets the focus.
         key={location.kind === 'newTab' ? 'new' : 'there'}
         location={location}
         onSite={onSite}

@@ -6,16 +6,16 @@ import type { LookTarget } from './look-panel.tsx'
 
 const lookAtom = atom<{ target: LookTarget; from: Element | null } | undefined>(undefined)
 
-/** What the window gives a quick look at, over all its screens; nothing puts the panel away. */
+/** What the window shows in its preview, above all screens. Set it to undefined to close the panel. */
 export const lookAtAtom = atom(
   (get) => get(lookAtom)?.target,
   (_get, set, target: LookTarget | undefined) => set(lookAtom, target && { target, from: document.activeElement }),
 )
 
-/** What was pressed for it, out of which the panel grows. */
+/** The element that was clicked, from which the panel grows. */
 export const lookedFromAtom = atom((get) => get(lookAtom)?.from ?? null)
 
-/** A look at what lies at a path. */
+/** A preview of the file or folder at a path. */
 export function lookTargetAt({ kind, path }: DraftPath): LookTarget {
   const name = nameOf(path)
   if (kind === 'folder') return { kind, folder: { hostPath: path, name } }

@@ -18,23 +18,23 @@ import { isPageFile } from '../browser/hosted-page/hosted-pages.ts'
 import { useLookedAtPage } from './use-looked-at-page.tsx'
 
 type LookFolder = { hostPath: string; name: string; glyphSrc?: string; modifiedAt?: string }
-/** What the panel shows. */
+/** What the preview panel shows. */
 export type LookTarget = { kind: 'file'; tab: FileRef } | { kind: 'folder'; folder: LookFolder }
 export const lookPathOf = (target: LookTarget): string => (target.kind === 'file' ? target.tab.hostPath : target.folder.hostPath)
 
 type LookPanelProps = {
-  /** Open for as long as there is one. */
+  /** The panel is open while this is set. */
   target: LookTarget | undefined
-  /** The element on screen that it grows out of and shrinks back into. */
+  /** The element that the panel grows from and shrinks back into. */
   from?: () => Element | null
   onClose: () => void
-  /** It is gone from the screen. */
+  /** Called once the panel has disappeared. */
   onClosed?: () => void
-  /** Opens what is shown for good. */
+  /** Opens the file or folder properly. */
   onExpand?: () => void
 }
 
-/** A look at a file or folder over the whole window, without leaving where one is. */
+/** A preview of a file or folder above the whole window, which leaves the screen below unchanged. */
 export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPanelProps) {
   const { content: shown, onExitComplete } = useDeferredModalState(target)
   const panel = useRef<HTMLDivElement>(null)
@@ -73,7 +73,7 @@ export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPan
           onClosed?.()
         }}
         onKeyDown={(event) => {
-          // It would keep the arrows to itself, by which the rows behind it are walked.
+          // Otherwise the dialog would keep the arrow keys, which move through the rows behind it.
           if (event.key.startsWith('Arrow')) event.preventBaseUIHandler()
         }}
         onKeyDownCapture={onKeyDown}
@@ -104,7 +104,7 @@ export function LookPanel({ from, onClose, onClosed, onExpand, target }: LookPan
   )
 }
 
-/** An HTML file is its page here, too. */
+/** An HTML file is shown as a page here, too. */
 function LookedAtFile({ file, onClose }: { file: FileRef; onClose: () => void }) {
   const answer = useFileAnswer(file.hostPath)
   const isPage = isPageFile(file.hostPath)
@@ -114,7 +114,7 @@ function LookedAtFile({ file, onClose }: { file: FileRef; onClose: () => void })
   return <FileViewer className="flex-1" file={file} {...(view && { page: { menu: null, view } })} />
 }
 
-/** Tells the panel that it stands in where it comes from, before it is seen. */
+/** Starts the panel's animation before it becomes visible. */
 function FlyIn({ from }: Pick<LookPanelProps, 'from'>) {
   const mark = useRef<HTMLSpanElement>(null)
   const fly = useEffectEvent(() => {
@@ -135,12 +135,12 @@ const FolderCard = ({ folder: { glyphSrc, modifiedAt, name } }: { folder: LookFo
   </div>
 )
 
-/** The panel's own animation of opening and closing reads these. */
+/** The variables that the panel's open and close animations read. */
 const VARIABLES = { enter: '--look-enter', exit: '--look-exit' } as const
 
 /**
- * Has a panel grow out of a place on screen, or shrink back into it. One that has no such place, or whose place lies outside of the
- * window, only fades.
+ * Makes a panel grow out of an element on screen, or shrink back into it. Without such an element, or if it is outside the window, the
+ * panel only fades.
  */
 function flyFrom(panel: HTMLElement, place: Element | null | undefined, phase: keyof typeof VARIABLES): void {
   const variable = VARIABLES[phase]
@@ -157,14 +157,14 @@ function flyFrom(panel: HTMLElement, place: Element | null | undefined, phase: k
   panel.style.setProperty(variable, `translate(${across}px, ${down}px) scale(${scale})`)
 }
 
-/** How the panel fits itself to the video that it plays. */
+/** How the panel adapts to a video. */
 type VideoFit = {
-  /** Width over height. */
+  /** Width divided by height. */
   aspect: number
-  /** The panel's height without the video's. */
+  /** The panel's height without the video. */
   chrome: number
   hostPath: string
-  /** The video's own. */
+  /** The video's own width. */
   width: number
 }
 
@@ -177,7 +177,7 @@ function videoFitOf(panel: HTMLElement, video: EventTarget, hostPath: string): V
   return { aspect, chrome: panel.offsetHeight - video.offsetHeight, hostPath, width: video.videoWidth }
 }
 
-/** The most room that the panel takes: no more than the video fills. */
+/** The panel's largest size, which is no larger than the video fills. */
 function roomFor({ aspect, chrome, width }: VideoFit): typeof LARGEST {
   const highest = `(${LARGEST.maxHeight} - ${chrome}px) * ${aspect}`
   const maxWidth = `max(${NARROWEST}, min(${LARGEST.maxWidth}, ${width}px, ${highest}))`

@@ -10,16 +10,16 @@ import { lateBrowserTabs } from '../openers/browser-tabs.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 
-/** No tab has this id: the page belongs to the look. */
+/** No tab has this id, so the page belongs only to the preview. */
 const LOOK_GROUP = hostGroupOf('look')
-/** Over the dialog in which the look stands. */
+/** Above the dialog that contains the preview. */
 const LOOK_LAYER = 51
-/** As the look has them. */
+/** The same corners as the preview. */
 const CORNERS = { [PAGE_CORNERS]: 'var(--radius-2xl)' } as CSSProperties
 
 /**
- * The place of a live page in the look, which is closed with it; nothing without an address. `onEscape` hears that key where the page
- * has the keyboard and no use for it.
+ * A place for a live page in the preview. The page is closed with it. Returns nothing without an address. `onEscape` is called when the
+ * focused page doesn't use that key itself.
  */
 export function useLookedAtPage(address: string | undefined, onEscape: () => void): ReactNode {
   const [place, placeRef] = useElement()
@@ -33,7 +33,7 @@ export function useLookedAtPage(address: string | undefined, onEscape: () => voi
   useEffect(() => {
     if (address === undefined) return undefined
     let isOver = false
-    // Also what a look has left that ended with its window.
+    // Also close pages that remained when a window closed during a preview.
     const closePages = () => {
       for (const { group, id } of store.get(windowTabsAtom).tabs) if (group === LOOK_GROUP) close(id)
     }

@@ -4,7 +4,7 @@ import { WindowContext } from '../context.ts'
 import { lookAtAtom, lookedFromAtom } from './look-at.ts'
 import { LookPanel, lookPathOf } from './look-panel.tsx'
 
-/** The window's one quick look. */
+/** The window's preview panel. */
 export function WindowLook() {
   const [target, setTarget] = useAtom(lookAtAtom)
   const from = useAtomValue(lookedFromAtom)

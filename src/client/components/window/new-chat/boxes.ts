@@ -2,28 +2,28 @@ import { atom, type createStore } from 'jotai'
 import type { ComposerSnapshot } from '../../composer/composer-box.ts'
 import type { SentWords } from '../../transcript/contexts.ts'
 
-/** What the new chat of one tab writes into. */
+/** The state of the new chat in one tab. */
 type NewChatBox = {
   /** Null while nothing is written. */
   draftId: string | null
-  /** The project picked for new chats in this tab. */
+  /** The project chosen for new chats in this tab. */
   projectId?: string
 }
 
-/** By the strip tab. */
+/** By strip tab. */
 export const newChatBoxesAtom = atom<Readonly<Record<string, NewChatBox>>>({})
 
 type Store = Pick<ReturnType<typeof createStore>, 'set'>
 
-/** Has a tab's box write into a draft. Words that wait to be written are that draft's, once its address is the tab's too. */
+/** Connects a tab's box with a draft. Pending text is saved to that draft once the tab is at the draft's address, too. */
 export const bindBox = (store: Store, tabId: string, draftId: string | null): void =>
   store.set(newChatBoxesAtom, (boxes) => ({ ...boxes, [tabId]: { ...boxes[tabId], draftId } }))
 
-/** The strip tab that was asked for a new chat while its address was that of one: its words may not have a draft yet. */
+/** The strip tab that was asked for a new chat while it already showed one. The text there may not have a draft yet. */
 export const anotherNewChatAtom = atom<{ tabId: string } | undefined>(undefined)
 
-/** What composers last held for a draft, by its id: more than its file keeps, such as pictures that were pasted. */
+/** The last content of each draft's composer. It includes more than the draft's file, such as pasted pictures. */
 export const draftSnapshotsAtom = atom<Readonly<Record<string, ComposerSnapshot>>>({})
 
-/** What has just started a chat, by the chat: its screen shows them until their message is there. */
+/** The message that has just started each chat. The chat's screen shows it until the message itself arrives. */
 export const sentWordsAtom = atom<Readonly<Record<string, SentWords>>>({})

@@ -25,15 +25,15 @@ import { useStartChat } from './start-chat.ts'
 const BesideDraft = late(async () => (await import('../draft-context/beside-draft.tsx')).BesideDraft)
 
 type DraftBoxProps = {
-  /** The draft that stands there. */
+  /** The draft to show. */
   draftId?: string
   isUp: boolean
   place: DraftPlace
-  /** Names the box among the window's. */
+  /** Identifies the box within the window. */
   tabId: string
 }
 
-/** The box in which a new chat is written, with all that goes with its first message. */
+/** The box for writing a new chat, with everything that is sent with its first message. */
 export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
   const { menu } = useContext(ChatScreenServicesContext)
   const composer = useRef<PromptInputHandle>(null)
@@ -110,12 +110,12 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
   )
 }
 
-/** A choice of model belongs to the draft. New chats start on it once the draft was sent. */
+/** The chosen model belongs to the draft. Once the draft is sent, it also becomes the default for new chats. */
 function useDraftModel(draftId: string | undefined) {
   const { modelURI: usual } = useDefaultModelURI()
   const [chosen, setChosen] = useState<{ draftId: string | undefined; modelURI: AIGatewayModelURI }>()
   if (chosen && chosen.draftId !== draftId) {
-    // With its first words an empty box becomes a draft.
+    // The first words turn an empty box into a draft, which keeps the chosen model.
     setChosen(chosen.draftId === undefined ? { ...chosen, draftId } : undefined)
   }
   const modelURI = chosen?.modelURI ?? usual
@@ -126,7 +126,7 @@ function useDraftModel(draftId: string | undefined) {
   }
 }
 
-/** What a draft's tabs stand on, as one text: they may come after the draft that tells of them. */
+/** The addresses of a draft's tabs as one text. They may load after the draft that names them. */
 function useTabsOf(draftId: string | undefined): string {
   const state = useAtomValue(windowTabsAtom)
   return draftId === undefined
@@ -136,7 +136,7 @@ function useTabsOf(draftId: string | undefined): string {
         .join('\n')
 }
 
-/** The box of one place, with what it opens on. */
+/** The box at one place, and its initial content. */
 function useNewChatBox(tabId: string, draftId: string | undefined, { follow }: DraftPlace, keepsEmpty: boolean) {
   const store = useStore()
   const box = useMemo(() => createNewChatBox({ keepsEmpty, replaceAddress: follow, store, tabId }), [follow, keepsEmpty, store, tabId])

@@ -6,7 +6,10 @@ import { useTabId } from '../../../hooks/active-tab.ts'
 import { newDraft } from '../openers/begin-draft.ts'
 import { bindBox, newChatBoxesAtom } from './boxes.ts'
 
-/** Makes a draft of the new chat in the caller's tab, so that tabs can stand beside it before a word is written. Answers their group. */
+/**
+ * Returns a function that creates a draft for the new chat in the caller's tab, so that tabs can be opened beside it before anything is
+ * written. It returns their group.
+ */
 export function useDraftOfTab(): () => string {
   const { history } = useRouter()
   const store = useStore()

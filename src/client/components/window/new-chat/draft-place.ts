@@ -1,11 +1,11 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 
-/** Where a new chat is written: in a tab of the window, or in a small window over it. */
+/** Where a new chat is written: in a tab, or in a small window. */
 export type DraftPlace = {
-  /** The draft that is written there became another one, or none. */
+  /** Called when another draft, or none, is now being written there. */
   follow: (draftId: string | null) => void
-  /** The chat takes the place of the words that started it. */
+  /** Called when the draft has been sent, to show its chat. */
   open: (chatId: ChatId, draftId: string) => void
-  /** Its first message could not be written: the words are there again. */
+  /** Called when the first message couldn't be saved, to show the draft again. */
   giveBack: (chatId: ChatId, draftId: string) => void
 }

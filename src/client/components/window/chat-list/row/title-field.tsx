@@ -13,7 +13,7 @@ export const TitleField = ({ className, rename }: TitleFieldProps) => (
       if (!currentTarget.contains(relatedTarget)) rename.submit()
     }}
     onKeyDown={(event) => {
-      // The keys are the field's: the list would walk with them, the window close something.
+      // Don't let keys leave the field: the list would move, and the window might close something.
       event.stopPropagation()
       if (event.nativeEvent.isComposing) return
       const isEnter = event.key === 'Enter' && event.target instanceof HTMLInputElement

@@ -7,14 +7,14 @@ import { useMenuSelection } from '../command-menu/menu-selection.ts'
 import { useInbox } from './chat-columns/inbox.ts'
 import { useCommandMenuRows } from '../command-menu/use-command-menu-rows.tsx'
 
-/** The command menu as a new tab has it in itself. What is picked takes the tab's place. */
+/** The command menu, as part of a new tab. Whatever is chosen replaces the tab. */
 export function NewTabPage({ className }: { className?: string }) {
   const listId = useId()
   const [words, setWords] = useState('')
   const field = useRef<HTMLInputElement>(null)
   const { rows } = useCommandMenuRows(words, (open) => open(), { hasChatsBeside: useInbox().isOpen })
   const selection = useMenuSelection(rows, words, ({ run }) => run())
-  // Nothing looks picked while the person writes to a chat.
+  // Don't highlight a row while the person is writing to a chat.
   const [isUsed, setUsed] = useState(false)
   const shown = isUsed ? selection : { ...selection, id: undefined }
   useEffect(() => registerInPageCommandMenu({ element: () => field.current, focus: () => field.current?.select() }), [])

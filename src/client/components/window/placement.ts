@@ -1,36 +1,36 @@
 import { matchScreen, tasksOfHref } from '../../../shared/screen-routes.ts'
 import { isGroupScreenHref } from '../../../shared/tab-groups.ts'
 
-/** What a caller may ask of an open. Without any of it, what opens takes the place of what is up. */
+/** How to open something. Without any option, it replaces what is on screen. */
 export type OpenOptions = {
-  /** Pages only: a window of its own. */
+  /** Opens a new window. Only for pages. */
   newWindow?: boolean
-  /** A tab of its own in the window's strip, unselected when `behind`. */
+  /** Opens a new strip tab, which isn't selected if `behind` is set. */
   newTab?: boolean
   behind?: boolean
   /** The tab group to open into. */
   group?: string
-  /** A tab of its own in the group. */
+  /** Opens a new tab in the group. */
   ownTab?: boolean
-  /** Brings the group on screen with the tab. */
+  /** Shows the group as well as the tab. */
   show?: boolean
-  /** Selects the tab in its group, without bringing the group on screen. */
+  /** Selects the tab in its group, without showing the group. */
   activate?: boolean
-  /** Pages only: takes the place of the current entry where the strip tab that is up moves on. */
+  /** If the selected strip tab opens the page, replaces its current history entry. Only for pages. */
   replace?: boolean
 }
 
-/** Where the window stands as something opens. */
+/** What the window shows at the moment when something is opened. */
 export type Placing = {
   groupOnScreen?: string
-  /** The tab up in that group; `isFresh` when it never was anything. */
+  /** The selected tab in that group. `isFresh` says that it has never shown anything. */
   up?: { kind: 'page' | 'screen'; isFresh: boolean }
 }
 
 type PagePlacement =
   | { kind: 'window-tab'; behind: boolean }
   | { kind: 'group-behind'; activate: boolean; group: string; show: boolean }
-  /** The page becomes a site in the strip tab that is up. */
+  /** The selected strip tab becomes a site with this page. */
   | { kind: 'window-site'; replace: boolean }
   | { kind: 'navigate-up' }
   | { kind: 'own-tab' }
@@ -56,12 +56,12 @@ export function pagePlacementOf(options: OpenOptions, { groupOnScreen, up }: Pla
   return { kind: 'new-page', replacesUp: up !== undefined }
 }
 
-/** Chats, memories, skills and a chat's tasks never come here: their callers place them. */
+/** Decides where a screen opens. Chats, memories, skills and tasks are handled by the callers instead. */
 export function screenPlacementOf(href: string, options: OpenOptions, placing: Placing & { isChatOnScreen: boolean }): ScreenPlacement {
   const { activate = false, behind = false, group, newTab, ownTab, show = false } = options
   const { groupOnScreen, isChatOnScreen, up } = placing
   if (newTab) return { kind: 'window-tab', behind }
-  // An app may be looked at beside a chat, but whoever opens one goes to it.
+  // An app can be shown beside a chat, but opening one always leads to its own screen.
   if (matchScreen(href).kind === 'app' || !isGroupScreenHref(href)) return { kind: 'window-navigate' }
   if (group !== undefined && group !== groupOnScreen) return { kind: 'group-behind', group, select: activate || show, show }
   if (!isChatOnScreen) return { kind: 'window-navigate' }
@@ -69,7 +69,7 @@ export function screenPlacementOf(href: string, options: OpenOptions, placing: P
   return ownTab && !up.isFresh ? { kind: 'group-own-tab' } : { kind: 'group-navigate' }
 }
 
-/** Where a chat's tasks, or one of them, open. `upInOwner` is the address of the tab up in that chat's group. */
+/** Decides where a chat's task, or its list of tasks, opens. `upInOwner` is the address of the selected tab in the chat's group. */
 export function tasksPlacementOf(
   owner: string,
   { newTab = false, ownTab = false }: OpenOptions,

@@ -4,7 +4,7 @@ import { useLiveUser } from '../../hooks/use-live-user.ts'
 import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
 import { UserAvatar } from '../user-avatar.tsx'
 
-/** The rail's foot: the person, and the way to Settings. */
+/** The person's picture at the bottom of the rail, which opens Settings. */
 export function RailUser() {
   const { data: user } = useLiveUser()
   return (

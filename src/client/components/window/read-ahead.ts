@@ -5,8 +5,9 @@ import { chatAhead } from './read-chat-ahead.ts'
 import { ensureTabRouter } from './tab-routers/use-tab-routers.ts'
 
 /**
- * Settles when the chat that the window opens on can be drawn in one go. Left to the screens, each would ask only once the one around
- * it stands, and the window would be laid out three times. It never fails: the screens ask again, and say what went wrong.
+ * Resolves once the window's first chat can be drawn completely. If the screens loaded their own data, each would start only after the one
+ * around it was drawn, and the window would be laid out three times. Never rejects, because the screens load the data again and report
+ * errors.
  */
 export async function readAhead(): Promise<void> {
   const { selectedId, tabs } = getDefaultStore().get(appTabsAtom)

@@ -8,10 +8,10 @@ import { sharedQueryClient } from '../../rpc/query-client.ts'
 import { transcriptFeedOptions } from '../transcript/feed-query-hooks.tsx'
 import { appTabsAtom } from './app-tabs/app-tabs-atom.ts'
 
-/** By then the chat's screen reads the feed itself, or the person has gone elsewhere. A feed ends with its last reader. */
+/** After this time, either the chat's screen reads the feed itself or the person has gone elsewhere. A feed ends with its last reader. */
 const FEED_HELD_MS = 5000
 
-/** Settles once the chat that the window opens on has been read, if it opens on one. It never fails: the screen asks again. */
+/** Resolves once the chat that the window opens with has loaded, if there is one. Never rejects, because the screen loads it again. */
 export const chatAhead: Promise<void> = readChatThatIsUp().catch(() => {})
 
 async function readChatThatIsUp(): Promise<void> {

@@ -7,7 +7,7 @@ import { sharedQueryClient } from '../../rpc/query-client.ts'
 import { WindowZoomRoot } from './window-zoom-root.tsx'
 import { WindowProviders } from './window-providers.tsx'
 
-/** Any window but an app window: one screen, at the address of the page. */
+/** Any window except an app window. It shows a single screen, at the page's address. */
 export function App() {
   const [{ router }] = useState(() => createRouter({ queryClient: sharedQueryClient }))
   return (

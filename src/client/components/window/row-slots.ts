@@ -1,21 +1,27 @@
 import { createContext, useContext, useLayoutEffect, useMemo, useState, type Ref } from 'react'
 
-/** Places in the row over a tab that the screen below it fills: at the end of the address, before it, for reloading, and at the row's end. */
+/**
+ * Places in the row above a tab that its screen can fill: at the end of the address, before it, for the reload button, and at the end of
+ * the row.
+ */
 const ROW_SLOTS = ['field', 'lead', 'reload', 'tail'] as const
 type RowSlot = (typeof ROW_SLOTS)[number]
 type SiteOpener = (url: string) => void
-/** Who opens the pages whose addresses are typed in a row. */
+/** Decides what opens web addresses typed into the row. */
 type RowSite = {
-  /** By the way of the screen below, else by the row's own. */
+  /** Opens an address in the way of the screen below, or else with `byRow`. */
   open: (url: string, byRow: SiteOpener) => void
-  /** For the screen. Answers how to take it back. */
+  /** Lets the screen open addresses itself. Returns a function that ends this. */
   takeOver: (byScreen: SiteOpener) => () => void
 }
-/** Each place's element, once the row is drawn. */
+/** The element of each place, once the row is drawn. */
 export type RowSlotElements = Readonly<Partial<Record<RowSlot, HTMLElement>>> & { readonly site?: RowSite }
 export type RowSlotRefs = Readonly<Record<RowSlot, Ref<HTMLElement>>>
 
-/** The four places, for the screen, and what has a row draw them. Every row has all of them, whichever screen is up. */
+/**
+ * Creates the four places: `refs` for the row that draws them, and `slots` for the screen. Every row has all of them, whatever screen it
+ * belongs to.
+ */
 export function useRowSlots(): { refs: RowSlotRefs; slots: RowSlotElements } {
   const [slots, setSlots] = useState<RowSlotElements>(() => ({ site: createRowSite() }))
   const refs = useMemo(() => {
@@ -27,10 +33,10 @@ export function useRowSlots(): { refs: RowSlotRefs; slots: RowSlotElements } {
 }
 
 const RowSlotsContext = createContext<RowSlotElements | undefined>(undefined)
-/** Whoever draws the row hands its places to the screen below. */
+/** The component that draws the row provides its places to the screen below. */
 export const RowSlotsProvider = RowSlotsContext.Provider
 
-/** The places of the row over the caller's screen; nothing where there is no such row. */
+/** The places in the row above the caller's screen, or undefined if there is no such row. */
 export const useRowOfScreen = (): RowSlotElements | undefined => useContext(RowSlotsContext)
 
 function createRowSite(): RowSite {
@@ -46,7 +52,7 @@ function createRowSite(): RowSite {
   }
 }
 
-/** Has the pages that are typed in the row over the caller's screen open by the screen's own way. */
+/** Makes addresses typed into the row above the caller's screen open with `open`. */
 export function useRowSite(open: SiteOpener): void {
   const site = useRowOfScreen()?.site
   useLayoutEffect(() => site?.takeOver(open), [open, site])

@@ -8,7 +8,7 @@ import { CHROME_INSET } from './chrome-inset.ts'
 import { WindowBorder } from './window-border.tsx'
 import { WindowProviders } from './window-providers.tsx'
 
-/** An app window while the workspace has no folder yet: first-run setup over the window's own ground. */
+/** An app window while the workspace has no folder yet. It shows the first-run setup. */
 export const SetupWindow = ({ children }: { children?: ReactNode }) => (
   <WindowProviders>
     <LucideProvider {...ICON_CONTEXT_VALUE}>

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef, type ReactNode } from 'react'
 import { LiveUserContext } from '../../hooks/use-live-user.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 
-/** Who is signed in to the app's own account, asked anew whenever the person comes to the app or leaves it. */
+/** Provides the person who is signed in to the app's own account. Loads it again whenever the app gets or loses the focus. */
 export function SignedInUser({ children }: { children: ReactNode }) {
   const { data, isError, refetch } = useQuery(liveOptions(rpcClient.user.live.me)())
   const focus = useQuery(liveOptions(rpcClient.utils.events.windowFocusChanged)()).data

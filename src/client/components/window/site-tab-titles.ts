@@ -1,12 +1,12 @@
-/** What stands between a site's name and that of one of its pages. The first of two that cut as much counts. */
+/** Separators between a site's name and a page's title. If two would remove the same amount, the first one counts. */
 const SEPARATORS = [': ', ' - ', ' – ', ' — ', ' | ', ' · ', ' • ', ' » ', ' / ', ' :: ']
 
 type End = 'start' | 'end'
 type SiteTab = { key: string; url?: string; title: string }
 
 /**
- * The titles of a site's tabs without what they all begin or end with: the mark beside each tab says it already. Holds those that get
- * shorter, by the tab's key.
+ * Shortens the titles of a site's tabs by what they all begin or end with, because the tab's icon already identifies the site. Returns only
+ * the shortened titles, by the tab's key.
  */
 export function siteTabTitles(tabs: readonly SiteTab[]): Map<string, string> {
   const shortened = new Map<string, string>()
@@ -24,13 +24,13 @@ export function siteTabTitles(tabs: readonly SiteTab[]): Map<string, string> {
   return shortened
 }
 
-/** Tabs as a strip names them. */
+/** Tabs with the titles that a strip shows. */
 export function withSiteTitles<Tab extends SiteTab>(tabs: readonly Tab[]): Tab[] {
   const shortened = siteTabTitles(tabs)
   return tabs.map((tab) => ({ ...tab, title: shortened.get(tab.key) ?? tab.title }))
 }
 
-/** The part that all titles share at an end, in whole names: up to and with the last separator, and never all of a title. */
+/** The part that all titles share at one end. It ends with a separator, and is never a whole title. */
 function sharedPart(titles: readonly string[], end: End): string {
   const [first = '', ...others] = titles
   const at = (title: string, index: number) => title.charAt(end === 'start' ? index : title.length - 1 - index)
@@ -49,6 +49,6 @@ function sharedPart(titles: readonly string[], end: End): string {
 
 const siteOf = (url: string | undefined) => (url && URL.parse(url)?.hostname.replace(/^www\./, '')) || undefined
 
-/** Whether a page is called by its address, for want of a title. */
+/** Whether a page has no title and goes by its address. */
 const isAddress = ({ title, url = '' }: SiteTab) =>
   [title, `https://${title}`, `http://${title}`].some((one) => URL.parse(one)?.href === URL.parse(url)?.href)

@@ -18,25 +18,25 @@ import { bindBox, draftSnapshotsAtom, newChatBoxesAtom } from './boxes.ts'
 type NewChatBoxOptions = {
   store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>
   tabId: string
-  /** Takes the tab to the address of a draft, or of a new chat without one, in the place of where it stands. */
+  /** Replaces the tab's current address with that of a draft, or of a new chat without one. */
   replaceAddress: (draftId: string | null) => void
-  /** Its draft stays also when nothing is left in it. */
+  /** Keeps the draft even if it becomes empty. */
   keepsEmpty?: boolean
   now?: () => number
 }
 
 /**
- * What is written for a new chat, kept as a draft from its first words on. The tab's address names the draft, so that going back and
- * forth, or starting the app anew, leads to the words again.
+ * Keeps what is written for a new chat as a draft, starting with the first words. The tab's address names the draft, so that going back and
+ * forward, or restarting the app, leads to the text again.
  */
 export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAddress, store, tabId }: NewChatBoxOptions) {
-  /** The draft that the address named when it was last looked at. */
+  /** The draft in the tab's address when last checked. */
   let addressed: string | null | undefined
-  /** What the draft and the box last agreed on; nothing when the box's words could not be written. */
+  /** The content that the draft and the box last had in common, or undefined if the box's content couldn't be saved. */
   let agreed: DraftContent | undefined = EMPTY
   /** What the box holds now. */
   let inBox: DraftContent = EMPTY
-  /** The draft that the words of a box which is gone went to. */
+  /** Set once the box is gone: the draft that took its content. */
   let left: { in: string | undefined } | undefined
   const unsaved = createUnsavedContent(flush, now)
   const folder = createDraftFolder()
@@ -45,17 +45,17 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
   const bound = () => store.get(newChatBoxesAtom)[tabId]?.draftId ?? null
   const bind = (draftId: string | null) => bindBox(store, tabId, draftId)
   const isInTab = (id: string) => isInTabOf(tabsIn(store.get(windowTabsAtom), draftGroupOf(id)))
-  /** What the box shows of a draft. */
+  /** The part of a draft that the box shows. */
   const shownOf = (draft: Draft) => contentOf(draft, isInTab(draft.id))
   const draftOf = (id: string | null | undefined) => store.get(draftsAtom).find((draft) => draft.id === id && isForNewChat(draft))
 
-  /** The draft that the box may write over: not one in which another window has written in the same moment. */
+  /** The draft that the box may overwrite, unless another window has changed it at the same moment. */
   const heldAlone = () => {
     const draft = draftOf(bound())
     return draft && isWrittenElsewhere(draft, agreed) ? undefined : draft
   }
 
-  /** The attachments of a draft, with what this window knows more of them, and those that lie nowhere but here. */
+  /** A draft's attachments. Adds what only this window knows about them, and pasted ones that have no file yet. */
   function itemsOf({ items }: DraftContent, { id }: Draft): AttachedItem[] {
     const held = store.get(draftSnapshotsAtom)[id]?.items ?? []
     const known = items.map((item) => held.find((each) => isSameItem(each, item)) ?? item)
@@ -84,7 +84,10 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
     }
   }
 
-  /** Made, bound and named by the address in one step: at no moment does the box look like another draft's. */
+  /**
+   * Creates a draft, connects it with the box and puts it into the address in one step. This way the box never seems to belong to another
+   * draft.
+   */
   async function create(content: DraftContent): Promise<string> {
     const made = newDraft(content)
     agreed = content
@@ -94,7 +97,7 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
     await written
     return made.id
   }
-  /** What stands beside the box goes with its draft, even a tab in which nothing is open yet. */
+  /** Keep an empty draft if it has tabs beside it, even if nothing is open in them yet. */
   const isNeeded = (draft: Draft) =>
     keepsEmpty || holdsMore(store, draft) || tabsIn(store.get(windowTabsAtom), draftGroupOf(draft.id)).length > 0
   async function save(content: DraftContent): Promise<void> {
@@ -119,7 +122,7 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
     const content = unsaved.take()
     if (content) await save(content).catch(captureException)
   }
-  /** Writes what waits to be written while the tab goes elsewhere, and leaves its address alone. */
+  /** Saves pending content when the tab goes elsewhere, without changing its address. */
   function leave(): string | undefined {
     const content = unsaved.take() ?? (agreed ? undefined : inBox)
     const draft = heldAlone()
@@ -131,7 +134,7 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
     written.catch(captureException)
     return draft.id
   }
-  /** The tab is elsewhere by now, and may have another box: what comes late goes into the draft alone. */
+  /** Saves content that arrives after the box is gone. It only changes the draft, because the tab may have another box by now. */
   function keepLate(content: DraftContent, draft: Draft | undefined): string {
     const isFree = draft && !isWrittenElsewhere(draft, inBox)
     inBox = content
@@ -141,23 +144,23 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
   return {
     folder,
     leave: () => void leave(),
-    /** The box goes. Words that were being dictated, and files that were being read, still come into its draft. */
+    /** Call this when the box is removed. Text still being dictated, and files still being read, are added to its draft afterwards. */
     close: () => void (left = { in: leave() }),
-    /** What the box opens with. */
+    /** Returns what the box shows when it opens. */
     open(addressedNow: string | undefined): ComposerSnapshot {
       addressed = addressedNow ?? null
       return show(draftOf(addressedNow))
     },
-    /** Leaves what is written to its draft, also where the address does not name that yet, and shows an empty box. */
+    /** Saves the current text as its own draft, even if that isn't in the address yet, and returns an empty box. */
     beginAnother(): ComposerSnapshot {
       leave()
       addressed = null
       return show(undefined)
     },
-    /** Takes in what the box holds after a change. */
+    /** Records the box's content after a change. */
     keep: (content: DraftContent): void => {
       if (left) {
-        // Emptied after that, it was sent.
+        // If it is empty at this point, it was sent.
         if (!isEmpty(content)) left = { in: keepLate(content, draftOf(left.in)) }
         return
       }
@@ -169,7 +172,7 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
       const isKept = agreed && isSame(content, agreed) && content.items.length === agreed.items.length
       unsaved.hold(isKept ? undefined : content)
     },
-    /** Puts pasted bytes into the draft's folder and answers where they lie; nothing when they are not the draft's by then. */
+    /** Saves a pasted file in the draft's folder and returns its path. Returns undefined if the box shows another draft by then. */
     keepFile: async (file: LooseFile): Promise<string | undefined> => {
       try {
         const id = draftOf(bound())?.id ?? (await create(inBox))
@@ -180,7 +183,7 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
         return undefined
       }
     },
-    /** What the box is to show now that the address or the drafts have changed; nothing where it shows that already. */
+    /** Returns what the box should show after the address or the drafts have changed, or undefined if nothing changes. */
     follow(addressedNow: string | undefined): ComposerSnapshot | undefined {
       const hasMoved = (addressedNow ?? null) !== addressed
       addressed = addressedNow ?? null
@@ -189,21 +192,21 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
         leave()
         return show(named)
       }
-      // Words that are being written never give way, and the address may be a moment behind them.
+      // Never replace text that is being written. The address may also lag behind it for a moment.
       if (unsaved.isWaiting() || !agreed) return undefined
       const held = draftOf(bound())
       if (held) return isSame(shownOf(held), agreed) ? undefined : show(held)
-      // It came from its file after the window was there, or it was sent or discarded elsewhere.
+      // Either the draft was loaded after the window opened, or it was sent or discarded elsewhere.
       return named || bound() !== null ? show(named) : undefined
     },
-    /** The draft of what is being sent, on disk. */
+    /** Saves the text that is being sent as a draft, and returns the draft's id. */
     async draftToSend(content: DraftContent): Promise<string> {
       unsaved.take()
       agreed = content
       await folder.whenTidy()
       const draft = draftOf(bound())
       if (!draft) await create(content)
-      // Should the send fail, it comes back whole. That it could not be written is no reason to keep it from going.
+      // Save the latest text, so that it can be restored if the send fails. If it can't be saved, send it anyway.
       else if (!isSame(shownOf(draft), content)) await update(draft, content).catch(captureException)
       const id = bound() ?? ''
       store.set(draftSnapshotsAtom, (held) => ({ ...held, [id]: { items: content.items, prompt: content.prompt } }))
@@ -212,7 +215,7 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
   }
 }
 
-/** Whether a draft starts a chat and is not on its way into one. */
+/** Whether a draft is for a new chat and isn't being sent. */
 export const isForNewChat = ({ chatId, sendingTo }: Draft): boolean => chatId === undefined && sendingTo === undefined
 
 const isEmpty = ({ items, prompt }: DraftContent) => prompt.trim() === '' && !items.length

@@ -16,18 +16,18 @@ import { isForNewChat } from './new-chat-box.ts'
 import { UnsentDrafts } from './unsent-drafts.tsx'
 
 type NewChatViewProps = {
-  /** The strip tab. */
+  /** The strip tab's id. */
   tabId: string
-  /** The draft that the tab's address names. */
+  /** The draft in the tab's address. */
   draftId?: string
   isUp: boolean
-  /** The tab is still a new one, and offers to become anything else too. */
+  /** The tab is still new, so it also offers other things to open. */
   isNewTab?: boolean
 }
 
 const NewTabPage = late(async () => (await import('../new-tab-page.tsx')).NewTabPage)
 
-/** Where a new chat is written. */
+/** The screen for writing a new chat. */
 export const NewChatView = (props: NewChatViewProps) => (
   <FileDropRegion className="h-full min-h-0">
     <div className="flex h-full flex-col overflow-y-auto" data-slot="new-chat">
@@ -49,7 +49,7 @@ function NewChat({ draftId, isNewTab = false, isUp, tabId }: NewChatViewProps) {
   const place = useMemo(
     (): DraftPlace => ({
       follow: (id) => history.replace(id === null ? INBOX_HREF : draftHref(id)),
-      // Going back leads to what was there before, not to the box of words that are sent.
+      // Replace the address, so that Back leads to the previous screen and not to the box with the text that was sent.
       open: (chatId) => history.replace(chatHref(chatId)),
       giveBack: (chatId, id) => sameHref(history.location.href, chatHref(chatId)) && history.replace(draftHref(id)),
     }),
@@ -84,7 +84,7 @@ function NewChat({ draftId, isNewTab = false, isUp, tabId }: NewChatViewProps) {
   )
 }
 
-/** What greets the person over an empty page, by the hour where they are and their first name. */
+/** The greeting on an empty page, by local time and with the person's first name. */
 function greetingAt(now: Date, name = ''): string {
   const hour = now.getHours()
   const part = hour < 12 ? 'morning' : hour < 18 ? 'afternoon' : 'evening'

@@ -1,8 +1,8 @@
 const SHOWN_MS = 900
-/** The box, or what stands in its place until there is a model to talk to. */
+/** The box, or what replaces it until a model is available. */
 const PLACES = ['[data-slot=composer]', 'section > :last-child']
 
-/** Answers a press of "New" where a new chat is up already: a ring shows where it is written, and the keyboard goes there. */
+/** Handles a click on "New" while a new chat is already open: highlights its box and focuses it. */
 export function pointAtNewChat(): void {
   const screen = document.querySelector('[data-app-tab-active] [data-slot=new-chat]')
   const place = PLACES.map((each) => screen?.querySelector<HTMLElement>(each)).find((each) => each)

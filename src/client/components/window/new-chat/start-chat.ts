@@ -20,27 +20,30 @@ import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { sentWordsAtom } from './boxes.ts'
 import type { DraftPlace } from './draft-place.ts'
 
-/** The words stand in the chat's screen for as long, should its first message be slow to show. */
+/** How long the chat's screen shows the sent text if the first message is slow to appear. */
 const ARRIVAL_MS = 30_000
 
-/** By draft: the session of a chat that was made for words which could not be written into it. The next try finds that chat again. */
+/**
+ * Chats that were created although their first message couldn't be saved. Maps each draft to the chat's session, so that the next attempt
+ * uses the same chat.
+ */
 const unfilled = new Map<string, SessionId>()
 
-/** The notice of a start that failed, which the next one takes away. The box that it was sent from may be another one by then. */
+/** The id of the toast about a failed start. The next start dismisses it, even if it comes from another box. */
 let failure: string | undefined
 
 type Start = {
-  /** The draft as it is known before its last words are on disk. */
+  /** The draft's id, as far as it is known before the latest text is saved. */
   known: string | null | undefined
   draftToSend: Promise<string>
   sending: Submit
-  /** Puts the keyboard back into the box of a start that failed. */
+  /** Returns the focus to the box after a failed start. */
   focusBox: () => void
 }
 
 /**
- * Starts a chat from what was written for it: the chat is made, the draft claimed for it, and its first message is on its way before the
- * chat's screen opens, so that nothing written there can come first. Whatever fails gives the draft back.
+ * Starts a chat from a draft. Creates the chat, claims the draft and sends the first message before the chat's screen opens, so that
+ * nothing written there can arrive first. If anything fails, the draft is restored.
  */
 export function useStartChat(place: DraftPlace) {
   const client = useQueryClient()
@@ -72,7 +75,7 @@ export function useStartChat(place: DraftPlace) {
       const project = draft?.projectId
       const viewing = draft && (await viewOfDraft(draft))
       client.setQueryData(rpcClient.workspace.chats.session.queryKey({ input: { id } }), { sessionId })
-      // A claim that was not written is no reason to keep the words from going.
+      // Send the message even if the claim can't be saved.
       await store
         .set(applyDraftOpsAtom, [{ type: 'claim', id: draftId, chatId: id, at: Date.now(), words: prompt }])
         .catch(captureException)
@@ -111,7 +114,7 @@ export function useStartChat(place: DraftPlace) {
       toast.error('Couldn’t start the chat', {
         cause,
         description: [reasonOf(cause), 'Your words are still here.'].filter(Boolean).join(' '),
-        // Another one each time: the notice that was taken away is still on its way out.
+        // Use a new id each time, because the dismissed toast is still closing.
         id: (failure = ulid()),
       })
       focusBox()
@@ -120,7 +123,7 @@ export function useStartChat(place: DraftPlace) {
       setStarting(false)
     }
   }
-  /** What was typed on before the chat was there is the beginning of a reply to it. */
+  /** Saves what the person typed before the chat was open as the beginning of a reply to it. */
   function keepWords(words: string, chatId: ChatId | undefined): void {
     const at = Date.now()
     const draft = { id: ulid(), createdAt: at, updatedAt: at, words, ...(chatId !== undefined && { chatId }) }

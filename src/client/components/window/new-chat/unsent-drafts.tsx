@@ -15,7 +15,7 @@ import { isForNewChat } from './new-chat-box.ts'
 
 const MOST_SHOWN = 3
 
-/** The newest chats that were begun and not sent. */
+/** The newest unsent drafts for new chats. */
 const unsentDrafts = (drafts: readonly Draft[], asksOf: (draft: Draft) => number, except?: string): Draft[] =>
   drafts
     .filter(
@@ -24,7 +24,7 @@ const unsentDrafts = (drafts: readonly Draft[], asksOf: (draft: Draft) => number
     .toSorted((one, other) => other.updatedAt - one.updatedAt)
     .slice(0, MOST_SHOWN)
 
-/** Leads back to words that were left behind, under the box of a new chat. */
+/** Links to unsent drafts, below the box of a new chat. */
 export function UnsentDrafts({ except }: { except?: string }) {
   const asks = useAtomValue(stagedAsksAtom)
   const asksOf = ({ id }: Draft) => asks.filter((ask) => isFor(ask, { kind: 'draft', draftId: id })).length

@@ -7,7 +7,7 @@ import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { sentWordsAtom } from './boxes.ts'
 import { isForNewChat } from './new-chat-box.ts'
 
-/** Where the app ended before a chat's first message was written, its words are a draft again: what shows the chat goes back to them. */
+/** Handles a chat whose first message was never saved because the app ended. Its text is a draft again, so `goBack` returns to that. */
 export function useWordsOfBlankChat(chatId: ChatId, goBack: (draftId: string | undefined) => void): void {
   const isStarting = useAtomValue(sentWordsAtom)[chatId] !== undefined
   const { data: isBlank = false } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId)?.isBlank })
@@ -16,7 +16,7 @@ export function useWordsOfBlankChat(chatId: ChatId, goBack: (draftId: string | u
   const isAwaited = drafts.some((draft) => draft.sendingTo === chatId || draft.chatId === chatId)
   const isLeft = isBlank && !isStarting && areDraftsHere && !isAwaited
   const leave = useEffectEvent(() => {
-    // It was the last that was written, or the app would not have ended with it.
+    // The draft that was changed last is the one that was being sent when the app ended.
     const [last] = drafts.filter(isForNewChat).toSorted((one, other) => other.updatedAt - one.updatedAt)
     goBack(last?.id)
   })

@@ -5,7 +5,7 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { BellRow, noticeLook, warns } from './notice-row.tsx'
 
-/** The layer of the bell's own toasts, below it. */
+/** The layer for the bell's own toasts, which appear below it. */
 export const BELL_TOASTER = 'bell'
 
 type OnNoticeAction = (notice: ListedNotice) => void
@@ -42,7 +42,7 @@ function NoticeToast({ notice, onAction }: { notice: ListedNotice; onAction: OnN
   )
 }
 
-/** Whether the person is in this window. */
+/** Whether this window has the focus. */
 function useWindowFocus(): boolean {
   const [isFocused, setFocused] = useState(() => document.hasFocus())
   useEffect(() => {
@@ -57,7 +57,7 @@ function useWindowFocus(): boolean {
   return isFocused
 }
 
-/** Shows each loud notice once, in the window that the person is looking at. The main process knows what was shown. */
+/** Shows each important notice once as a toast, in the window with the focus. The main process keeps track of what was shown. */
 export function useToastLoudNotices(notices: readonly ListedNotice[], onAction: OnNoticeAction): void {
   const isFocused = useWindowFocus()
   const kept = useRef({ asked: new Set<string>(), latest: notices, toasted: new Set<string>() })
@@ -79,7 +79,7 @@ export function useToastLoudNotices(notices: readonly ListedNotice[], onAction: 
         toasted.add(id)
         showNoticeToast(notice, onAction)
       }
-      // It stands in the bell all the same.
+      // An error can be ignored, because the notice is also listed behind the bell.
       rpcClient.notices.claimToast.call({ id }).then(show, () => {})
     }
   }, [isFocused, notices, onAction])

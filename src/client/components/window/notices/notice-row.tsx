@@ -19,19 +19,19 @@ type Tone = 'neutral' | 'danger' | 'warning'
 type NoticeLook = {
   icon: LucideIcon
   tone: Tone
-  /** A provider's own mark, in the icon's place, and whether it wears the badge of something that waits for it. */
+  /** `mark` is a provider's logo that replaces the icon. `alert` adds a badge that asks for attention. */
   mark?: ReactNode
   alert?: boolean
 }
 
-/** Something is wrong until the person does something about it. */
+/** Whether something stays wrong until the person acts. */
 export const warns = ({ kind, severity }: Pick<ListedNotice, 'kind' | 'severity'>) =>
   severity === 'critical' || (kind === 'security' && severity !== 'info')
 const noticeTone = (notice: ListedNotice): Tone => (notice.severity === 'critical' ? 'danger' : warns(notice) ? 'warning' : 'neutral')
 
 const SIGN_IN_ACCOUNTS = ['chatgpt-account', 'claude-account', 'grok-account']
 
-/** How a notice is drawn. Of a signed-out account its provider is what a person reads first. */
+/** The icon and tone of a notice. For a signed-out account, the provider's logo replaces the icon. */
 export function noticeLook(notice: ListedNotice): NoticeLook {
   const { action, kind, severity } = notice
   const account = kind === 'account' && action && 'setting' in action ? action.setting : undefined
@@ -44,7 +44,7 @@ export function noticeLook(notice: ListedNotice): NoticeLook {
 
 const DAY = new Intl.DateTimeFormat(displayLocale, { day: 'numeric', month: 'short' })
 
-/** The hour of something from today, the day of anything else. */
+/** The time for something from today, otherwise the date. */
 export function formatWhen(at: Date | number): string {
   const date = new Date(at)
   return date.toDateString() === new Date().toDateString() ? CLOCK_TIME.format(date) : DAY.format(date)
@@ -59,14 +59,14 @@ const TONES: Record<Tone, string> = {
 type BellRowProps = NoticeLook & {
   title: string
   body: string
-  /** When it came; a toast has no need of it. */
+  /** When the notice arrived. A toast leaves this out. */
   when?: string
   action?: { label: string; run: () => void }
   close: { label: string; isBusy?: boolean; run: () => void }
   isUnseen?: boolean
 }
 
-/** What the bell and its toasts show alike. */
+/** The layout shared by the bell's list and its toasts. */
 export const BellRow = ({ action, alert, body, close, icon: Icon, isUnseen, mark, title, tone, when }: BellRowProps) => (
   <div className={cn('flex gap-3 p-3 text-sm', close.isBusy && 'opacity-50')}>
     <span className={cn('relative grid size-8 shrink-0 place-items-center rounded-md', TONES[tone])}>
@@ -81,7 +81,7 @@ export const BellRow = ({ action, alert, body, close, icon: Icon, isUnseen, mark
           aria-label={close.label}
           className="-my-0.5 grid size-5 shrink-0 place-items-center rounded-xs text-muted-foreground hover:bg-accent hover:text-foreground"
           data-dismiss
-          // A disabled button would lose the keyboard.
+          // A disabled button would lose the focus.
           aria-disabled={close.isBusy}
           onClick={close.isBusy ? undefined : close.run}
           type="button"
@@ -99,7 +99,7 @@ export const BellRow = ({ action, alert, body, close, icon: Icon, isUnseen, mark
   </div>
 )
 
-/** A row that goes while it has the keyboard hands it to its neighbour. */
+/** When a focused row is removed, moves the focus to its neighbour. */
 export const handKeyboardOn = (row: HTMLElement | null) => () => {
   if (!row?.contains(document.activeElement)) return
   const neighbour = row.nextElementSibling ?? row.previousElementSibling

@@ -19,7 +19,7 @@ const ProblemItems = late(async () => (await import('./problem-items.tsx')).Prob
 const NONE: ListedNotice[] = []
 const NO_PROBLEMS: PendingProblem[] = []
 
-/** What the app and its makers have to tell the person. It is there while there is something. */
+/** The list of notices from the app and its makers. The bell is shown only while there are any. */
 export function NotificationsBell() {
   const { data: notices = NONE } = useQuery(liveOptions(rpcClient.notices.live.list)())
   const { data: problems = NO_PROBLEMS } = useQuery(liveOptions(rpcClient.problems.live.pending)())
@@ -34,9 +34,9 @@ export function NotificationsBell() {
 
   const onOpenChange = (next: boolean) => {
     setOpen(next)
-    // The list tells what their toasts do.
+    // Dismiss their toasts, because the list shows the same.
     if (next) for (const { id } of notices) toast.dismiss(id)
-    // They are news for as long as they are first looked at.
+    // Mark them as seen when the list closes, so that they stay highlighted while it is first open.
     if (!next) setSeenProblems(problems)
     if (!next && unseen.length) rpcClient.notices.markSeen.call({ ids: unseen.map(({ id }) => id) }).catch(() => {})
   }
@@ -86,7 +86,7 @@ export function NotificationsBell() {
 
 const isSame = (one: PendingProblem, other: PendingProblem) => one.fingerprint === other.fingerprint && one.lastAt === other.lastAt
 
-/** What a notice's button does. */
+/** Returns a function that does what a notice's button offers. */
 function useNoticeAction() {
   const { openPage, openScreen } = useWindow()
   return useCallback(

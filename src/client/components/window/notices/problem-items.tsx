@@ -15,7 +15,7 @@ const TEXTS = {
   },
 }
 
-/** Earlier runs that crashed or hung, until the person has reported or dismissed them. */
+/** Lists earlier runs that crashed or hung, until the person reports or dismisses them. */
 export function ProblemItems({ onReport, problems }: { onReport: () => void; problems: readonly PendingProblem[] }) {
   const report = (problem: PendingProblem) => {
     onReport()

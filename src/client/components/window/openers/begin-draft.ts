@@ -7,10 +7,10 @@ import { toast } from '../../ui/toast/index.ts'
 
 type Begun = Pick<Draft, 'holdsMore' | 'projectId'> & { context?: readonly DraftContext[]; words?: string }
 
-/** Makes a message of the words and things that somewhere else in the window are to go with it. Answers the address at which it is written. */
+/** Creates a draft with the given text and context. Returns its address. */
 export const beginDraft = (begun: Begun): string => draftHref(newDraft(begun))
 
-/** The same, answering the draft's id. */
+/** Like `beginDraft`, but returns the draft's id. */
 export function newDraft({ context, holdsMore, projectId, words = '' }: Begun): string {
   const [id, now] = [ulid(), Date.now()]
   const draft = {

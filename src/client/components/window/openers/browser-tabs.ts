@@ -1,38 +1,38 @@
 import type { WindowTab } from '../tab-model/window-tab.ts'
 
 type PageOptions = { group?: string; replacing?: WindowTab; show?: boolean }
-/** The page is there already, or comes by itself. */
+/** `isOpen` says that the page already exists or is being created elsewhere. */
 type OpenPageOptions = PageOptions & { id?: string | undefined; isOpen?: boolean }
 
-/** The window's page tabs with their live pages, as its openers and agents' asks use them. */
+/** The operations on the window's page tabs and their live pages, for its openers and for requests from agents. */
 export type BrowserTabs = {
-  /** A new page tab, in the group given or else the one on screen. Answers its id, before its page is there. */
+  /** Opens a new page tab in the given group, or else in the one on screen. Returns its id before the page exists. */
   open(url: string | undefined, options?: OpenPageOptions): string
-  /** The group tab at that very address, or a new one. */
+  /** Selects the group tab at exactly this address, or opens a new one. */
   openOrFocus(url: string, options?: Omit<PageOptions, 'replacing'>): string
-  /** A new page tab that does not come up. */
+  /** Opens a new page tab without selecting it. */
   openBehind(url: string | undefined, group: string, options?: Pick<OpenPageOptions, 'id' | 'isOpen'>): string
-  /** The same for a page that is only looked at, which the history says nothing of. */
+  /** Like `openBehind`, for a page that is only previewed and shouldn't appear in the history. */
   openGlance(url: string, group: string): string
-  /** Takes the page up in the group on screen to an address. */
+  /** Takes the selected page of the group on screen to an address. */
   navigate(url: string): void
   navigateTab(id: string, url: string): void
-  /** Opens the page that a tab at an HTML file draws, or takes it to the file. Answers its id. */
+  /** Opens the page for a tab at an HTML file, or takes the existing one to the file. Returns its id. */
   pageAtFile(fileUrl: string, owner: string): string
-  /** Another page where a tab stands, which stays up or behind as it was. Back leads to what the tab showed. */
+  /** Replaces what a tab shows with a page, without selecting the tab. Back returns to what it showed before. */
   pageInPlaceOf(tab: WindowTab, url: string | undefined): string
-  /** A page in a group that another window will take. */
+  /** Opens a page in a group that another window will take over. */
   openForAnotherWindow(url: string, group: string): string
-  /** Brings back a tab's page after it was unloaded; false for an id that is no page's. */
+  /** Loads a tab's page again after it was unloaded. Returns false if the id isn't that of a page. */
   restore(id: string): boolean
-  /** Gives the page of a tab the keyboard once it is there. */
+  /** Focuses the page of a tab once it exists. */
   takeKeyboardOnArrival(id: string): void
 }
 
-/** They come a moment after the window's first picture. */
+/** The tabs, which become available shortly after the window's first frame. */
 export type LateBrowserTabs = {
   now(): BrowserTabs | undefined
-  /** Runs it once they are there. */
+  /** Calls `run` once the tabs are available. */
   whenThere(run: () => void): void
 }
 

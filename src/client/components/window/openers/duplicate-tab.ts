@@ -11,7 +11,7 @@ type DuplicateServices = {
   windowTabs: Pick<WindowTabs, 'selectedTabIn'>
 }
 
-/** Puts a copy of a strip tab beside it. No two tabs can hold one page: a page's copy loads it anew. */
+/** Opens a copy of a strip tab beside it. Two tabs can't share a page, so the copy loads the page again. */
 export function duplicateTab({ id, pathname }: AppTab, { appTabs, browser, windowTabs }: DuplicateServices): void {
   const screen = matchScreen(pathname)
   if (screen.kind !== 'site') return appTabs.duplicate(id)

@@ -2,7 +2,7 @@ import { getDefaultStore } from 'jotai'
 import { fileOfTabGroup } from '../../../../shared/tab-groups.ts'
 import { keptMembersAtom } from '../../../lib/kept-state.ts'
 
-/** Whether the tabs beside a group's own screen are out, by group. Like the tabs, this follows the group into any window. */
+/** Whether the tabs beside a group's own screen are visible, by group. Like the tabs, this moves with the group to other windows. */
 export const paneOpenByGroupAtom = keptMembersAtom<Readonly<Record<string, boolean>>>({
   key: 'pane-open.v1',
   fileOf: fileOfTabGroup,

@@ -1,6 +1,6 @@
 import { SCREEN_ROUTES } from '../../../../shared/screen-routes.ts'
 
-/** What `tesselwick://screen/<name>` opens. The guide that ships with the app lists the names. */
+/** The screens that `tesselwick://screen/<name>` opens. The guide that comes with the app lists the names. */
 export const NAMED_SCREENS: ReadonlyMap<string, string> = new Map([
   ['activity', SCREEN_ROUTES.activity],
   ['apps', SCREEN_ROUTES.apps],
@@ -10,5 +10,5 @@ export const NAMED_SCREENS: ReadonlyMap<string, string> = new Map([
   ['files', SCREEN_ROUTES.computer],
   ['release-notes', SCREEN_ROUTES.releaseNotes],
 ])
-/** The list of keys, which comes over any screen. */
+/** The name for the list of shortcuts, which opens above any screen. */
 export const SHORTCUTS_NAME = 'shortcuts'

@@ -27,27 +27,27 @@ export type OpenersServices = {
   setPaneOpen: (group: string, isOpen: boolean) => void
   browser: LateBrowserTabs
   isDeveloperMode: () => boolean
-  /** Where a path that a chat named, or the window itself, lies on this computer. */
+  /** Finds a path on this computer that a chat or the window has named. */
   hostPathOf: (path: string, chat?: string) => Promise<string | null | undefined>
-  /** Whether a folder is there, for a path that does not say so by itself. */
+  /** Whether a path is an existing folder, if the path itself doesn't show that. */
   isFolder?: (hostPath: string) => Promise<boolean>
   /** Whether the chat that a screen shows exists. */
   hasChat: (screen: Extract<Screen, { kind: 'chat' | 'chatOfSession' }>) => boolean | Promise<boolean>
-  /** The file of which a path is a kept version, where it is one. */
+  /** If a path is a saved version, returns the file that it belongs to. */
   fileOfVersion?: (hostPath: string, chat: string) => Promise<string | undefined>
-  /** What a link names that no tab shows, such as a setting; false for what this window has not. */
+  /** Opens something that isn't shown in a tab, such as a setting. Returns false if this window doesn't have it. */
   openNamed: (kind: 'memory' | 'namedScreen' | 'project' | 'setting' | 'skill', name: string) => boolean
   tell: (title: string, description: string) => void
 }
 
-/** Nobody needs a second of these beside the first. */
+/** Screens of which a window never needs two tabs. */
 const ONE_OF_A_KIND = new Set<Screen['kind']>(['activity', 'extensions', 'releaseNotes'])
 
 export type Openers = ReturnType<typeof createOpeners>
 
 /**
- * How everything opens in a window. `placement.ts` decides where, from what was asked and where the window stands at that moment; here
- * the decision is carried out, so that a link, an agent and a page's own script all land by the same rules.
+ * Opens everything in a window. `placement.ts` decides where, depending on the options and on what the window shows. The code here carries
+ * that out, so that links, agents and pages' scripts all follow the same rules.
  */
 export function createOpeners(services: OpenersServices) {
   const { appTabs, groupOnScreen, openNamed, setPaneOpen, tell, windowTabs } = services
@@ -68,7 +68,7 @@ export function createOpeners(services: OpenersServices) {
     if (group !== undefined) setPaneOpen(group, true)
   }
 
-  /** Brings the owner of a group on screen: its chat, its draft or its site. */
+  /** Shows the owner of a group: its chat, its draft or its site. */
   function goToGroup(group: string, { newTab = false } = {}): void {
     const draft = draftOfGroup(group)
     const href = isSiteGroup(group) ? pageHrefOf(group) : draft === undefined ? chatHref(group) : draftHref(draft)
@@ -76,13 +76,13 @@ export function createOpeners(services: OpenersServices) {
     else appTabs.showOrNavigate(href)
   }
 
-  /** The same with the group tabs in view. */
+  /** Like `goToGroup`, and also opens the pane with the group's tabs. */
   function showGroup(group: string): void {
     goToGroup(group)
     setPaneOpen(group, true)
   }
 
-  /** Answers the id of the page tab that shows it; nothing where none does yet. */
+  /** Returns the id of the page's tab, or undefined if there is none yet. */
   function openPage(url: string, options: OpenOptions = {}): string | undefined {
     if (runsScript(url)) return undefined
     const browser = services.browser.now()
@@ -138,14 +138,14 @@ export function createOpeners(services: OpenersServices) {
 
   const tellMissing = () => tell('Couldn’t open this link', 'This version of Tesselwick can’t open what it points to.')
 
-  /** A link may name a chat that is gone: the person stays where they are. */
+  /** Opens a screen. If the address names a deleted chat, says so and leaves the window as it is. */
   function openScreen(href: string, options: OpenOptions = {}): void {
     const screen = matchScreen(href)
     const isThere = screen.kind === 'chat' || screen.kind === 'chatOfSession' ? services.hasChat(screen) : screen.kind !== 'chatLink'
     const open = (is: boolean) =>
       is ? openWhatIsThere(href, options) : tell('Couldn’t open this link', 'The chat it points to no longer exists.')
     if (typeof isThere === 'boolean') return open(isThere)
-    // A screen that opens on a chat which cannot be asked for says why.
+    // If the check fails, open the screen anyway, because it explains the error itself.
     void isThere.catch(() => true).then(open)
   }
 
@@ -175,7 +175,7 @@ export function createOpeners(services: OpenersServices) {
 
   function placeScreen(href: string, options: OpenOptions): void {
     const group = groupOnScreen()
-    // Nothing takes a new chat away from whoever writes it.
+    // A draft counts as a chat here, so that opening something never replaces a new chat that is being written.
     const isChatOnScreen = group !== undefined && !isSiteGroup(group)
     const placement = screenPlacementOf(href, options, { ...placing(), isChatOnScreen })
     switch (placement.kind) {
@@ -201,7 +201,7 @@ export function createOpeners(services: OpenersServices) {
     }
   }
 
-  /** A chat's tasks, or one of them, stand among the chat's own tabs. */
+  /** Opens a chat's task, or its list of tasks, in a tab beside that chat. */
   function openTasks(href: string, owner: string, options: OpenOptions): void {
     const group = groupOnScreen()
     const up = windowTabs.selectedTabIn(owner)
@@ -216,7 +216,7 @@ export function createOpeners(services: OpenersServices) {
     return undefined
   }
 
-  /** Where a path that was named lies here. Says so where it cannot be reached. */
+  /** Finds a named path on this computer. Tells the person if it can't be reached. */
   async function reach(path: string, group = groupOnScreen()): Promise<{ hostPath: string; isFolder: boolean; chat?: string } | undefined> {
     const chat = group === undefined ? undefined : chatOfGroup(group)
     const [asked, isFolder] = withoutLastSeparator(path)
@@ -226,13 +226,13 @@ export function createOpeners(services: OpenersServices) {
     return undefined
   }
 
-  /** The address at which a path opens that a chat named. A path that ends in a separator is a folder's. */
+  /** The address that opens a path named by a chat. A path with a separator at its end is a folder. */
   async function addressOfPath(path: string, group?: string): Promise<string | undefined> {
     const reached = await reach(path, group)
     if (!reached) return undefined
     const { chat, hostPath, isFolder } = reached
     if (isFolder || (await services.isFolder?.(hostPath).catch(() => false))) return folderHref(hostPath)
-    // A version whose history cannot be read is still a file.
+    // If the version's history can't be read, open it as an ordinary file.
     const file = chat === undefined ? undefined : await services.fileOfVersion?.(hostPath, chat).catch(() => undefined)
     return file === undefined || file === hostPath ? fileHref(hostPath) : versionHref(file, hostPath)
   }
@@ -245,7 +245,7 @@ export function createOpeners(services: OpenersServices) {
   function openAskedPage({ background, isOpen, newWindow = false, tabId, targetId, url }: AskedTab): void {
     if (runsScript(url)) return
     const asking = newWindow ? undefined : groupOfAskingPage(targetId, windowTabs.state().tabs)
-    // A page in the strip has no row of tabs beside it.
+    // A page with a strip tab of its own has no tabs beside it.
     const group = asking !== undefined && isSiteGroup(asking) ? undefined : asking
     if (background && group !== undefined) services.browser.now()?.openBehind(url, group, { id: tabId, ...(isOpen && { isOpen }) })
     else if (isOpen) {
@@ -260,7 +260,7 @@ export function createOpeners(services: OpenersServices) {
   return { openPage, openScreen, openPath, addressOfPath, openAskedPage, goToGroup, showGroup }
 }
 
-/** A folder's path is asked about without its last separator, but for a root, which is nothing without it. */
+/** Removes the separator at the end of a folder's path, except for a root, which consists of it. */
 function withoutLastSeparator(path: string): [path: string, isFolder: boolean] {
   if (!/[/\\]$/.test(path)) return [path, false]
   const cut = path.replace(/[/\\]+$/, '')

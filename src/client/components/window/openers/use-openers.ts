@@ -26,7 +26,7 @@ import type { Screen } from '../../../../shared/screen-routes.ts'
 import { CHAT_LIST_KEY } from '../../../lib/chat-list/chat-list-state.ts'
 import { sharedQueryClient } from '../../../rpc/query-client.ts'
 
-/** What Settings finds things by is not for the window's start. */
+/** Load the index of settings only when it is needed, to keep the window's start fast. */
 async function openSetting(name: string): Promise<void> {
   const { settingsTargetOf } = await import('../../../lib/settings-links.ts')
   openSettings(settingsTargetOf(name))
@@ -62,7 +62,7 @@ const fileOfVersion: OpenersServices['fileOfVersion'] = async (path, chat) => {
   return id && isInVersionsFolder(path) ? (await rpcClient.workspace.chats.fileVersions.call({ id, path }))?.file : undefined
 }
 
-/** The window's openers, which stay the same while the window is open. */
+/** The window's openers. The object never changes while the window is open. */
 export function useOpeners(): Openers {
   const store = useStore()
   const appTabs = useStripActions()
@@ -90,7 +90,7 @@ export function useOpeners(): Openers {
   }, [appTabs, store, windowTabs])
 }
 
-/** The openers as every screen of the window reaches them. */
+/** The openers in the form in which the window's screens use them. */
 export function useWindowContextValue(openers: Openers): WindowContextValue {
   const store = useStore()
   const strip = useStripActions()
@@ -114,7 +114,7 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
   }, [openers, store, strip])
 }
 
-/** Whether the chat that a screen shows exists; told at once where the window lists it. */
+/** Whether the chat of a screen exists. Returns the answer at once if the window's list includes the chat. */
 function hasChat(screen: Extract<Screen, { kind: 'chat' | 'chatOfSession' }>): boolean | Promise<boolean> {
   const listed = sharedQueryClient.getQueryData<readonly ChatListRow[]>(CHAT_LIST_KEY) ?? []
   const { chats } = rpcClient.workspace

@@ -7,7 +7,7 @@ import { beginDraft } from './begin-draft.ts'
 import type { Openers } from './openers.ts'
 import { answer, type AskHandlers } from './window-asks.ts'
 
-/** Puts up what links, files and other launches ask of the window, in their order. */
+/** Opens what links, files and further launches of the app ask this window to show, in order. */
 export function useWindowAsks(openers: Openers): void {
   useWindowCommand('asks', ({ asks }) => {
     for (const ask of asks) answer(handlersOf(openers), ask)
@@ -18,7 +18,7 @@ const handlersOf = ({ openPath, openScreen }: Openers): AskHandlers => ({
   newChat: () => openScreen(INBOX_HREF),
   newChatFromLink(words, named) {
     if (named === undefined) return openScreen(words ? beginDraft({ words }) : INBOX_HREF)
-    // A project that is gone is no reason to lose the words.
+    // If the project no longer exists, keep the text anyway.
     const begin = (projectId?: string) => openScreen(words || projectId !== undefined ? beginDraft({ projectId, words }) : INBOX_HREF)
     rpcClient.workspace.projects.list.call().then(
       (projects) => begin(projectOfLink(projects, named)?.id),

@@ -1,7 +1,7 @@
 import type { WindowAsk } from '../../../../shared/window-asks.ts'
 
 type Notice = { title: string; description: string }
-/** What a window does for what is asked from outside it. */
+/** What a window can do for requests from outside. */
 export type AskHandlers = {
   newChat: () => void
   newChatFromLink: (words: string, project?: string) => void
@@ -11,7 +11,7 @@ export type AskHandlers = {
   say: (notice: Notice) => void
 }
 
-/** Puts up one ask. What could not be opened is said in words of ours: whoever wrote a link has no say in them. */
+/** Handles one request. If something can't be opened, the message uses only the app's own words, never text from the link. */
 export function answer(handlers: AskHandlers, ask: WindowAsk): void {
   switch (ask.type) {
     case 'openNewChat':

@@ -6,14 +6,14 @@ import { ProjectMark, ProjectPill } from './mark/project-mark.tsx'
 import { AddProjectChip, ProjectPicker } from './project-picker.tsx'
 import { askForNewProject } from './project-modals.ts'
 
-/** The mark of the project that a listed chat is filed under, or its name with it. */
+/** The icon of a listed chat's project, optionally with its name. */
 export function RowProject({ isNamed = false, project: id }: { isNamed?: boolean; project: string }) {
   const project = useProject(id)
   if (project && isNamed) return <ProjectPill project={project} quiet />
   return project && <ProjectMark className={project.retired && 'opacity-50'} project={project} size="sm" />
 }
 
-/** The project of a chat at its head, and the way to another one. */
+/** A chat's project in its header, which can be changed there. */
 export function ChatProject({ chat }: { chat: ChatListRow }) {
   const setChatProject = useSetChatProject()
   const project = useProject(chat.project)
@@ -36,7 +36,7 @@ export function ChatProject({ chat }: { chat: ChatListRow }) {
 
 type TagControlProps = { chat: ChatListRow; onOpenChange: (isOpen: boolean) => void; open: boolean; tabIndex: number }
 
-/** Files a chat from its row. A press on it is none on the row. */
+/** Changes a chat's project from its row. Clicks on it don't reach the row. */
 export function TagControl({ chat, onOpenChange, open, tabIndex }: TagControlProps) {
   const setChatProject = useSetChatProject()
   return (

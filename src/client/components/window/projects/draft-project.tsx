@@ -15,13 +15,13 @@ import { projectNamedIn } from './suggested-project.ts'
 
 type DraftProjectProps = { draft?: Draft; tabId: string }
 
-/** The project that the new chat of a tab goes into, with the way to another one. */
+/** The project for the new chat in a tab, and what is needed to change it. */
 function useDraftProject({ draft, tabId }: DraftProjectProps) {
   const store = useStore()
   const picked = useAtomValue(newChatBoxesAtom)[tabId]?.projectId
   const isSuggested = draft?.projectSource === 'suggested'
   const kept = useProject(draft ? draft.projectId : picked)
-  // A chat begun in a retired one goes into none.
+  // If the chosen project was retired, the chat gets none.
   const project = kept?.retired ? undefined : kept
   const choose = (id: string | undefined) => {
     pickNewChatProject(store, { projectId: id, tabId })
@@ -43,13 +43,15 @@ function useDraftProject({ draft, tabId }: DraftProjectProps) {
   return { choosing, isSuggested, project }
 }
 
-/** Over the box of a new chat: the project that was chosen for it, or the greeting. */
+/** Shown above the box of a new chat: the chosen project, or the greeting. */
 export function NewChatHead({ children, ...of }: DraftProjectProps & { children: ReactNode }) {
   const { choosing, isSuggested, project } = useDraftProject(of)
   return project && !isSuggested ? <ProjectRoom choosing={choosing} project={project} /> : children
 }
 
-/** Under it, while none was chosen: what its words suggest, and the way to choose one. A small window has no other place for it. */
+/**
+ * Shown below the box while no project is chosen: a suggested project, and a way to choose one. In a small window it is always shown here.
+ */
 export function DraftProject({ draft, tabId }: DraftProjectProps) {
   const { choosing, isSuggested, project } = useDraftProject({ draft, tabId })
   const isFloating = useIsFloating()
@@ -73,7 +75,7 @@ export function DraftProject({ draft, tabId }: DraftProjectProps) {
   )
 }
 
-/** Files a draft under the project whose name stands in its words, until the person chooses one themselves. */
+/** Assigns a draft to the project whose name appears in its text, until the person chooses one. */
 function ProjectSuggestion({ draft: { id, projectId, projectSource, words } }: { draft: Draft }) {
   const { set } = useStore()
   const projects = useProjects()

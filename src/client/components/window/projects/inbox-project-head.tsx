@@ -4,7 +4,7 @@ import { useProjectPlaces } from './open-project.ts'
 import { ProjectMark } from './mark/project-mark.tsx'
 import { openProjectDetails } from './project-modals.ts'
 
-/** In the head of the inbox while it shows one project: its details, and the way back. */
+/** The header of the inbox while it shows a single project, with the project's details and a way back. */
 export function InboxProjectHead({ project: id }: { project: string }) {
   const project = useProject(id)
   const { leaveProject } = useProjectPlaces()

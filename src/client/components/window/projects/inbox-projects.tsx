@@ -11,11 +11,11 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigge
 import { ProjectMark } from './mark/project-mark.tsx'
 import { askForNewProject, openProjectDetails } from './project-modals.ts'
 
-/** How many stand there before "more" is pressed. */
+/** How many projects are shown before the person clicks "more". */
 const MOST_SHOWN = 5
 const NONE: ChatListRow[] = []
 
-/** The projects in use, over the chats of the whole inbox. */
+/** The active projects, shown above the chats while the inbox isn't filtered. */
 export function InboxProjects({ onOpen }: { onOpen: (id: string) => void }) {
   const projects = useProjects()
   const { data: chats = NONE } = useQuery(chatListOptions)
@@ -31,7 +31,7 @@ export function InboxProjects({ onOpen }: { onOpen: (id: string) => void }) {
   )
   const more = ordered.slice(MOST_SHOWN)
   return (
-    // However many there are, the chats keep half of the column.
+    // The list takes at most half of the column, so that the chats keep the rest.
     <section aria-label="Projects" className="group/projects flex max-h-1/2 shrink-0 flex-col px-2 pb-1">
       <div className="flex shrink-0 items-center justify-between pr-1">
         <h3 className="px-4.5 pt-1 pb-1.25 text-xs font-medium text-muted-foreground">Projects</h3>
@@ -61,7 +61,7 @@ export function InboxProjects({ onOpen }: { onOpen: (id: string) => void }) {
   )
 }
 
-/** Grows from no height to its own. What is folded away takes neither clicks nor the keyboard. */
+/** Animates its content's height when it opens. Folded content can't be clicked or focused. */
 const Unfold = ({ children, isOpen }: { children: ReactNode; isOpen: boolean }) => (
   <div
     className={cn(
@@ -104,7 +104,7 @@ const openDetails = ({ id }: ListedProject) => openProjectDetails(id)
 type MenuProps = { onDetails: (project: ListedProject) => void; project: ListedProject }
 const DETAILS = 'View project details'
 
-/** Seen with the row's hover, its own focus and its open menu, so that a list of projects is no list of dots. */
+/** Visible only on hover, on focus or with its menu open, so that the list isn't full of dots. */
 const ProjectActionsButton = ({ onDetails, project }: MenuProps) => (
   <DropdownMenu>
     <DropdownMenuTrigger asChild>

@@ -1,6 +1,6 @@
 import { late } from '../../late.tsx'
 
-// What the window shows of projects. None of it is needed for the first picture of a person who has none.
+// The window's components for projects. They load later, because the first frame doesn't need them for a person without projects.
 
 export const RowProject = late(async () => (await import('./chat-project.tsx')).RowProject)
 export const TagControl = late(async () => (await import('./chat-project.tsx')).TagControl)

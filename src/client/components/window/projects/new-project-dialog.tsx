@@ -22,7 +22,7 @@ import type { NewProjectAsked } from './project-modals.ts'
 type NewProjectDialogProps = {
   asked: NewProjectAsked | null
   onClose: () => void
-  /** Files whom the project was asked for, or opens the new project. */
+  /** Assigns the new project to the chat or draft that it was created for, or opens it. */
   onMade: (project: ListedProject, asked: NewProjectAsked) => void
 }
 
@@ -44,7 +44,7 @@ type Mark = Pick<MarkedProject, 'color' | 'emoji' | 'icon'>
 const MOST_OFFERED = 5
 const NONE: ChatListRow[] = []
 
-/** Chats under no project whose titles or first words hold a word of the name. */
+/** Chats without a project whose title or first message contains a word of the name. */
 function chatsFor(name: string, chats: readonly ChatListRow[], except: ChatId | undefined): ChatListRow[] {
   const words = wordsOf(name).filter((word) => word.length > 2)
   if (!words.length) return []
@@ -79,10 +79,10 @@ function NewProjectForm({
 
   const problem = nameProblem(
     name,
-    // A retired project of that name comes back.
+    // The name of a retired project is allowed, because that project is then restored.
     inUse(projects).map((project) => project.name),
   )
-  // One that was retired brings its mark along.
+  // A restored project keeps its icon.
   const returning = projects.find((project) => project.retired && foldCase(project.name) === foldCase(name.trim()))
   const look: Mark = { color: returning ? projectColor(returning) : color, emoji: returning?.emoji, icon: returning?.icon, ...mark }
   const shown = name.trim() || wasAsked ? (problem ?? failure) : undefined

@@ -12,10 +12,10 @@ import { newChatBoxesAtom } from '../new-chat/boxes.ts'
 
 type Store = Pick<ReturnType<typeof getDefaultStore>, 'get' | 'set'>
 
-/** Where each tab stood before a project was picked in it: leaving the project leads back there. */
+/** What each tab showed before a project was opened in it. Leaving the project returns there. */
 const placesBefore = new Map<string, string>()
 
-/** Gives the new chat of a tab a project, or takes it off. */
+/** Sets or removes the project for the new chat in a tab. */
 export function pickNewChatProject(store: Store, { projectId, tabId }: { projectId?: string; tabId: string }): void {
   store.set(newChatBoxesAtom, (boxes) => {
     const { projectId: _, ...box } = boxes[tabId] ?? { draftId: null }
@@ -23,7 +23,7 @@ export function pickNewChatProject(store: Store, { projectId, tabId }: { project
   })
 }
 
-/** Has the window show the whole inbox again. Words in a box keep their project, and what is begun after them goes into none. */
+/** Shows the whole inbox again. Text that is already written keeps its project, but later drafts get none. */
 function letGoOfProject(store: Store): void {
   const { project } = store.get(chatFiltersAtom)
   store.set(chatFiltersAtom, NO_FILTERS)
@@ -32,7 +32,7 @@ function letGoOfProject(store: Store): void {
   }
 }
 
-/** A project that is deleted or retired, here or elsewhere, lets go of the window that stands in it. What is open stays open. */
+/** Leaves a project in this window when it is deleted or retired, even from elsewhere. Whatever is open stays open. */
 export function useLeaveGoneProject(): void {
   const store = useStore()
   const { project } = useAtomValue(chatFiltersAtom)
@@ -43,13 +43,13 @@ export function useLeaveGoneProject(): void {
   }, [isGone, store])
 }
 
-/** The ways into a project and out of it. */
+/** Returns functions that open and leave a project. */
 export function useProjectPlaces() {
   const store = useStore()
   const strip = useStripActions()
   return useMemo(
     () => ({
-      /** The inbox shows the project alone, and the chat that is begun next goes into it. */
+      /** Shows only the project's chats in the inbox, and assigns the next new chat to it. */
       openProject: (id: string) => {
         const { selectedId, tabs } = store.get(appTabsAtom)
         const tab = tabs.find((each) => each.id === selectedId)
@@ -63,7 +63,7 @@ export function useProjectPlaces() {
         strip.navigate(INBOX_HREF)
         focusComposerWhenDrawn()
       },
-      /** Back to the whole inbox, and to what the tab showed before. */
+      /** Returns to the whole inbox, and to what the tab showed before. */
       leaveProject: () => {
         letGoOfProject(store)
         const { selectedId } = store.get(appTabsAtom)

@@ -36,10 +36,10 @@ import { useWindow } from '../context.ts'
 import { MarkPicker } from './mark/mark-picker.tsx'
 import { ProjectMark } from './mark/project-mark.tsx'
 
-/** A project's own page: whatever is changed there is kept as it is left. */
+/** The details of a project. Changes are saved as soon as the person leaves a field. */
 export function ProjectDetailsModal({ onClose, projectId }: { projectId?: string; onClose: () => void }) {
   const project = useProjects().find(({ id, retired }) => id === projectId && !retired)
-  // Gone or retired elsewhere, it closes by itself.
+  // The dialog closes by itself if the project is deleted or retired elsewhere.
   return (
     <Dialog onOpenChange={(open) => !open && onClose()} open={project !== undefined}>
       {project && (
@@ -118,21 +118,24 @@ type FieldProps = {
   onChange: (event: { target: { value: string } }) => void
 }
 type KeptFieldProps = {
-  /** Words that were not kept when the field was last there. */
+  /** Text that couldn't be saved when the field was last open. */
   begun?: string
   children: (field: FieldProps) => ReactNode
   className?: string
   label: string
   problemOf?: (value: string) => string | undefined
-  /** Answers false when the words stay here for now, which its owner tells. */
+  /** Resolves to false if the text can't be saved yet. The caller then tells the person. */
   save: (value: string) => Promise<unknown>
   value: string
 }
 
-/** How long after the last letter a field is kept. */
+/** How long after the last key press a field is saved. */
 const REST_MS = 1000
 
-/** A field without a Save: it is kept when it is left, when its page closes, and when the typing rests. An untouched one follows its project. */
+/**
+ * A field without a Save button. It is saved when the person leaves it, when the dialog closes, and when typing pauses. An unchanged field
+ * follows changes to the project.
+ */
 function KeptField({ begun, children, className, label, problemOf, save, value }: KeptFieldProps) {
   const id = useId()
   const [typed, setTyped] = useState(begun)
@@ -151,7 +154,7 @@ function KeptField({ begun, children, className, label, problemOf, save, value }
     const timer = setTimeout(() => keepAsItStands(), REST_MS)
     return () => clearTimeout(timer)
   }, [typed])
-  // Nobody sees this field any more: a failure is told beside the window's other news.
+  // The field is no longer visible, so report a failure in a toast.
   useEffect(
     () => () => keepAsItStands((cause) => toast.error('Couldn’t save the project', { cause, description: reasonOf(cause) || undefined })),
     [],
@@ -197,20 +200,20 @@ function InstructionsText({ onChange, ...field }: FieldProps) {
   )
 }
 
-/** Instructions that met those of somebody else, by project: closing the details loses none of the words. */
+/** Instructions that conflict with somebody else's change, by project. They survive closing the dialog. */
 const unsettled = new Map<string, { began: string; theirs: string; words: string }>()
 
-/** The instructions lie in a file that others write too: nobody's words go over those of somebody else unseen. */
+/** The instructions are in a file that others write too. Nobody's text is overwritten without the person seeing it. */
 function Instructions({ project }: { project: ListedProject }) {
   const client = useQueryClient()
   const standing = project.instructions ?? ''
   const [left] = useState(() => unsettled.get(project.id))
-  /** What the file held as the person began to write. */
+  /** The content of the file when the person began to write. */
   const began = useRef(left?.began)
   const [theirs, setTheirs] = useState(left?.theirs)
   const [round, setRound] = useState(0)
   async function save(now: string, was = began.current) {
-    // Given up for theirs.
+    // The person has chosen the other version.
     if (was === undefined) return true
     try {
       await updateProject(client, { id: project.id, instructions: { now, was } })
@@ -265,7 +268,7 @@ function Instructions({ project }: { project: ListedProject }) {
   )
 }
 
-/** The folders of this computer that the project's chats may use. */
+/** The folders on this computer that the project's chats can use. */
 function Folders({ onOpenInFiles, project: { folders = [], id } }: { onOpenInFiles: (path: string) => void; project: ListedProject }) {
   const client = useQueryClient()
   const takeOut = (path: string) => void setProjectFolder(client, id, path, false)
@@ -309,13 +312,13 @@ function Folders({ onOpenInFiles, project: { folders = [], id } }: { onOpenInFil
 
 type FolderRowProps = {
   children: ReactNode
-  /** Absent for a folder that is not there. */
+  /** Undefined for a missing folder. */
   onOpen?: () => void
   onTakeOut?: () => void
   path: string
 }
 
-/** A folder that a press opens in Files, with what else can be done with it in its menu. */
+/** A folder that opens in Files when clicked. Its menu has further actions. */
 const FolderRow = ({ children, onOpen, onTakeOut, path }: FolderRowProps) => (
   <ContextMenu>
     <ContextMenuTrigger asChild>

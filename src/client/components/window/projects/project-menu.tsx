@@ -6,7 +6,7 @@ import type { MenuComponents } from '../../ui/menu-components.ts'
 import { ProjectMark } from './mark/project-mark.tsx'
 import { askForNewProject } from './project-modals.ts'
 
-/** Files a chat from its menu, which the keyboard reaches. The project that it is under takes it off again. */
+/** Changes a chat's project from its menu, which works by keyboard too. Choosing the current project again removes it. */
 export function ProjectMenu({ chat, menu: { Item, Separator, Sub, SubContent, SubTrigger } }: { chat: ChatListRow; menu: MenuComponents }) {
   const setChatProject = useSetChatProject()
   const projects = useProjects()
@@ -19,7 +19,7 @@ export function ProjectMenu({ chat, menu: { Item, Separator, Sub, SubContent, Su
       </SubTrigger>
       <SubContent className="max-w-64">
         {listed.map((project) => (
-          // Typed letters find the name: the mark before it may be a letter too.
+          // Lets typed letters match only the name, because the icon before it may be a letter too.
           <Item
             key={project.id}
             label={project.name}

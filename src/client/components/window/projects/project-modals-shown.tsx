@@ -9,7 +9,7 @@ import { useLeaveGoneProject, useProjectPlaces } from './open-project.ts'
 import { ProjectDetailsModal } from './project-details.tsx'
 import { newProjectModalAtom, projectDetailsModalAtom, type NewProjectAsked } from './project-modals.ts'
 
-/** What can be opened about projects from anywhere in the window. */
+/** The dialogs about projects, which can be opened from anywhere in the window. */
 export function ProjectModals() {
   const client = useQueryClient()
   const [details, setDetails] = useAtom(projectDetailsModalAtom)

@@ -6,7 +6,7 @@ import { ostrelModalAtom } from '../../../atoms/ostrel-modal.ts'
 export const projectDetailsModalAtom = ostrelModalAtom<{ projectId: string }>()
 export const openProjectDetails = (projectId: string): void => getDefaultStore().set(projectDetailsModalAtom, { projectId })
 
-/** A project that is being made, with what was typed for its name and whom it is made for. */
+/** A project to be created: the typed name, and the chat or draft that it is for. */
 export type NewProjectAsked = { name: string; chat?: ChatId; draft?: string }
 export const newProjectModalAtom = ostrelModalAtom<NewProjectAsked>()
 export const askForNewProject = (asked: NewProjectAsked): void => getDefaultStore().set(newProjectModalAtom, asked)

@@ -9,21 +9,21 @@ import { ProjectMark } from './mark/project-mark.tsx'
 
 type PickListProps = {
   projects: readonly ListedProject[]
-  /** The ids of what is on. */
+  /** The ids of the selected projects. */
   chosen: ReadonlySet<string>
   onToggle: (id: string) => void
-  /** Handed what was typed, which may be nothing. */
+  /** Called with the typed text, which may be empty. */
   onNew: (name: string) => void
 }
 type ProjectPickerProps = Omit<PickListProps, 'projects'> & {
   align?: 'start' | 'center' | 'end'
-  /** What opens it. */
+  /** The trigger. */
   children: ReactNode
   open?: boolean
   onOpenChange?: (open: boolean) => void
 }
 
-/** The one way in which anything is filed under a project. */
+/** The picker used everywhere to assign something to a project. */
 export function ProjectPicker({ align = 'start', children, onNew, onOpenChange, onToggle, open, ...list }: ProjectPickerProps) {
   const [ownOpen, setOwnOpen] = useState(false)
   const change = (next: boolean) => {
@@ -50,7 +50,7 @@ export function ProjectPicker({ align = 'start', children, onNew, onOpenChange, 
   )
 }
 
-/** A retired project is there only to be taken off again. */
+/** Includes a retired project only if it is selected, so that it can be removed. */
 function ChosenPickList(props: Omit<PickListProps, 'projects'>) {
   const projects = useProjects()
   const live = inUse(projects)
@@ -87,10 +87,10 @@ function ProjectPickList({ chosen, onNew, onToggle, projects }: PickListProps) {
   )
 }
 
-/** An id may tell a name that the project no longer has. */
+/** Search only by name, because the id may contain a name that the project no longer has. */
 const namesOf = ({ name }: ListedProject) => [name]
 
-/** The one action at the foot of the list, whatever is searched for. A project's id has no blank. */
+/** The last entry of the list, which is shown for any search. Its value contains a space, so that it can't be a project's id. */
 const PickListAction = ({ label, onSelect }: { label: string; onSelect: () => void }) => (
   <CommandItem className="border-t border-border first:border-t-0" onSelect={onSelect} value="new project">
     <Plus size={14} />
@@ -98,7 +98,7 @@ const PickListAction = ({ label, onSelect }: { label: string; onSelect: () => vo
   </CommandItem>
 )
 
-/** Stands where a project would be. It takes the place of the picker's trigger. */
+/** The picker's trigger where no project is set. */
 export const AddProjectChip = ({ className, ...props }: ComponentProps<'button'>) => (
   <button
     type="button"

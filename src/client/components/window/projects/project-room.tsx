@@ -11,11 +11,11 @@ import { openProjectDetails } from './project-modals.ts'
 
 type ProjectRoomProps = {
   project: ListedProject
-  /** Has its name lead to another project. */
+  /** Wraps the name in a picker for another project. */
   choosing: (name: ReactNode) => ReactNode
 }
 
-/** Stands over a new chat that goes into a project. */
+/** Shown above a new chat that belongs to a project. */
 export function ProjectRoom({ choosing, project }: ProjectRoomProps) {
   const client = useQueryClient()
   return (

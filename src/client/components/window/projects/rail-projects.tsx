@@ -12,7 +12,7 @@ import { useProjectPlaces } from './open-project.ts'
 const MOST_SHOWN = 5
 const NONE: ChatListRow[] = []
 
-/** The projects that the person works in, in the order made: a mark must not move while one works. */
+/** The active projects, in the order in which they were created, so that icons don't move while the person works. */
 export function RailProjects() {
   const projects = useProjects()
   const { data: chats = NONE } = useQuery(chatListOptions)

@@ -1,4 +1,6 @@
-/** A name of several words is found in any case; a single word only as the project writes it, or "home" would always mean "Home". */
+/**
+ * A name of several words matches in any case. A single word must be written exactly like the project, or "home" would always mean "Home".
+ */
 const stands = (name: string, words: string): boolean => {
   const isSeveral = /\s/.test(name.trim())
   const [text, wanted] = isSeveral ? [words.toLowerCase(), name.toLowerCase()] : [words, name]
@@ -9,7 +11,7 @@ const stands = (name: string, words: string): boolean => {
 }
 const isWordPart = (character: string | undefined) => character !== undefined && /[\p{L}\p{N}]/u.test(character)
 
-/** The project whose whole name stands in the words; of several, the one with the longest name. */
+/** The project whose full name appears in a text. If there are several, the longest name wins. */
 export function projectNamedIn<Project extends { name: string }>(words: string, projects: readonly Project[]): Project | undefined {
   return projects
     .filter(({ name }) => name.trim() !== '' && stands(name.trim(), words))

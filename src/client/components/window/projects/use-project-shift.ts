@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef, type RefObject } from 'react'
 const SHIFT_MS = 260
 const SHIFT_PX = 24
 
-/** Slides what the column shows when its project changes: in from the right, and back out from the left. Nothing is drawn anew for it. */
+/** Slides the column's content when its project changes: in from the right, and back from the left. Nothing re-renders for it. */
 export function useProjectShift(element: RefObject<HTMLElement | null>, project: string | undefined): void {
   const before = useRef(project)
   useLayoutEffect(() => {

@@ -13,11 +13,11 @@ import { Checkbox } from '../../ui/checkbox.tsx'
 
 type AskedAlertProps = {
   alert: ShownAlert
-  /** The label of the chosen button, and with a box whether it is ticked. */
+  /** Receives the label of the chosen button. If there is a checkbox, also whether it is ticked. */
   answer: (answer: string | AlertAnswer) => void
 }
 
-/** One question of the main process. */
+/** A question from the main process. */
 export function AskedAlert({ alert, answer }: AskedAlertProps) {
   const [isChecked, setChecked] = useState(false)
   const choose = (button: string) => answer(alert.checkbox === undefined ? button : { button, isChecked })
@@ -43,7 +43,7 @@ export function AskedAlert({ alert, answer }: AskedAlertProps) {
                 event.preventDefault()
                 choose(label)
               }}
-              // What Return chooses may be the harmless way back, which is never the filled one.
+              // Return may choose the harmless option, which never gets the filled style.
               variant={label === alert.dismissedAs ? 'outline' : 'default'}
             >
               {label}

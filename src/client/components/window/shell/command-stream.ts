@@ -11,7 +11,7 @@ type OwnCommand = Exclude<WindowCommand, { type: 'chord' }>
 type Handler = (command: never) => Answer | void | Promise<Answer | void>
 
 type WindowCommands = {
-  /** Answers how to stop. The handler that came last has the command. */
+  /** Registers a handler, and returns a function that removes it. The latest handler gets the command. */
   on<Type extends OwnCommand['type']>(
     type: Type,
     handler: (command: Extract<OwnCommand, { type: Type }>) => Answer | void | Promise<Answer | void>,
@@ -20,10 +20,10 @@ type WindowCommands = {
   take: (command: WindowCommand) => void
 }
 
-/** Brings what the main process asks of this window to whoever answers it. */
+/** Passes requests from the main process to the handler in this window. */
 export function createWindowCommands(answer: (requestId: string, answer: Answer) => void): WindowCommands {
   const handlers = new Map<string, Handler[]>()
-  /** Things to put up come before the screens that put them up. */
+  /** Requests to open something may arrive before the component that handles them is mounted. */
   let waiting: Extract<WindowCommand, { type: 'asks' }>[] = []
 
   function add(key: string, handler: Handler) {
@@ -56,13 +56,13 @@ export function createWindowCommands(answer: (requestId: string, answer: Answer)
   }
 }
 
-/** This window's. */
+/** The commands for this window. */
 export const windowCommands = createWindowCommands((requestId, given) => {
-  // The main process stops waiting when the window's connection ends.
+  // An error can be ignored: the main process stops waiting when the window's connection ends.
   rpcClient.window.answerCommand.call({ requestId, answer: given }).catch(() => undefined)
 })
 
-/** Hears the main process for as long as the page lives: the window counts as up while it does. */
+/** Listens to the main process as long as the page exists. The window counts as ready while it does. */
 export function useCommandStream(): void {
   useEffect(() => {
     const gone = new AbortController()
@@ -75,7 +75,7 @@ export function useCommandStream(): void {
   }, [])
 }
 
-/** Answers one kind of command while the caller is drawn. */
+/** Handles one kind of command while the caller is mounted. */
 export function useWindowCommand<Type extends OwnCommand['type']>(
   type: Type,
   handler: Parameters<typeof windowCommands.on<Type>>[1],
@@ -84,7 +84,10 @@ export function useWindowCommand<Type extends OwnCommand['type']>(
   useEffect(() => windowCommands.on(type, (command) => latest(command)), [type])
 }
 
-/** Answers a chord of the window while the caller is drawn. One that is drawn in several tabs answers in that which is up. */
+/**
+ * Handles a shortcut of the window while the caller is mounted. If several tabs have the same component, pass `isUp` so that only the
+ * selected one responds.
+ */
 export function useChord(chord: ChordId, handler: () => void, isUp = true): void {
   const latest = useEffectEvent(handler)
   useEffect(() => (isUp ? windowCommands.onChord(chord, () => latest()) : undefined), [chord, isUp])

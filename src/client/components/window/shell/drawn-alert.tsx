@@ -8,8 +8,8 @@ type Answer = string | AlertAnswer
 type OpenAlert = ShownAlert & { id: string; answer: (answer: Answer) => void }
 
 /**
- * Puts the main process's questions over the whole window. `show` answers the label of the button that was chosen, and with a box
- * whether it is ticked.
+ * Shows questions from the main process above the whole window. `show` resolves to the label of the chosen button. If there is a checkbox,
+ * also to whether it is ticked.
  */
 export function useDrawnAlert() {
   const [alerts, setAlerts] = useState<readonly OpenAlert[]>([])

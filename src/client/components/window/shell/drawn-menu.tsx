@@ -15,13 +15,13 @@ import { inMenuWords } from './menu-words.ts'
 import { selectSurface } from '../../../lib/select-surface.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 
-/** The pointer's last place, at which menus without one of their own open. */
+/** The last position of the pointer. Menus without a position of their own open there. */
 const pointer = { x: 0, y: 0 }
 for (const event of ['pointerdown', 'contextmenu'] as const) {
   addEventListener(
     event,
     ({ clientX, clientY }) => {
-      // The key for menus raises one without a pointer.
+      // The menu key also sends this event, without a position.
       if (clientX || clientY) Object.assign(pointer, { x: clientX, y: clientY })
     },
     { capture: true },
@@ -32,8 +32,8 @@ type Picked = Extract<MenuRow, { type: 'row' }>
 type OpenMenu = ShownMenu & { answer: (id: string | null) => void; from: Element | null }
 
 /**
- * Draws one menu at a time. `show` answers the id of the row that was picked, or null; editing rows are done here, to what had the
- * keyboard before.
+ * Draws one menu at a time. `show` resolves to the id of the chosen row, or null. Editing commands are applied here, to the element that
+ * had the focus before.
  */
 export function useDrawnMenu() {
   const [menu, setMenu] = useState<OpenMenu>()
@@ -49,7 +49,7 @@ export function useDrawnMenu() {
     menu.answer(picked && !picked.edit ? picked.id : null)
     if (!picked?.edit) return
     const { edit } = picked
-    // The menu gives the keyboard back as it closes.
+    // Wait for the closing menu to return the focus.
     requestAnimationFrame(() => {
       if (menu.from instanceof HTMLElement) menu.from.focus()
       void performEdit(edit)
@@ -119,7 +119,7 @@ const Rows = ({ onPick, rows }: { onPick: (picked: Picked) => void; rows: readon
     )
   })
 
-/** Does what an editing row says to whatever has the keyboard, as the system's own menu would. */
+/** Applies an editing command to the focused element, like the system's own menu. */
 async function performEdit(action: EditAction): Promise<void> {
   if (action !== 'selectAll' || !selectSurface()) await rpcClient.window.edit.call({ action })
 }

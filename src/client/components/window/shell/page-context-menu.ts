@@ -7,7 +7,7 @@ import type { WindowContextValue } from '../context.ts'
 
 const FIELD = 'input:not([type=button],[type=checkbox],[type=radio],[type=submit],[type=range]),textarea'
 
-/** The window's own menu of a right click, wherever nothing in the page has one. */
+/** The window's own context menu, for all places without a menu of their own. */
 export function usePageContextMenu(
   show: (menu: ShownMenu) => Promise<string | null>,
   { openPage }: Pick<WindowContextValue, 'openPage'>,
@@ -15,7 +15,7 @@ export function usePageContextMenu(
   const isDeveloperMode = useDeveloperMode()
   const open = useEffectEvent(async (event: MouseEvent) => {
     if (event.defaultPrevented) return
-    // Never the browser's menu: it offers what would break the window.
+    // Never show the browser's menu, because some of its commands would break the window.
     event.preventDefault()
     const under = parametersOf(event.target)
     const spelling = under.isEditable ? await spellingUnder() : undefined
@@ -48,13 +48,13 @@ export function usePageContextMenu(
   }, [])
 }
 
-/** The menu opens without it rather than not at all. */
+/** If this fails, the menu opens without spelling suggestions. */
 const spellingUnder = () => import('./spelling-at-caret.ts').then(({ spellingAtCaret }) => spellingAtCaret()).catch(() => undefined)
 
-/** Who writes on says so no more often than this. */
+/** While the person is typing, this is reported at most this often. */
 const NOTED_FOR_MS = 3000
 let notedAt = -Infinity
-/** By the time that a correction is wanted, the dictionaries are there. */
+/** Loads the dictionaries as soon as the person types, so that they are ready when a correction is needed. */
 function noteWriting({ target, timeStamp }: Event) {
   if (timeStamp - notedAt < NOTED_FOR_MS || !(target instanceof HTMLElement && target.spellcheck)) return
   notedAt = timeStamp
@@ -66,7 +66,7 @@ function parametersOf(target: EventTarget | null): ContextMenuParameters {
   const media = element?.closest('img,video,audio')
   const field = element?.closest<HTMLInputElement>(FIELD)
   const written = field ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0) : getSelection()?.toString()
-  // What moves the window itself is no address.
+  // An address within the window itself isn't a link to copy or open.
   const linkURL = element?.closest<HTMLAnchorElement>('a[href]')?.href ?? ''
   return {
     linkURL: URL.parse(linkURL)?.origin === location.origin ? '' : linkURL,

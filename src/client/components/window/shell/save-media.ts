@@ -3,10 +3,10 @@ import { reasonOf } from '../../../rpc/reason-of.ts'
 import { downloadBlob } from '../../open-elsewhere/download-file.ts'
 import { toast } from '../../ui/toast/index.ts'
 
-/** More does not go to the main process at once. */
+/** The most that is sent to the main process at once. */
 const MOST_BYTES = 200 * 1024 * 1024
 
-/** Saves a picture or film of the window where the person says. */
+/** Saves a picture or film from the window to a place that the person chooses. */
 export async function saveMedia(address: string): Promise<void> {
   try {
     const fileName = nameIn(address)
@@ -19,7 +19,7 @@ export async function saveMedia(address: string): Promise<void> {
   }
 }
 
-/** Most sites let no other page read what it may show. The main process asks them for it. */
+/** Most sites don't let other pages read their files. The main process then downloads the file itself. */
 async function mediaAt(address: string): Promise<Blob | string> {
   try {
     const answer = await fetch(address)
@@ -31,7 +31,7 @@ async function mediaAt(address: string): Promise<Blob | string> {
   }
 }
 
-/** What lies in the page itself has no name. */
+/** Data inside the page has no file name. */
 function nameIn(address: string): string {
   try {
     return /^(?:blob|data):/.test(address) ? '' : decodeURIComponent(new URL(address).pathname.split('/').at(-1) ?? '')

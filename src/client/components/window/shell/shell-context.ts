@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react'
 import type { Place } from '../tab-model/places.ts'
 
-/** What the window's shell offers the screens inside it. Capabilities add theirs. */
+/** What the window's shell offers to the screens inside it. Other modules extend this type. */
 export type Shell = {
   goToPlace: (place: Place, asked?: { newTab?: boolean }) => void
 }

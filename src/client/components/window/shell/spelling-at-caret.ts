@@ -2,7 +2,7 @@ import { wordAtCaret } from '@tesselwick/desktop/page/word-at-caret.ts'
 import type { MenuRow } from '../../../../shared/menus.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 
-/** What the menu offers for the misspelled word that was clicked, and what each row does, by its id. */
+/** The menu rows for a misspelled word, and what each row does, by its id. */
 type SpellingAtCaret = { groups: MenuRow[][]; acts: ReadonlyMap<string, () => unknown> }
 
 export async function spellingAtCaret(): Promise<SpellingAtCaret | undefined> {
@@ -13,7 +13,7 @@ export async function spellingAtCaret(): Promise<SpellingAtCaret | undefined> {
   if (!found) return undefined
   const { canAddWord, corrections } = found
   const correct = (by: string) =>
-    // The menu gives the keyboard back as it closes.
+    // Wait for the closing menu to return the focus.
     requestAnimationFrame(() => {
       if (written instanceof HTMLElement) written.focus()
       wordAtCaret({ word, by })

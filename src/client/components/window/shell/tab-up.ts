@@ -4,7 +4,7 @@ import type { AppRouter } from '../../../router/create-router.ts'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useTabRouters } from '../tab-routers/use-tab-routers.ts'
 
-/** The tab that is up, with the router that moves it. */
+/** The selected tab, and its router. */
 export function useTabUp(): { tab: AppTab; router: AppRouter } | undefined {
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
   const routers = useTabRouters(tabs)

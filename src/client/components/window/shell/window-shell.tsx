@@ -65,7 +65,7 @@ const RecordedScreen = late(async () => (await import('../../activity/screen-in-
 const SignInLanding = late(async () => (await import('../apps/sign-in/sign-in-landing.tsx')).SignInLanding)
 const DRAWN: DrawnByWindow = { Tab: TabContent, NewTab: PaneStart }
 
-/** The window around the tab that is up, and what it does for every screen. */
+/** The window's frame around the selected tab, and the services for its screens. */
 export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab }) {
   const menu = useDrawnMenu()
   const alert = useDrawnAlert()
@@ -85,7 +85,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
         const isHere = place === current && !newTab
         const comesBack = isHere && place === 'chat' && !inbox.isOpen
         if (place === 'chat' && (comesBack || !inbox.isNarrow)) inbox.setOpen(true)
-        // A press on the place that is up leads to its start, unless it brought the inbox back beside a chat.
+        // Clicking the current place leads to its start, unless the click has just brought back the inbox beside a chat.
         if (!comesBack || isNewTab) goToPlace(place, { behind: newTab, filesStart, newTab, root: isHere })
       },
     }),
@@ -185,7 +185,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   )
 }
 
-/** Has the first window of a launch clear out the drafts that nothing keeps, with their tabs. */
+/** In the first window of a launch, deletes drafts that nothing refers to, with their tabs. */
 function useLaunchSweep(): void {
   const store = useStore()
   const { dropGroup } = useWindowTabActions()

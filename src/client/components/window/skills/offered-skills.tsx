@@ -6,7 +6,7 @@ import { composerSkills } from '../../../lib/skills/composer-skills.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { offeredSkillsAtom } from './offered-skills-atom.ts'
 
-/** Reads the skills for the window's composers. It draws nothing. */
+/** Loads the skills for the window's composers. Renders nothing. */
 export function OfferedSkills() {
   const { data } = useQuery({ ...SKILL_LIST_OPTIONS, queryFn: () => rpcClient.workspace.skill.list.call(), select: composerSkills })
   const offer = useSetAtom(offeredSkillsAtom)

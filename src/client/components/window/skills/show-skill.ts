@@ -2,7 +2,7 @@ import { folderHref } from '../../../../shared/screen-routes.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 
-/** Shows the folder of the skill that a link names. */
+/** Opens the folder of the skill that a link names. */
 export async function showSkill(name: string, openScreen: (href: string) => void): Promise<void> {
   try {
     const skills = await rpcClient.workspace.skill.list.call()

@@ -22,7 +22,7 @@ import { viewOfReply } from '../drafts/view-beside.ts'
 import { sentWordsAtom } from '../new-chat/boxes.ts'
 import { useWordsOfBlankChat } from '../new-chat/words-of-blank-chat.ts'
 
-/** A chat in the window's place, or the box of a new one, with its tabs beside it. The inbox is the window's. */
+/** A chat or the box of a new one, with its tabs beside it. The inbox belongs to the window. */
 export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: string; isNewTab?: boolean }) {
   const isUp = useIsActiveTab()
   const tabId = useTabId() ?? ''
@@ -50,7 +50,10 @@ export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: str
 
 type ConversationProps = { children: ReactNode; group?: string; row: HTMLElement | null }
 
-/** Nobody writes into a box that they don’t see. By itself, so that a page beside the chat draws none of it anew. */
+/**
+ * Makes the conversation inert while its tabs cover it, so that nobody types into a hidden box. It is a separate component, so that a page
+ * beside the chat doesn't re-render the rest.
+ */
 function Conversation({ children, group, row }: ConversationProps) {
   return (
     <div className="flex min-w-0 flex-1 flex-col" inert={useIsCovered(group, row)} onKeyDownCapture={leaveEmptyComposer}>
@@ -59,7 +62,10 @@ function Conversation({ children, group, row }: ConversationProps) {
   )
 }
 
-/** Escape in a composer without words leads to the open chat's row in the inbox. Heard first: editors take the key for themselves. */
+/**
+ * Escape in an empty composer moves the focus to the open chat's row in the inbox. Captures the event, because editors handle the key
+ * themselves.
+ */
 function leaveEmptyComposer(event: KeyboardEvent): void {
   const { altKey, ctrlKey, defaultPrevented, key, metaKey, shiftKey, target } = event
   if (key !== 'Escape' || altKey || ctrlKey || metaKey || shiftKey || defaultPrevented) return
@@ -72,7 +78,7 @@ function leaveEmptyComposer(event: KeyboardEvent): void {
 
 const TaskBackgroundProcesses = late(async () => (await import('../../task/task-background-processes.tsx')).TaskBackgroundProcesses)
 
-/** The bar over a chat: its name, and the ways to what belongs to it. */
+/** The bar above a chat, with its name and buttons. */
 function ChatHead({ chat, group }: { chat?: ChatId; group?: string }) {
   const beginDraft = useDraftOfTab()
   return (
@@ -104,7 +110,7 @@ type ChatScreenInPlaceProps = {
   onGone: () => void
 }
 
-/** A chat's screen as the window's place draws it. */
+/** A chat's screen in the main part of the window. */
 function ChatScreenInPlace(props: ChatScreenInPlaceProps) {
   const { chatId } = props
   const { history } = useRouter()

@@ -26,11 +26,11 @@ const PageItem = late(async () => (await import('../browser/panel/page-item.tsx'
 
 type GroupItemProps = {
   up: WindowTab
-  /** What lies before a page that stands in the strip by itself: its row leaves the arrows to the window. */
+  /** The history before a page that has a strip tab of its own. Its row leaves back and forward to the window. */
   before?: OuterHistory
 }
 
-/** The tab that a group has up, under the row that says where it stands. */
+/** A group's selected tab, below its address row. */
 export const GroupItem = ({ before, up }: GroupItemProps) =>
   up.kind === 'page' ? <PageItem tab={up} {...(before && { before })} /> : <ScreenItem up={up} {...(before && { before })} />
 
@@ -72,7 +72,7 @@ function ScreenItem({ before, up }: GroupItemProps & { up: ScreenTab }) {
   )
 }
 
-/** The file that a tab of a chat shows, or the copy that it draws over the file, and how the tab gets to another of its versions. */
+/** The file, or saved version, that a chat's tab shows, and how the tab goes to another version. */
 function useVersionsOf({ group, href, id }: ScreenTab) {
   const { visitHref } = useWindowTabActions()
   const chatId = chatOfGroup(group ?? '')
@@ -87,7 +87,7 @@ function useVersionsOf({ group, href, id }: ScreenTab) {
   }
 }
 
-/** Reaches the edges of what it stands in. */
+/** Fills its container up to the edges. */
 export const Bare = ({ children, head, ref }: { children: ReactNode; head: ReactNode; ref?: Ref<HTMLDivElement> }) => (
   <div className="flex min-h-0 flex-1 flex-col bg-background" data-file-pane="" ref={ref}>
     {head}

@@ -5,7 +5,7 @@ import { Button } from '../../ui/button.tsx'
 import { useFilesStartHref } from '../app-tabs/files-start.ts'
 import { focusPaneHome } from '../keyboard-home/screen-home.ts'
 
-/** A new tab beside a chat. */
+/** The content of a new tab beside a chat. */
 export function PaneStart() {
   const { history } = useRouter()
   const filesStart = useFilesStartHref()

@@ -16,7 +16,7 @@ import { useTaskTitles } from '../task-titles.ts'
 
 const WITH_ROW: ReadonlySet<string> = new Set(['activity', 'app', 'apps', 'browser', 'computer', 'extensions'])
 
-/** A screen that is a route of its own. One that shows the computer, the web or tasks stands under a row that tells where. */
+/** A screen with a route of its own. Screens of Files, the web and tasks are below a row that shows their address. */
 export function RouteScreen({ href }: { href: string }) {
   const { refs, slots } = useRowSlots()
   const surface = useAtomValue(tabSurfaceAtom)[useTabId() ?? '']
@@ -46,10 +46,10 @@ export function RouteScreen({ href }: { href: string }) {
   )
 }
 
-/** Back and forward of the strip tab that the caller is drawn in, through the history of the page that it shows first. */
+/** Back and forward for the caller's strip tab. Steps through the history of a page in it first. */
 export function useStripSteps(page?: GuestHistory): TabSteps {
   const router = useRouter() as unknown as AppRouter
-  // Drawn anew with each step.
+  // Re-render with each step.
   useRouterState({ select: ({ location }) => location.state.__TSR_index })
   const { entries, index } = getRouterHistory(router)
   return {

@@ -15,10 +15,10 @@ import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import { GroupItem } from './group-item.tsx'
 
-/** What a tab draws, by its address. The window's frame is drawn once for all of them. */
+/** The content of a tab, chosen by its address. The window's frame is shared by all tabs. */
 export function TabContent() {
   const href = useRouterState({ select: ({ location }) => location.href })
-  // The group's view has the row over such a tab.
+  // In a group, the row above the tab is drawn by the group's view.
   if (useGroupTab()) return <Outlet />
   const screen = matchScreen(href)
   switch (screen.kind) {
@@ -26,7 +26,7 @@ export function TabContent() {
       return <ChatView chat={screen.chat} />
     case 'chatLink':
       return <ChatView />
-    // Its box stays the same one when what is written there gets a draft's address.
+    // Keep the same component, so that the box stays when its text gets a draft's address.
     case 'newTab':
       return <ChatView isNewTab />
     case 'inbox':
@@ -40,7 +40,7 @@ export function TabContent() {
   }
 }
 
-/** An address that names a chat by one of its sessions becomes the chat's own. */
+/** Replaces an address that names a chat by one of its sessions with the chat's own address. */
 function ChatOfSession({ sessionId }: { sessionId: SessionId }) {
   const { history } = useRouter()
   const { data } = useQuery(rpcClient.workspace.chats.ofSession.queryOptions({ input: { sessionId }, staleTime: Infinity }))
@@ -50,10 +50,10 @@ function ChatOfSession({ sessionId }: { sessionId: SessionId }) {
   return <ChatView />
 }
 
-/** A page that stands in the strip by itself. One whose tab was closed and came back has its pages again. */
+/** A page in a strip tab of its own. If the tab was closed and reopened, its pages are restored. */
 function SiteView({ group }: { group: string }) {
   const before = useStripSteps()
-  // Every site of the window is there at once, and news of one is nothing to the others.
+  // Subscribe only to this group, because all sites of a window are mounted at once.
   const up = useAtomValue(useMemo(() => atom((get) => selectedTabIn(get(windowTabsAtom), group)), [group]))
   const { restoreGroup } = useWindowTabActions()
   const [putAway, setPutAway] = useAtom(putAwaySitesAtom)

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 
-/** An emoji with its name in words, of a group of related ones. */
+/** An emoji with its name. `group` is the number of its category. */
 export type Emoji = { unicode: string; label: string; group: number }
 
 let loading: Promise<readonly Emoji[]> | undefined
 
-/** Loaded with the first picker that wants it, and then kept. */
+/** Loads the emoji when a picker first needs them, and then keeps them. */
 const loadEmojiSet = () =>
   (loading ??= import('emojibase-data/en/compact.json').then(
     ({ default: all }) => (all as Partial<Emoji>[]).filter((each): each is Emoji => each.group !== undefined),
@@ -15,7 +15,7 @@ const loadEmojiSet = () =>
     },
   ))
 
-/** Every emoji; none until they are there. */
+/** All emoji. Empty until they have loaded. */
 export function useEmojiSet(): readonly Emoji[] {
   const [set, show] = useState<readonly Emoji[]>([])
   useEffect(() => {

@@ -30,7 +30,7 @@ export const ColorRow = ({ color, onPick }: { color: ProjectColor; onPick: (colo
   </div>
 )
 
-/** Its heading stays while its cells pass under it. */
+/** A group of icons whose heading stays visible while they scroll. */
 export function IconSection({ children, label }: { children: ReactNode; label: string }) {
   const id = useId()
   return (
@@ -76,7 +76,7 @@ export const Cells = ({ emoji, onPick }: { emoji: readonly Emoji[]; onPick: (uni
   </div>
 )
 
-/** The emoji that fit the project's name. One row from the moment it shows, so that nothing under it moves; empty until answered. */
+/** The emoji that fit the project's name. The row has its full height from the start, so that nothing below it moves when they arrive. */
 export const RelatedRow = ({ onPick, suggestions }: { suggestions?: readonly Emoji[]; onPick: (unicode: string) => void }) => (
   <div className="h-9">
     {suggestions?.length === 0 && <p className="px-2 text-sm leading-9 text-muted-foreground">Nothing close.</p>}

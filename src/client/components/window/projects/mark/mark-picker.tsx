@@ -9,11 +9,11 @@ import type { MarkedProject } from './project-mark.tsx'
 import type { DecisionBody } from '../../../../../../main/providers/decision/ask-decision-model.ts'
 import { useDecision } from '../../../../lib/decision/use-decision.ts'
 
-/** A mark is an icon or an emoji: the empty one takes the other's place. */
+/** A project has either an icon or an emoji. Setting one clears the other. */
 type MarkChange = { color: ProjectColor } | { emoji: string; icon: '' } | { emoji: ''; icon: string }
 type MarkPickerProps = { project: MarkedProject; onPick: (change: MarkChange) => void }
 
-/** The emoji's groups, by their numbers. Parts of other emoji have none of their own. */
+/** The names of the emoji categories, by number. The category for parts of other emoji is left out. */
 const GROUPS: readonly [group: number, label: string][] = [
   [0, 'Smileys'],
   [1, 'People'],
@@ -26,7 +26,7 @@ const GROUPS: readonly [group: number, label: string][] = [
   [9, 'Flags'],
 ]
 
-/** Opens under what shows the mark now. */
+/** Opens below the element that shows the current icon. */
 export function MarkPicker({ children, ...props }: MarkPickerProps & { children: ReactNode }) {
   return (
     <Popover>
@@ -112,14 +112,14 @@ function emojiNamed(emoji: readonly Emoji[], asked: string): Emoji[] {
   return emoji.filter(isFound).slice(0, MOST_FOUND)
 }
 
-/** Skin tones and hair styles: parts of other emoji. */
+/** The category for skin tones and hair styles, which are only parts of other emoji. */
 const COMPONENTS = 2
-/** As many as a question can offer and still be read well. */
+/** How many options a single question to the model can have and still get a good answer. */
 const CHUNK = 250
 const NONE = 'none'
 const ACTIVITY = { purpose: 'project-emoji', surface: 'projects' }
 
-/** The emoji are offered in chunks, each of which can name one. */
+/** Splits the emoji into several questions. The model can name one emoji for each. */
 function questionsFor(emoji: readonly Emoji[]): DecisionBody['questions'] {
   const offered = emoji.filter(({ group }) => group !== COMPONENTS)
   const chunks = Array.from({ length: Math.ceil(offered.length / CHUNK) }, (_, at) => offered.slice(at * CHUNK, (at + 1) * CHUNK))
@@ -135,7 +135,7 @@ function questionsFor(emoji: readonly Emoji[]): DecisionBody['questions'] {
   )
 }
 
-/** The emoji that fit a project's name, for those who reach a model that can say. */
+/** Emoji that fit a project's name. A model suggests them, if one is available. */
 function useRelatedEmoji(name: string, emoji: readonly Emoji[]): { isAvailable: boolean; suggestions?: Emoji[] } {
   const ask = useMemo(
     () => (name.trim() && emoji.length ? { questions: questionsFor(emoji), state: { project: name.trim() } } : undefined),

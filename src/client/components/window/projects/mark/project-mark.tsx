@@ -2,13 +2,13 @@ import { cn } from '../../../../lib/cn.ts'
 import { projectColor, projectTint } from '../../../../lib/projects/project-colors.ts'
 import { projectIcon } from '../../../../lib/projects/project-icons.ts'
 
-/** What a project is told apart by. */
+/** What a project's icon is drawn from. */
 export type MarkedProject = { name: string; color?: string; emoji?: string; icon?: string; id?: string }
 
 const SIZES = {
   sm: { tile: 'size-3.5 rounded-[4px] text-[9px]', icon: 9 },
   md: { tile: 'size-4 rounded-[5px] text-[10px]', icon: 10 },
-  /** On the white ground over a new chat. */
+  /** For the white background above a new chat. */
   room: { tile: 'size-12 rounded-lg text-[22px]', icon: 22 },
   rail: { tile: 'size-8 rounded-md text-sm', icon: 18 },
   lg: { tile: 'size-11 rounded-lg text-[22px]', icon: 27 },
@@ -16,7 +16,7 @@ const SIZES = {
 type Size = keyof typeof SIZES
 type MarkProps = { project: MarkedProject; size?: Size; plain?: boolean }
 
-/** A project's tile. `plain` stands on a ground of the project's own already. */
+/** A project's tile. `plain` is for places that already have the project's colour as background. */
 export const ProjectMark = ({ className, plain, project, size = 'md' }: MarkProps & { className?: string }) => (
   <span
     aria-hidden
@@ -36,7 +36,7 @@ export const ProjectMark = ({ className, plain, project, size = 'md' }: MarkProp
 
 const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
-/** What stands on the tile: the icon, or the emoji, or the name's first letter. */
+/** The content of the tile: the icon, the emoji, or the first letter of the name. */
 function ProjectFace({ plain, project: { emoji, icon, name }, size = 'md' }: MarkProps) {
   const known = projectIcon(icon)
   if (known) {
@@ -48,7 +48,7 @@ function ProjectFace({ plain, project: { emoji, icon, name }, size = 'md' }: Mar
   return <span className="font-semibold text-tint-ink">{first?.segment.toUpperCase() ?? '?'}</span>
 }
 
-/** A project's name in its own ink. */
+/** A project's name in the project's colour. */
 export const ProjectWords = ({ project }: { project: MarkedProject }) => (
   <span className="tint max-w-32 truncate text-tint-ink" style={projectTint(projectColor(project))}>
     {project.name}
@@ -57,13 +57,13 @@ export const ProjectWords = ({ project }: { project: MarkedProject }) => (
 
 type PillProps = {
   project: MarkedProject
-  /** For what is only suggested. */
+  /** For a project that is only suggested. */
   quiet?: boolean
-  /** Shows the name when pointed at; `narrow` leaves the mark alone where there is little room. */
+  /** Shows the name only on hover. With `narrow`, that applies only where there is little room. */
   compact?: boolean | 'narrow'
 }
 
-/** A project within a line, no taller than the line. */
+/** A project within a line of text, no taller than the line. */
 export const ProjectPill = ({ compact, project, quiet }: PillProps) => (
   <span
     className={cn(

@@ -13,7 +13,7 @@ export type TabMenuRow =
 
 type Point = { x: number; y: number }
 
-/** The rows of a tab's menu, drawn with the pieces of either kind of menu. */
+/** The rows of a tab's menu, rendered with the components of either kind of menu. */
 const TabMenuItems = ({ components, rows }: { components: MenuComponents; rows: readonly TabMenuRow[] }): ReactNode => {
   const { Item, Separator, Shortcut, Sub, SubContent, SubTrigger } = components
   return rows.map((row, index) => {
@@ -38,7 +38,7 @@ const TabMenuItems = ({ components, rows }: { components: MenuComponents; rows: 
   })
 }
 
-/** The panel, mounted while the menu is open: the release of the click that raised it picks nothing. */
+/** Mounted only while the menu is open, so that releasing the button that opened it doesn't choose a row. */
 function TabMenuContent({ at, rows }: { at: Point; rows: readonly TabMenuRow[] }) {
   return (
     <DropdownMenuContent
@@ -53,7 +53,7 @@ function TabMenuContent({ at, rows }: { at: Point; rows: readonly TabMenuRow[] }
   )
 }
 
-/** The menu of a right click on a tab, or beside the tabs; open while there is a point. */
+/** The context menu of a tab, or of the space beside the tabs. It is open while `at` is set. */
 export const TabMenuAtPoint = ({ at, onDismiss, rows }: { at: Point | undefined; onDismiss: () => void; rows: readonly TabMenuRow[] }) => (
   <DropdownMenu modal={false} onOpenChange={(isOpen) => !isOpen && onDismiss()} open={at !== undefined}>
     {at && <TabMenuContent at={at} rows={rows} />}

@@ -3,12 +3,12 @@ import { historyOf, type WindowTab } from './tab-model/window-tab.ts'
 export type Direction = 'back' | 'forward'
 type Steps = Readonly<Record<Direction, boolean>>
 
-/** A page's own history, as its guest reports it. */
+/** A page's own history. */
 export type GuestHistory = { canGoBack: boolean; canGoForward: boolean; go: (direction: Direction) => void }
-/** What lies around a site that stands in the strip by itself: the way by which its tab came to it, and where it went from there. */
+/** The history around a site in a strip tab of its own: what the tab showed before the site and after it. */
 export type OuterHistory = GuestHistory
 
-/** The histories that back and forward can mean, from the innermost to the outermost. */
+/** The histories that back and forward can step through, from innermost to outermost. */
 const STEP_LAYERS = ['guest', 'screen', 'visits', 'outer'] as const
 type StepLayer = (typeof STEP_LAYERS)[number]
 type StepStack = Readonly<Record<StepLayer, Steps>>
@@ -24,12 +24,12 @@ export function stepStackOf(tab: WindowTab | undefined, { guest, outer }: { gues
   return {
     guest: stepsOf(guest),
     screen: history ? { back: history.index > 0, forward: history.index < history.entries.length - 1 } : NOWHERE,
-    // A site begins with its page: the new tab before it was no stop.
+    // A site starts with its first page. The new tab before it doesn't count.
     visits: { back: !outer && Boolean(tab.past?.length), forward: Boolean(tab.future?.length) },
     outer: stepsOf(outer),
   }
 }
 
-/** Which history a step in a direction belongs to; none where there is no way on. */
+/** The history that a step in a direction belongs to, or undefined if no step is possible. */
 export const stepOf = (stack: StepStack, direction: Direction): StepLayer | undefined =>
   STEP_LAYERS.find((layer) => stack[layer][direction])

@@ -10,40 +10,40 @@ import type { GuestHistory } from './tab-steps.ts'
 export type TaskInView = NonNullable<ViewContext['task']>
 type WalkedFolder = {
   hostPath: string
-  /** As the person came to it, through links and names of places. */
+  /** The path by which the person got there, including links and named places. */
   walked: string
 }
 
-/** What a screen tells of the tab that it is drawn in, for the row above it and for what goes with a message. */
+/** What a screen reports about its tab. The row above the tab uses it, and so do messages that include what is on screen. */
 type SurfaceFacts = {
-  /** What is in view. */
+  /** What the screen shows. */
   view: {
     screen: string
     folder?: { display: string }
     task?: TaskInView
-    /** A chat's tasks, as its list has them. */
+    /** The tasks in a chat's list. */
     tasks?: readonly TaskInView[]
-    /** What a message is to say of it, where that is more than the tab's address tells. */
+    /** What a message should say about the screen, if that is more than the address tells. */
     told?: ViewContext
   }
-  /** Where the window is to draw the tab's live page. */
+  /** Where the window should draw the tab's live page. */
   slot: { chrome: unknown; host: Element; isShown: boolean }
-  /** Of the page that the screen shows a file as. */
+  /** The history of the page as which the screen shows a file. */
   pageHistory: GuestHistory
   finder: { selected: readonly { kind?: 'file' | 'folder'; path: string }[] }
   walked: WalkedFolder
-  /** Several items, picked beside a file. */
+  /** Several items selected beside an open file. */
   picked: { count: number; folder?: WalkedFolder }
 }
 type SurfaceFact = keyof SurfaceFacts
 export type TabSurface = Partial<SurfaceFacts>
 type Surfaces = Readonly<Record<string, TabSurface>>
 
-/** By the group tab for a screen that is drawn in one, else by the strip's. */
+/** By tab id: that of the group tab if the screen is in one, otherwise that of the strip tab. */
 export const tabSurfaceAtom = atom<Surfaces>({})
 
 const sameSurface = <Fact extends SurfaceFact>(fact: Fact, one: SurfaceFacts[Fact] | null, other: SurfaceFacts[Fact] | null) =>
-  // An element is itself, whatever it looks like.
+  // Compare elements by identity.
   fact === 'slot' ? isSameSlot(one as SurfaceFacts['slot'], other as SurfaceFacts['slot']) : deepEqual(one, other)
 
 const isSameSlot = (one: SurfaceFacts['slot'] | null, other: SurfaceFacts['slot'] | null) =>
@@ -54,7 +54,7 @@ export const putSurface = <Fact extends SurfaceFact>(surfaces: Surfaces, key: st
   [key]: { ...surfaces[key], [fact]: value },
 })
 
-/** Takes a fact back, unless another screen has said it anew since. */
+/** Removes a fact, unless another screen has replaced it since. */
 export function dropSurface<Fact extends SurfaceFact>(surfaces: Surfaces, key: string, fact: Fact, said: TabSurface[Fact]): Surfaces {
   if (said === undefined || surfaces[key]?.[fact] !== said) return surfaces
   const { [fact]: _said, ...others } = surfaces[key]
@@ -62,15 +62,15 @@ export function dropSurface<Fact extends SurfaceFact>(surfaces: Surfaces, key: s
   return Object.keys(others).length ? { ...tabs, [key]: others as TabSurface } : tabs
 }
 
-/** The tab that the caller's screen is drawn in: the group's, else the strip's. */
+/** The id of the tab that contains the caller's screen: the group tab, or else the strip tab. */
 export function useSurfaceTabId(): string | undefined {
   const strip = useTabId()
   return useGroupTab()?.id ?? strip
 }
 
 /**
- * Says a fact of the caller's tab while the caller is drawn. Null says nothing, and lets stand what a screen inside it says. One that
- * `stays` holds until it is said anew, also while another tab is up in its place.
+ * Reports a fact about the caller's tab while the caller is mounted. With null, it reports nothing, and leaves what a nested screen
+ * reports. With `stays`, the fact remains until it is replaced, even while another tab is selected.
  */
 export function useTabSurface<Fact extends SurfaceFact>(fact: Fact, value: SurfaceFacts[Fact] | null, { stays = false } = {}): void {
   const key = useSurfaceTabId()
@@ -88,22 +88,22 @@ export function useTabSurface<Fact extends SurfaceFact>(fact: Fact, value: Surfa
   }, [fact, key, said, setSurfaces, stays])
 }
 
-/** What a message is to say of what a screen shows; nothing where the tab's address tells all of it. */
+/** What a message should say about a screen. Undefined if the tab's address says everything. */
 export function toldOf({ view }: TabSurface): ViewContext | undefined {
   if (view?.task) return { screen: 'task', task: view.task }
   return view?.tasks ? { screen: 'tasks', tasks: Array.from(view.tasks) } : view?.told
 }
 
-/** Where a tab stands as its row says it. */
+/** What the row above a tab says about its place. */
 export type TabLocation = (ScreenLocation | { kind: 'page'; url: string }) & {
   hostPath?: string
-  /** The one item that is selected in the folder. */
+  /** The name of the only selected item in the folder. */
   selected?: string
-  /** How many items are picked. */
+  /** The number of selected items. */
   picked?: number
 }
 
-/** The address says where a tab stands; what its screen tells of the folder makes that exact. */
+/** Completes a tab's place from its address with what its screen reports about the folder. */
 export function surfaceLocation(location: ScreenLocation, { finder, picked, view, walked }: TabSurface): TabLocation {
   if (location.kind === 'file' && picked) {
     const { count, folder } = picked

@@ -3,18 +3,18 @@ import { displayHostPath } from '../../../shared/host-path.ts'
 import { matchScreen } from '../../../shared/screen-routes.ts'
 import { folderPathOf } from '../../routes/screens/files.tsx'
 
-/** The way to the folder in which a tab's file or folder lies; none for what is no file and lies in no folder. */
+/** The path to the folder that contains a tab's file or folder. Undefined for everything else. */
 export function folderCrumbs(address: string, title: string, homeDir: string | undefined): string | undefined {
   const screen = matchScreen(address)
   if (screen.kind !== 'computer' || (!screen.file && /^(?:computer|recents):$/.test(screen.root))) return undefined
   const names = namesOf(expandHomePath(screen.file || folderPathOf(screen), homeDir), homeDir)
   const above = names.slice(0, -1)
   if (!above.length) return undefined
-  // A file that is called by its title is named too.
+  // If a file goes by its title, add its file name.
   return (screen.file && title !== names.at(-1) ? names : above).join(' › ')
 }
 
-/** A path's names as the person knows them: what lies in their home begins there. */
+/** The parts of a path for display. Inside the home folder, the path begins there. */
 function namesOf(path: string, homeDir: string | undefined): string[] {
   const shown = displayHostPath(path, homeDir)
   const names = shown.split(isWindowsPath(path) ? /[/\\]+/ : /\/+/).filter(Boolean)

@@ -9,7 +9,7 @@ import { folderCrumbs } from './tab-tooltip-crumbs.ts'
 
 export type TabTooltip = { title: string; detail: ReactNode }
 
-/** A tab's whole name, over what the tab has no room for; none where the name says everything. */
+/** The tooltip with a tab's full name and more about it, or undefined if there is nothing to add. */
 export function tabTooltip(address: string, presentation: TabPresentation | undefined): TabTooltip | undefined {
   if (!presentation) return undefined
   const { title, url } = presentation
@@ -20,7 +20,7 @@ export function tabTooltip(address: string, presentation: TabPresentation | unde
   return detail === undefined ? undefined : { title, detail }
 }
 
-/** A chat's latest line, as its row in the inbox says it. */
+/** A chat's latest message, as in its inbox row. */
 function ChatTabLine({ chatId }: { chatId: string }) {
   const { data: chat } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId) })
   return chat && <RowPeek chat={chat} search="" />

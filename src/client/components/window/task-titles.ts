@@ -5,7 +5,7 @@ import { useTaskTitlesOf, type TaskTitles } from '../task/tasks-query.ts'
 import { appTabsAtom } from './app-tabs/app-tabs-atom.ts'
 import { windowTabsAtom } from './use-window-tabs/window-tabs-atom.ts'
 
-/** What the tasks are called that the window's tabs stand on, by their sessions. Chats of which no tab shows a task are not asked. */
+/** The titles of the tasks in the window's tabs, by session. Only loads the lists of chats whose tasks are open in a tab. */
 export function useTaskTitles(): TaskTitles {
   const strip = useAtomValue(appTabsAtom).tabs
   const groups = useAtomValue(windowTabsAtom).tabs

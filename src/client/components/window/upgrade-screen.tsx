@@ -5,7 +5,7 @@ import { SetupPage } from '../setup/setup-page.tsx'
 import { Progress } from '../ui/progress.tsx'
 import { BarRow } from './bar-row.tsx'
 
-/** While the chats of an earlier version are brought over. The window is loaded anew once they are. */
+/** Shown while the chats of an earlier version are converted. Afterwards the window reloads. */
 export function UpgradeScreen() {
   const { all, done } = useQuery(liveOptions(rpcClient.upgrades.live.progress)()).data ?? { all: 0, done: 0 }
   return (

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 
 const MINUTE_MS = 60_000
 
-/** The time for a whole list, renewed each minute: rows that take their ages and day headings from it agree with each other. */
+/** The current time for a whole list, updated every minute. Rows that use it for ages and day headings always agree. */
 export function useNow(): Date {
   const [now, setNow] = useState(() => new Date())
   useEffect(() => {

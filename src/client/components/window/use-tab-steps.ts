@@ -3,7 +3,7 @@ import type { WindowTab } from './tab-model/window-tab.ts'
 import { stepOf, stepStackOf, type GuestHistory, type OuterHistory } from './tab-steps.ts'
 import { useWindowTabActions } from './use-window-tabs/use-window-tabs.ts'
 
-/** Back and forward of a group tab, by one rule for the row's arrows, the mouse's buttons and the keys. */
+/** Back and forward for a group tab. The row's buttons, the mouse's buttons and the keys all follow this rule. */
 export function useTabSteps(tab: WindowTab | undefined, { guest, outer }: { guest?: GuestHistory; outer?: OuterHistory } = {}): TabSteps {
   const { stepTab, stepVisitOf } = useWindowTabActions()
   const stack = stepStackOf(tab, { ...(guest && { guest }), ...(outer && { outer }) })

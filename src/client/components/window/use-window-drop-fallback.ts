@@ -5,8 +5,8 @@ import { endOwnFileDrag, isSelfFileDrag, ownFileDragInAir, releaseSelfFileDrag }
 type DroppedItem = { hostPath: string; isFolder: boolean }
 
 /**
- * Takes the files that are dropped anywhere in the window and that no other target wants: those cancel the events before they come
- * here. `onOpen` is called for each that lies on this computer, in the order in which they were dropped.
+ * Accepts files that are dropped anywhere in the window, unless another target has cancelled the event. Calls `onOpen` for each file on
+ * this computer, in order.
  */
 export function useWindowDropFallback(onOpen: (item: DroppedItem) => void): void {
   const open = useEffectEvent(onOpen)
@@ -19,7 +19,7 @@ export function useWindowDropFallback(onOpen: (item: DroppedItem) => void): void
     }
     const onDrop = (event: DragEvent) => {
       if (!isForWindow(event)) return
-      // Else the window goes to the file.
+      // Otherwise the browser would open the file in place of the app.
       event.preventDefault()
       const isOwn = isSelfFileDrag()
       releaseSelfFileDrag()
@@ -35,11 +35,11 @@ export function useWindowDropFallback(onOpen: (item: DroppedItem) => void): void
   }, [])
 }
 
-/** The browser lists no files for a drag that began in the window itself. */
+/** For a drag that started in this window, the browser lists no files. */
 const isForWindow = ({ dataTransfer, defaultPrevented }: DragEvent) =>
   !defaultPrevented && (dataTransfer?.types.includes('Files') || ownFileDragInAir())
 
-/** What is dropped is only there during the event; where it lies is told later. */
+/** The dropped items can be read only during the event. Their paths are looked up afterwards. */
 async function itemsIn({ items }: DataTransfer): Promise<DroppedItem[]> {
   const dropped = Array.from(items).flatMap((item) => {
     const file = item.kind === 'file' ? item.getAsFile() : null

@@ -6,14 +6,14 @@ import { Button } from '../ui/button.tsx'
 import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
 import { BarRow, type BarRowProps } from './bar-row.tsx'
 
-/** The bar across the window's top, with what belongs to the window and to no tab. */
+/** The bar at the top of the window, with the controls that belong to no tab. */
 export const WindowBar = (props: Omit<BarRowProps, 'menu'>) => <BarRow {...props} menu={!isMacOS() && <AppMenuButton />} />
 
-/** The way to the app's menu where windows have no menu bar. */
+/** The button that opens the app's menu, on systems without a menu bar. */
 export function AppMenuButton() {
   const open = ({ currentTarget }: MouseEvent) => {
     const { bottom, left } = currentTarget.getBoundingClientRect()
-    // Without a connection there is no menu; the window says so itself.
+    // An error can be ignored, because the window itself says when it has lost its connection.
     rpcClient.appCommands.showMenu.call({ x: left, y: bottom }).catch(() => undefined)
   }
   return (

@@ -4,20 +4,20 @@ import { isLinux } from '../../../shared/os-conventions.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
 import { useBrowserFrame } from './browser-frame.ts'
 
-/** The window's outline, on the one system whose windows may go without. Within the browser's own frame it would be a second one. */
+/** Draws the window's outline on Linux, the only system where a window may lack one. If the browser draws a frame, no outline is needed. */
 export function WindowBorder() {
   const frame = useBrowserFrame()
   return isLinux() && frame === 0 && <WindowBorderOutline />
 }
 
-/** The line around a window on an X11 session, where nothing else parts it from what lies behind. */
+/** The line around a window on X11, where nothing else separates it from what is behind. */
 function WindowBorderOutline({ forceShow = false }: { forceShow?: boolean }) {
   const { data: state } = useQuery(liveOptions(rpcClient.utils.live.windowState)())
   const { data: protocol } = useQuery(rpcClient.utils.displayProtocol.queryOptions({ staleTime: Infinity }))
   const pixelRatio = useSyncExternalStore(subscribeToPixelRatio, readPixelRatio)
   if (!state || state.fullScreen || state.maximized) return null
   if (!forceShow && protocol !== 'x11') return null
-  // At a fractional scale the last pixel row is cut off.
+  // At a fractional scale, the last row of pixels is cut off.
   const inset = Number.isInteger(pixelRatio) ? 0 : 1
   return (
     <div
@@ -32,7 +32,7 @@ const readPixelRatio = () => window.devicePixelRatio
 
 function subscribeToPixelRatio(onChange: () => void): () => void {
   let query: MediaQueryList
-  // A query knows one ratio only, so each change asks anew.
+  // A media query matches only one ratio, so create a new one after each change.
   const changed = () => {
     query.removeEventListener('change', changed)
     listen()

@@ -3,8 +3,8 @@ import { forceWindowControlsAtom } from '../../atoms/force-window-controls.ts'
 import { cn } from '../../lib/cn.ts'
 
 /**
- * Room for the window's own buttons at the end of its bar. Where the page has the window's whole surface the browser draws them there,
- * always at their own size; elsewhere the system draws them above the page.
+ * Space for the window's buttons at the end of its bar. If the page covers the whole window, the browser draws the buttons there, always in
+ * their own size. Otherwise the system draws them above the page.
  */
 export const WindowControls = () => (
   <div

@@ -10,7 +10,7 @@ import { ActivityButton } from './activity-button.tsx'
 const UpdateStatusIndicator = late(async () => (await import('../updates/update-status-indicator.tsx')).UpdateStatusIndicator)
 const NotificationsBell = late(async () => (await import('./notices/notifications-bell.tsx')).NotificationsBell)
 
-/** What stands at the end of the window's bar. */
+/** The controls at the end of the window's bar. */
 export const WindowCorner = () => (
   <>
     <UpdateStatusIndicator />
@@ -21,10 +21,10 @@ export const WindowCorner = () => (
   </>
 )
 
-/** Says why nothing answers; nothing while all is well. */
+/** Says when the computer is offline or the app's service isn't responding. */
 function NetworkStatusIndicator() {
   const { data: followed = 'online' } = useQuery(liveOptions(rpcClient.network.live.status)())
-  // The browser notices a lost connection at once.
+  // The browser notices a lost connection first.
   const status = useNetworkStatus() === 'offline' ? 'offline' : followed
   if (status === 'online') return null
   const words = status === 'offline' ? 'You’re offline' : 'Tesselwick’s service isn’t responding'

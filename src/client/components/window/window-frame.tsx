@@ -4,15 +4,15 @@ type WindowSlots = {
   /** The bar across the top. */
   bar: ReactNode
   rail: ReactNode
-  /** A side column on the frame's ground, such as the inbox. It brings its width, and gives way in a narrow window. */
+  /** A side column on the frame's background, such as the inbox. It sets its own width, and is hidden in a narrow window. */
   column?: ReactNode
-  /** The screen of the tab that is up. */
+  /** The screen of the selected tab. */
   content?: ReactNode
-  /** What stands beside the screen on the sheet; it brings its width. */
+  /** Shown beside the screen on the same surface. It sets its own width. */
   pane?: ReactNode
 }
 
-/** The window's parts: bar, rail and column on the quiet ground, the lit sheet beside them. */
+/** The parts of a window: bar, rail and column on the quiet background, and the bright surface beside them. */
 export const WindowFrame = ({ bar, column, content, pane, rail }: WindowSlots) => (
   <div className="flex h-full flex-col overflow-hidden bg-shell text-sm text-foreground select-none">
     {bar}

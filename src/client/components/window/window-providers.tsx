@@ -15,7 +15,7 @@ import { TooltipProvider } from '../ui/tooltip.tsx'
 const ReportErrorButton = late<ReportErrorProps>(async () => (await import('../report-error-button.tsx')).ReportErrorButton)
 const reportErrorButton = (props: ReportErrorProps) => <ReportErrorButton {...props} />
 
-/** What everything that is drawn in any of the app's windows rests on. */
+/** The providers that every window of the app needs. */
 export const WindowProviders = ({ children }: { children?: ReactNode }) => (
   <QueryClientProvider client={sharedQueryClient}>
     <LivePreferences>
@@ -29,7 +29,7 @@ export const WindowProviders = ({ children }: { children?: ReactNode }) => (
   </QueryClientProvider>
 )
 
-/** The person's preferences: as the page was loaded, then as they change. */
+/** Provides the person's preferences: first those from page load, then the live ones. */
 function LivePreferences({ children }: { children?: ReactNode }) {
   const { data } = useQuery(liveOptions(rpcClient.preferences.live.get)())
   const preferences: WindowPreferences | undefined = data ?? api?.initialPreferences

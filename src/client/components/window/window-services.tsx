@@ -88,7 +88,7 @@ const listSkills = () => rpcClient.workspace.skill.list.call()
 const KnownApps = late(async () => (await import('./apps/known-apps.tsx')).KnownApps)
 const OfferedSkills = late(async () => (await import('./skills/offered-skills.tsx')).OfferedSkills)
 
-/** What chats and drafts are written with. The skills and apps that their menus offer come once the window stands. */
+/** Provides what writing chats and drafts needs. The skills and apps in the menus load after the window's first frame. */
 function ChatScreenParts({ children }: { children: ReactNode }) {
   const skills = useAtomValue(offeredSkillsAtom)
   const apps = useNamedApps()
@@ -114,7 +114,7 @@ const errorServices: ErrorServices = {
   },
 }
 
-/** What leads out of a failed reply. A sign-in that the browser keeps waiting can be taken back where it was begun. */
+/** Provides the actions for a failed reply. A sign-in that is still waiting in the browser can be cancelled where it was started. */
 function ErrorWays({ children }: { children: ReactNode }) {
   const { cancel, signIn, waiting } = useSignInAgain()
   const services = useMemo((): ErrorServices => {
@@ -146,7 +146,7 @@ const linkServices: LinkServices = {
 }
 
 const FILES_FOUND = 200
-/** They may be others each time that somebody looks. */
+/** The available commands can change, so load them each time the menu opens. */
 const commandsNow = {
   ...rpcClient.appCommands.list.queryOptions(),
   refetchOnMount: 'always' as const,
@@ -154,7 +154,7 @@ const commandsNow = {
 }
 const NO_FILES: readonly MenuFile[] = []
 const NO_COMMANDS: readonly MenuCommand[] = []
-/** They mean what has the keyboard, which the search has itself. */
+/** These commands apply to whatever has the focus, which during a search is the search field itself. */
 const OF_KEYBOARD: ReadonlySet<ChordId | undefined> = new Set<ChordId>([
   'back',
   'commandMenu',
@@ -184,7 +184,7 @@ const commandMenuServices: CommandMenuServices = {
 
 const useDebugPages = onDemand(() => import('../../routes/debug/pages.ts'))
 
-/** The command menu finds apps by their names, also those that are yet to be connected. */
+/** Lets the command menu find apps by name, including those that aren't connected yet. */
 function CommandMenuParts({ children }: { children: ReactNode }) {
   const known = useNamedApps()
   const debug = useDebugPages(useDeveloperMode())
@@ -205,7 +205,7 @@ function ComputerPlaces({ children }: { children: ReactNode }) {
   )
 }
 
-/** What the window's screens ask of the main process through contexts, so that each of them can be drawn without it. */
+/** Provides the main process's services through contexts, so that each screen can also be rendered without it. */
 export const WindowServices = ({ children }: { children: ReactNode }) => (
   <HostPathsContext value={hostPaths}>
     <ComputersHoldingContext value={computersHolding}>

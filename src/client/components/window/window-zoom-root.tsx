@@ -9,7 +9,7 @@ import { followStream } from '../../rpc/follow-stream.ts'
 import { Toaster } from '../ui/toast/index.ts'
 import { ZoomRoot } from '../zoom-root.tsx'
 
-/** The zoom root of a window: follows the app's zoom commands, and holds the toasts, which lie outside the zoomed part. */
+/** Applies the app's zoom to a window. Also holds the toasts, which aren't zoomed with the rest. */
 export function WindowZoomRoot({ children }: { children?: ReactNode }) {
   const zoom = useAtomValue(zoomAtom)
   useSyncZoom()
@@ -40,7 +40,7 @@ function useZoomCommands() {
 
 const TOAST_MS = 1200
 
-/** Tells the level for a moment each time that it changes. */
+/** Shows the zoom level briefly whenever it changes. */
 function ZoomToast({ zoom }: { zoom: number }) {
   const [isShown, setShown] = useState(false)
   const last = useRef(zoom)

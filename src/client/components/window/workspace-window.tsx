@@ -17,10 +17,10 @@ import { WindowBorder } from './window-border.tsx'
 import { WindowProviders } from './window-providers.tsx'
 import { WindowServices } from './window-services.tsx'
 
-// Pages of the web come once the window stands.
+// Start the browser only after the window's first frame.
 fetchLate(() => void import('./browser/start-browser.ts').then(({ startBrowser }) => startBrowser()))
 
-/** An app window on a workspace. What fails outside every tab takes the window's surface, not the window. */
+/** An app window with a workspace. An error outside of every tab replaces the window's content, but the window itself stays. */
 export const WorkspaceWindow = () => (
   <WindowProviders>
     <ErrorBoundary fallback={(error) => <AppErrorFallback error={error} />} onError={captureComponentError}>
@@ -39,7 +39,7 @@ export const WorkspaceWindow = () => (
   </WindowProviders>
 )
 
-/** While setup lies over it, the window is loaded and out of reach. */
+/** While setup covers the window, it is loaded but can't be used. */
 function BehindSetup({ children }: { children: ReactNode }) {
   const isSetupUp = useAtomValue(setupUpAtom)
   return (

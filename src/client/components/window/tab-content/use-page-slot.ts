@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useTabSurface } from '../tab-surface.ts'
 
-/** Says where the window is to draw the tab's live page, while the caller is drawn. Without a place for it nothing is said. */
+/** Says where the window should draw the tab's live page while the caller is mounted. Without a `host`, says nothing. */
 export function usePageSlot(host: Element | null, chrome: unknown, isShown: boolean): void {
   useTabSurface(
     'slot',

@@ -10,13 +10,13 @@ import { useWindow } from '../context.ts'
 
 const NONE: string[] = []
 
-/** The folders that hold what a chat wrote, as they come and go; none for no chat. */
+/** The folders with files that a chat has written, kept up to date. Empty without a chat. */
 function useChatWrittenFolders(chat: ChatId | undefined): readonly string[] {
   const input = chat === undefined ? skipToken : { id: chat }
   return useQuery(liveOptions(rpcClient.workspace.chats.live.writtenFolders)({ input })).data ?? NONE
 }
 
-/** Opens the folder that the chat wrote into, or asks which. */
+/** Opens the folder that the chat has written to. If there are several, shows a menu of them. */
 export function WrittenFolders({ chat }: { chat: ChatId }) {
   const { openPath } = useWindow()
   const folders = useChatWrittenFolders(chat)

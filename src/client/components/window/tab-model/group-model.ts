@@ -19,13 +19,13 @@ import {
 } from './window-tab.ts'
 
 /**
- * What chats, drafts and sites gathered in tabs beside them, as a value. Groups belong to their owner,
- * not to a window. Operations answer the next state, or the very same when nothing changes.
+ * The tabs beside chats, drafts and sites, as a value. Groups belong to their owner, not to a window. Each operation returns the next
+ * state, or the same object if nothing changes.
  */
 export type WindowTabs = {
-  /** In the order the strips show them. */
+  /** In the order in which the strips show them. */
   tabs: WindowTab[]
-  /** For each group, the id of its tab up. */
+  /** The id of each group's selected tab. */
   activeByGroup: Record<string, string>
 }
 
@@ -38,14 +38,14 @@ export function selectedTabIn(state: WindowTabs, group: string): WindowTab | und
   return id === undefined ? undefined : state.tabs.find((tab) => tab.id === id && tab.group === group)
 }
 
-/** The group in which a page stands; for one that is drawn inside a tab, that tab's. */
+/** The group that a page belongs to. For a page drawn inside a tab, that tab's group. */
 export function groupOfAskingPage(targetId: string, tabs: readonly WindowTab[]): string | undefined {
   const group = tabs.find(({ id }) => id === targetId)?.group
   const host = group === undefined ? undefined : ownerOfHostGroup(group)
   return host === undefined ? group : tabs.find(({ id }) => id === host)?.group
 }
 
-/** Makes a tab the one up in its group. */
+/** Selects a tab in its group. */
 export function selectTab(state: WindowTabs, id: string): WindowTabs {
   const group = state.tabs.find((tab) => tab.id === id)?.group
   return group === undefined ? state : pointAt(state, group, id)
@@ -63,11 +63,11 @@ export function mapTab(state: WindowTabs, id: string, change: (tab: WindowTab) =
   return !next || next === state.tabs[index] ? state : { ...state, tabs: state.tabs.with(index, next) }
 }
 
-// Screens.
+// Screens
 
 type NewScreen = { group: string; href: string; id: string; isOpened?: boolean; select?: boolean }
 
-/** A new screen tab, behind the group's others. */
+/** Adds a screen tab at the end of a group. */
 export function addScreen(state: WindowTabs, { group, href, id, isOpened, select }: NewScreen): WindowTabs {
   const tab: ScreenTab = { id, kind: 'screen', href, group, ...(isOpened ? { isOpened } : {}) }
   const next = { ...state, tabs: [...state.tabs, tab] }
@@ -75,8 +75,7 @@ export function addScreen(state: WindowTabs, { group, href, id, isOpened, select
 }
 
 /**
- * The tab of a group that shows what an address shows: the one up goes first. A page that shows a
- * file is that file's tab too.
+ * The tab of a group that shows what an address shows, preferably the selected one. A page that shows a file counts as a tab for that file.
  */
 export function tabShowingIn(state: WindowTabs, group: string, href: string, homeDir?: string): WindowTab | undefined {
   const identity = tabIdentityOf(href, homeDir)
@@ -88,7 +87,10 @@ export function tabShowingIn(state: WindowTabs, group: string, href: string, hom
   return up && shows(up) ? up : tabsIn(state, group).find(shows)
 }
 
-/** `isWaiting` says that the group is not on screen: its new tab, if up, becomes what opens there. */
+/**
+ * Selects the tab that shows an address, or opens one. `isWaiting` says that the group isn't on screen. If its selected tab is a new one,
+ * that tab is used.
+ */
 export function openOrFocusScreen(
   state: WindowTabs,
   { isWaiting, homeDir, ...screen }: NewScreen & { isWaiting: boolean; homeDir?: string },
@@ -106,29 +108,29 @@ export function openOrFocusScreen(
   )
 }
 
-/** Sends a group's tab up to an address; a page there stays behind it, and an empty group gets a tab. */
+/** Takes a group's selected tab to an address. If it showed a page, Back returns there. An empty group gets a tab. */
 export function navigateScreen(state: WindowTabs, { group, href, id }: { group: string; href: string; id: string }): WindowTabs {
   const up = selectedTabIn(state, group)
   if (!up) return addScreen(state, { group, href, id, select: true })
   return up.kind === 'screen' ? visitScreen(state, up.id, href) : replaceTab(state, up.id, visitInTab(up, { id, kind: 'screen', href }))
 }
 
-/** The screen inside a tab went to an address by itself. */
+/** Takes a screen tab to an address, as the next step in its history. */
 export function visitScreen(state: WindowTabs, id: string, href: string): WindowTabs {
   return mapScreen(state, id, (tab) => (sameHref(tab.href, href) ? tab : { ...tab, href, history: pushed(historyOf(tab), href) }))
 }
 
-/** A tab's router moved. Routers repeat themselves, which must cost nothing. */
+/** Records where a tab's router went. Routers may report the same thing repeatedly, which must not change the state. */
 export function screenMoved(state: WindowTabs, id: string, { history, href }: { history: TabHistory; href: string }): WindowTabs {
   return mapScreen(state, id, (tab) => (tab.href === href && sameHistory(historyOf(tab), history) ? tab : { ...tab, href, history }))
 }
 
-/** A file tab goes to another file; `replace` when the page's own history holds the step. */
+/** Takes a file tab to another file. Set `replace` if the page's own history already has this step. */
 export function fileTabWalked(state: WindowTabs, id: string, { href, replace }: { href: string; replace: boolean }): WindowTabs {
   return mapScreen(state, id, (tab) => ({ ...tab, href, history: (replace ? replaced : pushed)(historyOf(tab), href) }))
 }
 
-/** A step of a screen tab without a router, with the address it then stands at. */
+/** Goes back or forward in a screen tab without a router. Also returns the tab's new address. */
 export function stepTrail(state: WindowTabs, id: string, direction: 1 | -1): { state: WindowTabs; href?: string } {
   const tab = state.tabs.find((one) => one.id === id)
   if (tab?.kind !== 'screen') return { state }
@@ -138,9 +140,12 @@ export function stepTrail(state: WindowTabs, id: string, direction: 1 | -1): { s
   return { state: mapTab(state, id, () => ({ ...tab, href, history: { entries, index: index + direction } })), href }
 }
 
-// Visits: what a tab was before it became what it is.
+// Visits: what a tab showed before it became what it is now
 
-/** The tab after a step among its visits, or nothing. Behind a page with no past lies its group's new tab. */
+/**
+ * The tab after a step back or forward among its visits, or undefined if there is none. Before the first page of a tab comes the group's
+ * new tab.
+ */
 export function stepTabVisit(tab: WindowTab, direction: 1 | -1, newTabId = newScreenId()): WindowTab | undefined {
   const { past = [], future = [] } = tab
   const isBack = direction === -1
@@ -154,8 +159,8 @@ export function stepTabVisit(tab: WindowTab, direction: 1 | -1, newTabId = newSc
 }
 
 /**
- * What back from an arriving visit lands on. An entry that only handed a file to the browser is no stop
- * of its own: back would hand it over again at once.
+ * What Back leads to after a new visit. An address that only passed a file on to the browser is skipped, because it would pass the file on
+ * again at once.
  */
 function leftBehind(tab: WindowTab, arriving: Visit): Visit | undefined {
   if (tab.kind === 'page') return visitOf(tab)
@@ -170,7 +175,7 @@ function leftBehind(tab: WindowTab, arriving: Visit): Visit | undefined {
   }
 }
 
-/** A visit standing in a tab's place, with the tab behind it. */
+/** A tab after a new visit has replaced what it showed, with the old content in its history. */
 export function visitInTab(tab: WindowTab, arriving: Visit): WindowTab {
   const behind = leftBehind(tab, arriving)
   return { ...standingOf(tab), ...arriving, past: [...(tab.past ?? []), ...(behind ? [behind] : [])] }
@@ -186,9 +191,9 @@ export function replaceTab(state: WindowTabs, id: string, next: WindowTab): Wind
   return wasUp && group !== undefined ? pointAt(placed, group, next.id) : placed
 }
 
-// Closing and moving.
+// Closing and moving
 
-/** `homeId` is for the new tab of a draft, whose group never goes without a tab. */
+/** Closes a tab. `homeId` is the id for a draft's new tab, because a draft's group always has at least one tab. */
 export function closeTab(state: WindowTabs, id: string, homeId: string): WindowTabs {
   const tab = state.tabs.find((one) => one.id === id)
   if (!tab) return state
@@ -203,24 +208,24 @@ export function closeTab(state: WindowTabs, id: string, homeId: string): WindowT
 }
 
 /**
- * Brings a page back up where its tab was before that closed; nothing for one whose group is gone with it. One that its tab had gone on
- * from gets a tab of its own.
+ * Reopens a page where its tab was before it closed. Returns undefined if the whole group is gone. If the tab has moved on from the page,
+ * the page gets a tab of its own.
  */
 export function reopenPage(state: WindowTabs, before: readonly WindowTab[], id: string): WindowTabs | undefined {
   const index = before.findIndex((tab) => pageIn(tab, id))
   const { group } = before[index] ?? {}
   if (group === undefined || ownerOfHostGroup(group) !== undefined) return undefined
   if (chatOfGroup(group) === undefined && !tabsIn(state, group).length) return undefined
-  // Another page of the same tab may have come back with this one behind it.
+  // Another page of the same tab may have been reopened, with this one in its history.
   const tabs = state.tabs.map((tab) => (pageIn(tab, id) ? withoutVisit(tab, id) : tab))
   return pointAt({ ...state, tabs: tabs.toSpliced(index, 0, onPage(before[index], id)) }, group, id)
 }
 
-/** A page of a tab, also one that it can step to. */
+/** Finds a page in a tab, including its back and forward history. */
 const pageIn = (tab: WindowTab, id: string): Visit | undefined =>
   [tab, ...(tab.past ?? []), ...(tab.future ?? [])].find((visit) => visit.kind === 'page' && visit.id === id)
 
-/** The tab if the page is up in it, else one with that page alone. */
+/** The tab itself if it shows the page, otherwise a new tab with only that page. */
 export function onPage(tab: WindowTab, id: string): WindowTab {
   const page = tab.id === id ? undefined : pageIn(tab, id)
   return page ? { ...page, ...(tab.group === undefined ? {} : { group: tab.group }) } : tab
@@ -231,7 +236,7 @@ function withoutVisit(tab: WindowTab, id: string): WindowTab {
   return { ...tab, past: others(tab.past), future: others(tab.future) }
 }
 
-/** A page whose first load turned out to be a download goes, as browsers have it. */
+/** Removes a page whose first load turned out to be a download, like browsers do. */
 export function pageBecameDownload(state: WindowTabs, id: string, homeId: string): WindowTabs {
   const tab = state.tabs.find((one) => one.id === id)
   if (tab?.kind !== 'page') return state
@@ -241,7 +246,7 @@ export function pageBecameDownload(state: WindowTabs, id: string, homeId: string
   return isAlone ? state : closeTab(state, id, homeId)
 }
 
-/** Hands all tabs of a group to another: a draft's to its chat, and back when the chat could not start. */
+/** Moves all tabs of a group to another one: from a draft to its chat, or back if the chat couldn't start. */
 export function adoptGroup(state: WindowTabs, { from, to }: { from: string; to: string }): WindowTabs {
   const moved = tabsIn(state, from).map((tab) => ({ ...tab, group: to }))
   if (from === to || (!moved.length && state.activeByGroup[from] === undefined)) return state
@@ -250,7 +255,7 @@ export function adoptGroup(state: WindowTabs, { from, to }: { from: string; to: 
   return pointAt(pointAt(next, from, undefined), to, up)
 }
 
-/** Orders a group's tabs by their strip keys; unless these name each of them once, nothing moves. */
+/** Reorders a group's tabs by their strip keys. Does nothing unless `keys` names each tab exactly once. */
 export function reorderGroup(state: WindowTabs, group: string, keys: readonly string[]): WindowTabs {
   const tabs = tabsIn(state, group)
   const byKey = new Map(tabs.map((tab) => [keyOf(tab), tab]))
@@ -273,7 +278,7 @@ export function dropGroup(state: WindowTabs, group: string): WindowTabs {
   return pointAt(next, group, undefined)
 }
 
-/** Brings back the tabs that a group had when it was put away, the given one up; a tab that is there already stays. */
+/** Restores the tabs that a group had, and selects the given one. Tabs that already exist stay as they are. */
 export function restoreGroup(state: WindowTabs, group: string, tabs: readonly WindowTab[], active?: string): WindowTabs {
   const known = new Set(state.tabs.map(({ id }) => id))
   const back = tabs.filter(({ id }) => !known.has(id)).map((tab) => ({ ...tab, group }))
@@ -283,11 +288,11 @@ export function restoreGroup(state: WindowTabs, group: string, tabs: readonly Wi
   return pointAt(next, group, (restored.find(({ id }) => id === active) ?? restored[0])?.id)
 }
 
-// Pages.
+// Pages
 
 type NewPage = Omit<PageVisit, 'kind'>
 
-/** A page in a tab's place, or a new tab with the group's new tab (`homeId`) behind it. */
+/** Opens a page in place of a tab, or in a new tab. In a new one, Back leads to the group's new tab, which gets the id `homeId`. */
 export function openPage(
   state: WindowTabs,
   { group, homeId, page, replacing, select }: { group?: string; homeId: string; page: NewPage; replacing?: WindowTab; select: boolean },
@@ -304,12 +309,12 @@ export function openPage(
   return select && group !== undefined ? pointAt(next, group, tab.id) : next
 }
 
-/** Pages that wait in their groups behind what is up. */
+/** Adds pages to their groups without selecting them. */
 export function addPages(state: WindowTabs, pages: readonly (NewPage & { group?: string })[]): WindowTabs {
   return pages.length ? { ...state, tabs: [...state.tabs, ...pages.map((page) => ({ ...page, kind: 'page' as const }))] } : state
 }
 
-/** A page that was drawn inside a tab takes that tab's place; back leads to what the tab showed. */
+/** Replaces a tab with the page that was drawn inside it. Back leads to what the tab showed. */
 export function pageTakesOver(state: WindowTabs, { page, tab, url }: { page: string; tab: string; url: string }): WindowTabs {
   const arriving = state.tabs.find(({ id }) => id === page)
   const taken = state.tabs.find(({ id }) => id === tab)
@@ -321,8 +326,8 @@ export function pageTakesOver(state: WindowTabs, { page, tab, url }: { page: str
 }
 
 /**
- * The inverse: a file tab stands where a page stood, and the page goes on in `hostGroup`, drawn inside
- * that file tab. `left` is what the page showed before the file.
+ * The reverse of `pageTakesOver`: replaces a page's tab with a file tab. The page moves to `hostGroup` and is drawn inside the file tab.
+ * `left` is what the page showed before the file.
  */
 export function pageBecomesFile(
   state: WindowTabs,
@@ -349,14 +354,14 @@ export function patchPage(state: WindowTabs, id: string, changes: Partial<Pick<P
 
 export const pageNavigated = (state: WindowTabs, id: string, url: string) => patchPage(state, id, { url })
 
-/** Whether two addresses are the same page. */
+/** Whether two addresses mean the same page. */
 export function sameAddress(one: string | undefined, other: string | undefined): boolean {
   if (one === other) return true
   const [a, b] = [one, other].map((address) => (address === undefined ? undefined : URL.parse(address)?.href))
   return a !== undefined && a === b
 }
 
-/** Where a tab stands, for what comes up in its place: the strip goes on seeing the same tab. */
+/** What stays the same when something else replaces a tab's content, so that the strip still sees the same tab. */
 function standingOf(tab: WindowTab): Pick<WindowTab, 'group' | 'stripKey' | 'isOpened'> {
   return {
     ...(tab.group === undefined ? {} : { group: tab.group }),

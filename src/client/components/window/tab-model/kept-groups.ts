@@ -3,7 +3,7 @@ import { draftOfGroup, isGroupScreenHref, NO_GROUP } from '../../../../shared/ta
 import { NO_WINDOW_TABS, type WindowTabs } from './group-model.ts'
 import { newTabVisit, WindowTabSchema, type WindowTab } from './window-tab.ts'
 
-/** One group as it is kept, so that two windows changing different groups never undo each other. */
+/** One group as it is saved. Groups are saved separately, so that two windows changing different groups never undo each other's changes. */
 export type KeptGroup = { tabs: WindowTab[]; active?: string }
 
 export function splitTabGroups({ tabs, activeByGroup }: WindowTabs): Map<string, KeptGroup> {
@@ -18,7 +18,7 @@ export function splitTabGroups({ tabs, activeByGroup }: WindowTabs): Map<string,
   return groups
 }
 
-/** The kept members as one value, for `normalizeWindowTabs` to read. */
+/** Joins the saved groups into one value for `normalizeWindowTabs`. */
 export function joinTabGroups(members: ReadonlyMap<string, unknown>): { tabs: unknown[]; activeByGroup: Record<string, string> } {
   const joined: { tabs: unknown[]; activeByGroup: Record<string, string> } = { tabs: [], activeByGroup: {} }
   for (const [group, value] of members) {
@@ -30,9 +30,8 @@ export function joinTabGroups(members: ReadonlyMap<string, unknown>): { tabs: un
 }
 
 /**
- * The state of a kept value, of this build or an earlier one. It is read again at every change that
- * another window makes, so it must answer the same each time, new ids included: routers and guests
- * hang on them.
+ * Reads the saved state, including that of earlier builds. It is read again whenever another window changes something, so the result must
+ * be the same each time. That includes new ids, because routers and pages depend on them.
  */
 export function normalizeWindowTabs(kept: unknown): WindowTabs {
   const stored = StoredSchema.safeParse(kept).data
@@ -42,7 +41,7 @@ export function normalizeWindowTabs(kept: unknown): WindowTabs {
 
   const tabs: WindowTab[] = []
   const seen = new Set<string>()
-  // Each group's tabs as they were kept, also those that are dropped: the tab up may be one of them.
+  // The saved tabs of each group, including dropped ones, because the selected tab may be one of them.
   const groups = new Map<string, ReadTab[]>(Array.from(up.keys(), (group) => [group, []]))
   for (const value of stored.tabs) {
     const read = readTab(value)
@@ -59,12 +58,12 @@ export function normalizeWindowTabs(kept: unknown): WindowTabs {
   for (const [group, members] of groups) {
     const wanted = up.get(group)
     const place = wanted === undefined ? -1 : members.findIndex(({ id }) => id === tabIdOfThisBuild(wanted))
-    // Where the tab up was dropped, one beside it comes up, as if it had been closed.
+    // If the selected tab was dropped, select a neighbour, as if it had been closed.
     const shown = members.slice(0, place + 1).findLast(({ tab }) => tab) ?? members.find(({ tab }) => tab)
     if (shown?.tab) {
       if (wanted !== undefined) activeByGroup[group] = shown.tab.id
     } else if (draftOfGroup(group) !== undefined) {
-      // A draft's group never goes without a tab.
+      // A draft's group always has at least one tab.
       const home = { ...newTabVisit(group, derivedTabId(`home of ${group}`)), group }
       tabs.push(home)
       activeByGroup[group] = home.id
@@ -77,15 +76,15 @@ const RecordSchema = z.record(z.string(), z.unknown())
 const StoredSchema = z.object({
   tabs: z.array(z.unknown()).catch([]),
   activeByGroup: z.record(z.string(), z.string()).catch({}),
-  // How earlier builds kept the group on screen and its tab up.
+  // In earlier builds: the group on screen and its selected tab.
   group: z.string().optional().catch(undefined),
   activeId: z.string().optional().catch(undefined),
 })
 
-/** What a stored tab is now; `tab` is missing for one that no group may hold any more. */
+/** A stored tab in its current form. `tab` is missing if no group can contain it any more. */
 type ReadTab = { id?: string; group?: string; tab?: WindowTab }
 
-/** Kept values are replaced, never changed: what was read of one holds, and unchanged tabs stay the same objects. */
+/** Saved values are replaced and never changed, so the result for each can be cached. Unchanged tabs stay the same objects. */
 const readTabs = new WeakMap<object, ReadTab>()
 
 function readTab(value: unknown): ReadTab {
@@ -101,7 +100,7 @@ function readTab(value: unknown): ReadTab {
 
 const mayStand = (visit: { kind: string; href?: string }) => visit.kind !== 'screen' || isGroupScreenHref(visit.href ?? '')
 
-/** A stored tab or visit in this build's form, with the visits it holds; those that cannot stand go. */
+/** Converts a stored tab or visit, and the visits in it, to the current form. Drops visits that are no longer allowed. */
 function withCurrentIds(stored: Record<string, unknown>): Record<string, unknown> {
   const visits = (value: unknown) => {
     if (!Array.isArray(value)) return []
@@ -123,7 +122,7 @@ function withCurrentIds(stored: Record<string, unknown>): Record<string, unknown
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
-/** The id by which this build knows a tab that an earlier one named: always the same for the same id. */
+/** Converts a tab id from an earlier build. The result is always the same for the same id. */
 function tabIdOfThisBuild(id: string): string {
   const page = /^ses_([0-7][0-9A-HJKMNP-TV-Z]{25})$/.exec(id)
   if (page) return `tab_${page[1]}`
@@ -132,11 +131,11 @@ function tabIdOfThisBuild(id: string): string {
 
 const ULID_DIGITS = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
 
-/** A tab id in the usual form that depends on the text alone. */
+/** A tab id in the usual format that depends only on the given text. */
 function derivedTabId(text: string): string {
   let digits = ''
   for (let place = 0; place < 26; place++) {
-    // FNV-1a, begun anew for each digit.
+    // FNV-1a, started again for each digit.
     let hash = 0x811c9dc5
     for (const character of `${place}:${text}`) hash = Math.imul(hash ^ character.codePointAt(0)!, 0x01000193)
     hash ^= hash >>> 15

@@ -4,7 +4,7 @@ import { APPS_HREF, BROWSER_HREF, chatHref, folderHref, INBOX_HREF } from '../..
 const PLACES = ['chat', 'files', 'browser', 'apps'] as const
 export type Place = (typeof PLACES)[number]
 
-/** Where a place opens: Files at its start, Chat at the chat shown last. */
+/** The address that opens a place. Files opens at its start, and Chat at the last chat. */
 export function placeHrefOf(place: Place, { filesStart, lastChat }: { filesStart: string; lastChat?: string }): string {
   switch (place) {
     case 'chat':
@@ -18,13 +18,13 @@ export function placeHrefOf(place: Place, { filesStart, lastChat }: { filesStart
   }
 }
 
-/** A row of the sidebar of Files. */
+/** A row in the sidebar of Files. */
 export type ComputerPlace = { kind: string; path: string }
 
-/** What the person changed about the sidebar: paths in the order pinned, and in the order arranged. */
+/** The person's changes to the sidebar: pinned and unpinned paths, and the order of all. */
 export type SidebarPlaces = { pinned: readonly string[]; unpinned: readonly string[]; order: readonly string[] }
 
-/** The rows of the sidebar's "Pinned": the defaults that were not taken off, then what was pinned, as arranged. */
+/** The rows under "Pinned" in the sidebar: the remaining defaults and what the person pinned, in the person's order. */
 export function pinnedPlaces<Row extends { path: string }>(
   defaults: readonly Row[],
   { pinned, unpinned, order }: SidebarPlaces,
@@ -37,8 +37,8 @@ export function pinnedPlaces<Row extends { path: string }>(
 }
 
 /**
- * The folder at which Files opens. Folders of applications are passed over: a stock Mac's sidebar lists
- * them first, and nobody wants to start there.
+ * The folder in which Files opens. It skips folders of applications, which come first in the sidebar of a new Mac, because nobody wants to
+ * start there.
  */
 export function firstPinnedFolder(defaults: readonly ComputerPlace[], places: SidebarPlaces): ComputerPlace | undefined {
   const home = defaults.find(({ kind }) => kind === 'home')?.path
@@ -55,7 +55,7 @@ export function firstPinnedFolder(defaults: readonly ComputerPlace[], places: Si
   return rows.find(({ path }) => !applications.includes(path))
 }
 
-/** Where a press on Files leads. It never waits for what has not been read. */
+/** The address that a click on Files opens. Uses the home folder until the sidebar has loaded. */
 export function filesStartHref(places?: readonly ComputerPlace[], sidebar?: SidebarPlaces, homeDir?: string): string {
   const first = places && sidebar && firstPinnedFolder(places, sidebar)
   return folderHref(!first || first.path === homeDir ? '~' : first.path)

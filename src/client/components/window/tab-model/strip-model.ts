@@ -6,13 +6,12 @@ import { siteGroupOf, siteGroupsOf } from '../../../../shared/tab-groups.ts'
 import { pushed } from './tab-history.ts'
 
 /**
- * The window's strip as a value: its tabs, the one that is up and those closed lately. Every operation
- * answers a new model that has a tab and one of them up; one that finds nothing to do answers the
- * model it was given.
+ * The window's strip as a value: its tabs, the selected one and recently closed ones. Each operation returns a model with at least one tab,
+ * one of which is selected. If there is nothing to do, it returns the same object.
  */
 export const MAX_RECENTLY_CLOSED = 25
 
-/** Unique everywhere, not only in this window: strips are joined and tabs carried from one to another. */
+/** Creates an id that is unique across all windows, because strips are merged and tabs move between them. */
 export const freshTabId = (): string => StoreId.newTabId()
 
 type NewTab = { id: string; pathname: string }
@@ -21,7 +20,7 @@ export function freshTabsModel(pathname: string = INBOX_HREF, id = freshTabId())
   return { tabs: [{ id, pathname }], selectedId: id, recentlyClosed: [] }
 }
 
-/** A kept strip as this build uses it; one that cannot be read or has no tab gives the fresh model. */
+/** Reads a saved strip. Returns `fresh` if it can't be read or has no tabs. */
 export function readTabsModel(kept: unknown, fresh: TabsModel): TabsModel {
   const { data: model } = TabsModelSchema.safeParse(kept)
   if (!model?.tabs.length) return fresh
@@ -32,24 +31,24 @@ export function selectTab(model: TabsModel, id: string): TabsModel {
   return model.selectedId === id || !model.tabs.some((tab) => tab.id === id) ? model : { ...model, selectedId: id }
 }
 
-/** Where a tab stands now, as its router reports it. */
+/** Records a tab's current address, as reported by its router. */
 export function setTabPathname(model: TabsModel, id: string, { pathname, history }: { pathname: string; history?: TabHistory }): TabsModel {
   return changeTab(model, id, (tab) => ({ ...tab, pathname, history }))
 }
 
-/** A new tab at the strip's end. */
+/** Adds a tab at the end of the strip. */
 export function addTab(model: TabsModel, { select, ...tab }: NewTab & { history?: TabHistory; select: boolean }): TabsModel {
   return { ...model, tabs: [...model.tabs, tab], selectedId: select ? tab.id : model.selectedId }
 }
 
-/** Closes a tab; `newTab` stands alone when it was the last. */
+/** Closes a tab. If it was the last one, `newTab` replaces it. */
 export function closeTab(model: TabsModel, id: string, newTab: NewTab, now = Date.now()): TabsModel {
   const index = model.tabs.findIndex((tab) => tab.id === id)
   if (index < 0) return model
   return { ...removeTab(model, id, newTab), recentlyClosed: withClosed(model, [index], now) }
 }
 
-/** Takes a tab out that went to another window: it lives on there, so it is not among the closed ones. */
+/** Removes a tab that moved to another window. It still exists there, so it isn't listed as closed. */
 export function removeTab(model: TabsModel, id: string, newTab: NewTab): TabsModel {
   const index = model.tabs.findIndex((tab) => tab.id === id)
   if (index < 0) return model
@@ -58,7 +57,10 @@ export function removeTab(model: TabsModel, id: string, newTab: NewTab): TabsMod
   return { ...model, tabs, selectedId: model.selectedId === id ? (neighborAt(model.tabs, index)?.id ?? null) : model.selectedId }
 }
 
-/** A copy right of the tab. With a `pathname` it starts there, without a way back: no two tabs can hold one page. */
+/**
+ * Opens a copy to the right of a tab. With `pathname`, the copy starts there without any history, because two tabs can't show the same
+ * page.
+ */
 export function duplicateTab(model: TabsModel, id: string, { newId, pathname }: { newId: string; pathname?: string }): TabsModel {
   const index = model.tabs.findIndex((tab) => tab.id === id)
   if (index < 0) return model
@@ -68,7 +70,7 @@ export function duplicateTab(model: TabsModel, id: string, { newId, pathname }: 
   return { ...model, tabs: model.tabs.toSpliced(index + 1, 0, copy), selectedId: newId }
 }
 
-/** Brings a closed tab back to its place, by default the newest, under a new id; at an address of its history, if one is given. */
+/** Reopens a closed tab in its old position with a new id, by default the one closed last. `at` chooses an address from its history. */
 export function reopenClosed(model: TabsModel, { at, entry = 0, id }: { at?: string; entry?: number; id: string }): TabsModel {
   const closed = model.recentlyClosed[entry]
   if (!closed) return model
@@ -84,7 +86,7 @@ export function reopenClosed(model: TabsModel, { at, entry = 0, id }: { at?: str
   }
 }
 
-/** Closes the tabs that `closes` picks by their place and that of the kept tab, which stays and comes up. */
+/** Closes the tabs for which `closes` returns true. It receives the index of the tab and that of the kept tab, which is then selected. */
 export function closeWhere(
   model: TabsModel,
   keep: string,
@@ -107,42 +109,42 @@ export function closeWhere(
   }
 }
 
-/** A tab without a router, one step on at an address; its router starts from there when it comes up. */
+/** Takes a tab without a router to an address. Its router starts there once the tab is selected. */
 export function walkTab(model: TabsModel, id: string, href: string): TabsModel {
   return changeTab(model, id, (tab) => ({ ...tab, pathname: href, history: pushed(historyOf(tab), href) }))
 }
 
 export const historyOf = (tab: AppTab): TabHistory => tab.history ?? { entries: [tab.pathname], index: 0 }
 
-/** The strip tab that shows what an address shows; the one that is up goes first. */
+/** The strip tab that shows what an address shows, preferably the selected one. */
 function stripTabShowing(model: TabsModel, href: string, homeDir?: string): AppTab | undefined {
   const identity = tabIdentityOf(href, homeDir)
   const showing = identity === undefined ? [] : model.tabs.filter(({ pathname }) => tabIdentityOf(pathname, homeDir) === identity)
   return showing.find(({ id }) => id === model.selectedId) ?? showing[0]
 }
 
-/** What it takes to show an address in the tab that already shows its thing, or nothing without one. */
+/** Finds the tab that already shows what an address shows. `walks` says whether it must go to that address first. */
 export function showTabHere(model: TabsModel, href: string, homeDir?: string): { tab: AppTab; walks: boolean } | undefined {
   const tab = stripTabShowing(model, href, homeDir)
   return tab && { tab, walks: asksMoreThan(href, tab.pathname) }
 }
 
-/** Whether a closed tab is worth bringing back: a new tab that never became anything is not. */
+/** Whether a closed tab is worth reopening. A new tab that was never used isn't. */
 export function isTabInteresting(tab: AppTab): boolean {
   return matchScreen(tab.pathname).kind !== 'newTab'
 }
 
-/** Every site group that tabs of a strip stand on, also further back or ahead in their history. */
+/** Every site group in a strip's tabs, including their back and forward history. */
 export function siteGroupsOfTabs(tabs: readonly AppTab[]): Set<string> {
   return siteGroupsOf(tabs.flatMap((tab) => [tab.pathname, ...historyOf(tab).entries]))
 }
 
-/** The site groups that other windows' kept strips stand on. Their closed tabs hold no page any more. */
+/** The site groups in the saved strips of other windows. Their closed tabs aren't included, because those no longer hold pages. */
 export function siteGroupsInStrips(keptStrips: readonly unknown[]): Set<string> {
   return siteGroupsOfTabs(keptStrips.flatMap((kept) => TabsModelSchema.safeParse(kept).data?.tabs ?? []))
 }
 
-/** Whether a closed site tab cannot come back, because none of its pages were put away for it. */
+/** Whether a closed site tab can't be reopened, because none of its pages were kept. */
 export function isGoneSite(pathname: string, putAwaySites: Readonly<Record<string, readonly unknown[]>>): boolean {
   const screen = matchScreen(pathname)
   return screen.kind === 'site' && !putAwaySites[siteGroupOf(screen.id)]?.length

@@ -1,11 +1,11 @@
 import type { TabHistory } from '../../../../shared/kept-tabs.ts'
 
-/** A step to an address: what lay ahead of the current entry goes. */
+/** Adds an address after the current entry, and drops any forward entries. */
 export function pushed({ entries, index }: TabHistory, href: string): TabHistory {
   return { entries: [...entries.slice(0, index + 1), href], index: index + 1 }
 }
 
-/** The current entry becomes the address. */
+/** Replaces the current entry. */
 export function replaced({ entries, index }: TabHistory, href: string): TabHistory {
   return { entries: entries.with(index, href), index }
 }

@@ -3,18 +3,18 @@ import { z } from 'zod'
 import { TabHistorySchema, type TabHistory } from '../../../../shared/kept-tabs.ts'
 import { newTabHrefOf } from '../../../../shared/tab-groups.ts'
 
-/** A tab as it stood: what back and forward from a tab return to. */
+/** A tab's earlier or later content, which back and forward return to. */
 const ScreenVisitSchema = z.object({
   id: z.string().min(1),
   kind: z.literal('screen'),
-  /** The screen address at which it stands. */
+  /** The address of the screen. */
   href: z.string(),
   history: TabHistorySchema.optional().catch(undefined),
 })
 const PageVisitSchema = z.object({
   id: z.string().min(1),
   kind: z.literal('page'),
-  /** None for a page that was opened blank. */
+  /** Missing for a page that was opened blank. */
   url: z.string().optional(),
   title: z.string().optional(),
   favicon: z.string().optional(),
@@ -24,13 +24,13 @@ const PageVisitSchema = z.object({
 const VisitSchema = z.discriminatedUnion('kind', [ScreenVisitSchema, PageVisitSchema])
 
 const StandingSchema = z.object({
-  /** The owner's key; see `tab-groups`. */
+  /** The key of the group's owner. See `tab-groups`. */
   group: z.string().optional(),
-  /** How the strip knows the tab; kept when the tab changes kind where it stands. */
+  /** Identifies the tab in the strip. Stays the same when the tab changes between a screen and a page. */
   stripKey: z.string().optional(),
-  /** Set by who opened it; every change in place carries it over. */
+  /** Set by whoever opened the tab. It stays when the tab's content is replaced. */
   isOpened: z.boolean().optional(),
-  /** Nearest last, both ways. */
+  /** In both lists, the nearest visit is last. */
   past: z.array(VisitSchema).optional(),
   future: z.array(VisitSchema).optional(),
 })
@@ -55,13 +55,13 @@ export const keyOf = (tab: WindowTab) => tab.stripKey ?? tab.id
 
 export const historyOf = (tab: ScreenVisit): TabHistory => tab.history ?? { entries: [tab.href], index: 0 }
 
-/** The tab alone, without where it stands and what lies around it. */
+/** The tab's current content, without its history and its position in the strip. */
 export function visitOf(tab: WindowTab): Visit {
   const { group: _group, stripKey: _key, isOpened: _opened, past: _past, future: _future, ...visit } = tab
   return visit
 }
 
-/** The new tab of a group, as the visit behind a page that was opened there. */
+/** A group's new tab, as the visit before a page that was opened there. */
 export function newTabVisit(group: string | undefined, id: string): ScreenVisit {
   return { id, kind: 'screen', href: newTabHrefOf(group) }
 }
@@ -71,7 +71,7 @@ export function isHomeTab(tab: WindowTab): tab is ScreenTab {
   return tab.kind === 'screen' && tab.href === newTabHrefOf(tab.group)
 }
 
-/** Whether a tab never was anything else: it gives way to what opens. */
+/** Whether a tab has always been a new tab. Whatever is opened can then replace it. */
 export function isFreshTab(tab: WindowTab): boolean {
   return isHomeTab(tab) && !tab.past?.length && historyOf(tab).entries.length === 1
 }

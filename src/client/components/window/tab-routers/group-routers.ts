@@ -6,7 +6,7 @@ import type { ScreenTab } from '../tab-model/window-tab.ts'
 
 export type TabMoved = (id: string, moved: { history: TabHistory; href: string }) => void
 
-/** The routers of the groups' screen tabs, by tab id, each with the end of its reports. Nothing else holds them. */
+/** The routers of screen tabs in groups, by tab id. `stop` ends a router's reports. The routers are kept only here. */
 const routers = new Map<string, { router: AppRouter; stop: () => void }>()
 
 export const getGroupTabRouter = (id: string): AppRouter | undefined => routers.get(id)?.router
@@ -23,7 +23,7 @@ export function deleteGroupTabRouter(id: string): void {
   routers.delete(id)
 }
 
-/** The router that stands where the tab stands: a tab that was sent elsewhere by other means gets a new one there. */
+/** Returns the router for a tab. If the tab has been sent elsewhere without its router, creates a new one at the tab's address. */
 export function backGroupTab({ history, href, id }: ScreenTab, onMoved: TabMoved): AppRouter {
   const current = getGroupTabRouter(id)
   if (current && sameHref(current.history.location.href, href)) return current

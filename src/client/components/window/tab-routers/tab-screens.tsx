@@ -7,13 +7,13 @@ type TabScreensProps = {
   tabs: readonly AppTab[]
   selectedId: string | null
   routers: ReadonlyMap<string, AppRouter>
-  /** What a tab draws with its router. */
+  /** Renders a tab's content with its router. */
   children: (router: AppRouter) => ReactNode
 }
 
 /**
- * The screens of the strip tabs, on top of each other. Those that are not up stay as they were left, with what was typed and scrolled
- * in them, and cost no drawing; those that a launch brought back are drawn when they first come up.
+ * The screens of all strip tabs, on top of each other. Hidden ones keep their text and scroll position, and cost no rendering. Tabs
+ * restored at launch are rendered when they are first selected.
  */
 export function TabScreens({ children, routers, selectedId, tabs }: TabScreensProps) {
   const waiting = useRestoredTabsWaiting(tabs, selectedId)
@@ -48,13 +48,13 @@ function TabScreen({ children, id, isUp }: { children: ReactNode; id: string; is
   )
 }
 
-/** The tabs of the last launch that have not come up yet: they are not drawn before. The set only shrinks. */
+/** Restored tabs that haven't been selected yet, and so aren't rendered. The set only shrinks. */
 function useRestoredTabsWaiting(tabs: readonly { id: string }[], selectedId: string | null): ReadonlySet<string> {
   const [waiting, setWaiting] = useState<ReadonlySet<string>>(() => new Set(tabs.map(({ id }) => id).filter((id) => id !== selectedId)))
   if (selectedId === null || !waiting.has(selectedId)) return waiting
   const left = new Set(waiting)
   left.delete(selectedId)
-  // Before this tab is drawn: React begins again with the new set.
+  // Set during the render, so that React starts again with the new set before it draws this tab.
   setWaiting(left)
   return left
 }

@@ -2,16 +2,16 @@ import { RESTORED_EVENT } from '../../../lib/restored-event.ts'
 import { ROW_WANTED_EVENT } from '../../../lib/row-wanted-event.ts'
 import { isPersonWriting } from '../keyboard-home/person-writes.ts'
 
-/** How long fields may take to arrive before they are given up: later on, a person is busy elsewhere. */
+/** How long to wait for a field to appear before giving up. After that, the person is busy elsewhere. */
 export const RESTORE_LIMIT_MS = 5000
-/** What scrolls may still be read from a large chat. */
+/** How long to wait for a scrolled element, because a large chat may still be loading. */
 const SCROLL_LIMIT_MS = 60_000
 export const RESTORE_EVERY_MS = 50
 
-/** The place of an element under its tab's root, as child numbers: another window that draws the same tab finds its own by it. */
+/** The position of an element within its tab, as child indexes. Another window that draws the same tab can find its element this way. */
 type ElementPath = readonly number[]
 
-/** Where a person had scrolled to and what had the keyboard, in a tab that goes to another window. */
+/** The scroll positions and focus of a tab that moves to another window. */
 type TabView = {
   focus: ElementPath | null
   scrolls: KeptScroll[]
@@ -21,13 +21,13 @@ type KeptScroll = {
   left: number
   path: ElementPath
   top: number
-  /** In a list of messages, the first that begins in the view, and where it stands there: what lies above it may be read later. */
+  /** In a list of messages, the first visible one and its position in the view, because older messages may load above it later. */
   row?: { id: string; top: number }
 }
 
-/** A list that follows its end does so again. */
+/** A list that follows its end will do so again by itself. */
 const FOLLOWS = '[data-scroll-mode=follow]'
-/** One that the person has begun to scroll stays where they are, should the kept row come by. */
+/** If the person has already scrolled a list, leave it where it is. */
 const IS_READ = '[data-scroll-mode=keep]'
 
 export function pathTo(root: Element, element: Element): ElementPath | undefined {
@@ -47,7 +47,7 @@ export function elementAt(root: Element, path: ElementPath): Element | undefined
   return at
 }
 
-/** The view of a tab; nothing where nothing is scrolled and nothing in it has the keyboard. */
+/** Reads a tab's scroll positions and focus. Returns undefined if there are none. */
 export function captureTabView(root: Element): TabView | undefined {
   const scrolls = [root, ...root.querySelectorAll('*')]
     .filter((element) => (element.scrollLeft !== 0 || element.scrollTop !== 0) && !element.matches(FOLLOWS))
@@ -61,7 +61,7 @@ export function captureTabView(root: Element): TabView | undefined {
   return scrolls.length || focus ? { focus, scrolls } : undefined
 }
 
-/** How far below the top of what scrolls an element in it stands, in layout pixels. */
+/** The distance from the top of a scroll container to an element in it, in layout pixels. */
 const topIn = (scroller: Element, element: Element) =>
   (element.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / (scroller.currentCSSZoom ?? 1)
 
@@ -69,13 +69,16 @@ function rowAtTop(scroller: Element): KeptScroll['row'] {
   const { bottom, top } = scroller.getBoundingClientRect()
   const rows = Array.from(scroller.querySelectorAll('[data-message-id]'))
   const topOf = (one: Element) => one.getBoundingClientRect().top
-  // Of a long one only the middle may be in view.
+  // If no message begins in the view, take the long one that fills it.
   const row = rows.find((one) => topOf(one) >= top && topOf(one) < bottom) ?? rows.findLast((one) => topOf(one) < top)
   const id = row?.getAttribute('data-message-id')
   return row && id ? { id, top: topIn(scroller, row) } : undefined
 }
 
-/** Puts a view back as its elements arrive. `onDone` is told once, also when time ran out; the answered function stops it untold. */
+/**
+ * Restores a tab's view as its elements appear. Calls `onDone` once, even if time runs out. The returned function stops this without
+ * calling it.
+ */
 export function restoreTabView(root: Element, view: TabView, onDone: () => void): () => void {
   let { focus, scrolls } = view
   const start = performance.now()
@@ -88,7 +91,7 @@ export function restoreTabView(root: Element, view: TabView, onDone: () => void)
       if (!element || (row && !drawn)) return true
       const top = row && drawn ? Math.round(element.scrollTop + topIn(element, drawn) - row.top) : kept
       element.scrollTo({ behavior: 'instant', left, top })
-      // Its content may still be too short for the place.
+      // The content may still be too short for this position.
       if (element.scrollLeft !== left || Math.abs(element.scrollTop - top) >= 1) return true
       element.dispatchEvent(new Event(RESTORED_EVENT))
       return false

@@ -10,21 +10,21 @@ import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import { backGroupTab, deleteGroupTabRouter, groupTabRouterIds, type TabMoved } from './group-routers.ts'
 
 /**
- * Backs screen tabs of groups with routers of their own, and tells where each of them goes. A router reports to the `onMoved` that it
- * was made with, so this has to stay the same.
+ * Gives the screen tabs of groups routers of their own, and reports where each goes. `onMoved` must never change, because each router keeps
+ * the one that it was created with.
  */
 function useGroupTabRouters(tabs: readonly WindowTab[], onMoved: TabMoved): void {
   const screens = tabs.filter((tab) => tab.kind === 'screen')
   for (const tab of screens) backGroupTab(tab, onMoved)
   const ids = screens.map(({ id }) => id).join('\n')
-  // After the change that closed a tab is on screen.
+  // Wait until the window no longer draws the closed tab.
   useEffect(() => {
     const drawn = new Set(ids.split('\n'))
     for (const id of groupTabRouterIds()) if (!drawn.has(id)) deleteGroupTabRouter(id)
   }, [ids])
 }
 
-/** Those of the groups on which this window's strip and its small windows stand; the thousands of others wait as they are kept. */
+/** Creates routers only for the groups in this window's strip and small windows. There may be thousands of others. */
 export function useWindowGroupRouters(): void {
   const { apply } = useWindowTabActions()
   const { tabs: strip } = useAtomValue(appTabsAtom)

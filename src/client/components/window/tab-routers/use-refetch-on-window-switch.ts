@@ -3,8 +3,8 @@ import { useEffect } from 'react'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 
 /**
- * Queries are asked again when their page comes back into view, which a click from one window of the app to the next never makes of it.
- * With a single window there is nothing to catch up with: other programs change nothing in the workspace.
+ * Refreshes queries when the person switches between the app's windows. The browser does that only when a page becomes visible again, which
+ * such a switch doesn't cause. With a single window there is nothing to refresh, because other programs don't change the workspace.
  */
 export function useRefetchOnWindowSwitch(): void {
   const { data: others } = useQuery(liveOptions(rpcClient.window.live.others)())

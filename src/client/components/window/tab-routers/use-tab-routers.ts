@@ -10,8 +10,8 @@ import { setTabPathname } from '../tab-model/strip-model.ts'
 import { sameHistory } from '../tab-model/tab-history.ts'
 
 /**
- * Backs each tab of the strip with a router of its own, made as it is drawn: the window's bar has the one of the tab up from the first
- * paint on. Where a router goes is kept with its tab, so that the next launch and other windows find it there.
+ * Gives each strip tab a router. They are created during the render, so that the window's bar has the selected tab's router from the first
+ * frame. Each router's position is saved with its tab, for the next launch and for other windows.
  */
 export function useTabRouters(tabs: readonly AppTab[]): ReadonlyMap<string, AppRouter> {
   const store = useStore()
@@ -24,12 +24,12 @@ export function useTabRouters(tabs: readonly AppTab[]): ReadonlyMap<string, AppR
       for (const stop of stops) stop?.()
     }
   }, [ids, store])
-  // After the change that closed a tab is on screen.
+  // Wait until the window no longer draws the closed tab.
   useEffect(() => pruneTabRouters(ids.split('\n')), [ids])
   return getTabRouters()
 }
 
-/** A tab's router, which is made when it is first needed. */
+/** Returns a tab's router, and creates it if necessary. */
 export function ensureTabRouter(tab: AppTab): AppRouter {
   const router = getTabRouter(tab.id) ?? createTabRouter(tab)
   setTabRouter(tab.id, router)

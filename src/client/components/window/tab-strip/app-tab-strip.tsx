@@ -26,7 +26,7 @@ import { TabStrip } from './tab-strip.tsx'
 import { DOTS, STANDING } from '../chat-list/row/row-marks.tsx'
 import { PlaceIcon } from '../place-icon.tsx'
 
-/** The strip tabs, across its bar. The window is named by the one that is up. */
+/** The strip of tabs in the window's bar. The selected tab also gives the window its title. */
 export function AppTabStrip() {
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
   const setModel = useSetAtom(appTabsAtom)
@@ -88,7 +88,7 @@ export function AppTabStrip() {
   )
 }
 
-/** A right click on the plus offers what was closed. */
+/** The plus button. Its context menu lists recently closed tabs. */
 function NewTab({ onOpen, titles }: { onOpen: () => void; titles: Parameters<typeof useClosedAppTabs>[0] }) {
   const { closed, firstIsReopenedByKey, reopen } = useClosedAppTabs(titles)
   return (
@@ -101,7 +101,7 @@ function NewTab({ onOpen, titles }: { onOpen: () => void; titles: Parameters<typ
   )
 }
 
-/** The titles of the chats that the strip's open and closed tabs stand on. */
+/** The titles of the chats in the strip's open and closed tabs. */
 function useChatTitles(): Readonly<Record<string, string>> {
   const { recentlyClosed, tabs } = useAtomValue(appTabsAtom)
   const named = [...tabs, ...recentlyClosed].flatMap(({ pathname }) => chatOfHref(pathname) ?? []).join('\n')
@@ -116,7 +116,7 @@ function useChatTitles(): Readonly<Record<string, string>> {
 }
 const NO_TITLES = {}
 
-/** How the chats stand that the strip tabs are on, where there is something to tell. */
+/** The marks for the chats in the strip's tabs, for those that have one. */
 function useChatMarks(): Readonly<Partial<Record<string, ChatTabMark>>> {
   const { tabs } = useAtomValue(appTabsAtom)
   const shown = tabs.flatMap(({ pathname }) => chatOfHref(pathname) ?? []).join('\n')
@@ -131,10 +131,10 @@ function useChatMarks(): Readonly<Partial<Record<string, ChatTabMark>>> {
 }
 const NO_MARKS = {}
 
-/** What a chat's tab tells of it in place of its plain icon. */
+/** A chat's state, as shown by its tab's icon. */
 type ChatTabMark = 'asks' | 'failed' | 'limited' | 'working' | 'unread'
 
-/** What waits for the person comes before what goes on without them. */
+/** Something that waits for the person takes precedence over work in progress. */
 function chatTabMark({ status, unread, working }: Pick<ChatListRow, 'status' | 'unread' | 'working'>): ChatTabMark | undefined {
   if (status === 'waiting') return 'asks'
   if (working) return 'working'
@@ -149,7 +149,7 @@ const Dotted = ({ look }: { look: string }) => (
   </span>
 )
 
-/** Each drawn once, so that a tab whose chat goes on as it was is not drawn anew. */
+/** Constant elements, so that a tab re-renders only when its chat's state changes. */
 const CHAT_TAB_MARKS: Readonly<Record<ChatTabMark, { icon: ReactNode; state: string }>> = {
   asks: { icon: <MessageCircleQuestionMark className="text-warning-ink" />, state: STANDING.waiting },
   failed: { icon: <MessageCircleWarning className="text-destructive-ink" />, state: STANDING.failed },

@@ -3,18 +3,18 @@ import { settleTabs } from './settled-row.tsx'
 import { offsetToStandAt, tabsIn, zoomOf } from './standing.ts'
 import { GAP } from './strip-layout.ts'
 
-/** A press that moves less than this is a click. */
+/** A movement shorter than this counts as a click. */
 const DRAG_AFTER_PX = 4
 const SCROLL_STEP_PX = 10
 const MOVE_ASIDE = 'transform var(--time-settle) var(--curve-out)'
 
-/** Whoever lets tabs leave their row. */
+/** The handlers of a strip whose tabs can leave their row. */
 export type TabDragHandlers = {
-  /** `pointInTab` is how far from the tab's left edge the pointer holds it, on screen. */
+  /** `pointInTab` is the distance on screen from the tab's left edge to the pointer. */
   onTabDragStart?: (key: string, press: PointerEvent, pointInTab: number) => void
-  /** Answers whether the tab has left its row. */
+  /** Returns whether the tab has left its row. */
   onTabDrag?: (key: string, event: PointerEvent) => boolean
-  /** The tab stays lifted until it is known what became of it. An event that is no release took the drag back. */
+  /** The tab stays lifted until the returned promise resolves. Any event other than a release cancels the drag. */
   onTabDragEnd?: (key: string, event: Event) => Promise<void> | void
 }
 
@@ -23,13 +23,13 @@ type TabDrag = TabDragHandlers & {
   tab: HTMLElement
   down: PointerEvent
   onLift: (key: string | undefined) => void
-  /** Without it the owner places its tabs itself. */
+  /** If undefined, the tabs can't be reordered by dragging. */
   onReorder?: (keys: string[]) => void
 }
 
 type Slot = { element: HTMLElement; key: string; left: number; width: number }
 
-/** Follows a press on a tab until it is let go. While it moves, only styles of the tabs change: nothing is drawn anew. */
+/** Follows a drag of a tab until it ends. It only changes the tabs' styles, and nothing re-renders. */
 export function followTabDrag({ down, onLift, onReorder, row, tab, ...owner }: TabDrag): void {
   const key = tab.dataset.tabKey ?? ''
   const ended = new AbortController()
@@ -53,7 +53,7 @@ export function followTabDrag({ down, onLift, onReorder, row, tab, ...owner }: T
     if (event instanceof PointerEvent && row.hasPointerCapture(event.pointerId)) row.releasePointerCapture(event.pointerId)
     const order = event.type === 'pointerup' && !lifted.isOff() ? lifted.order() : undefined
     const settled = owner.onTabDragEnd?.(key, event)
-    // A tab that went elsewhere must not jump back into the row while it goes.
+    // Wait, so that a tab that moves elsewhere doesn't jump back into the row first.
     if (lifted.isOff()) await settled
     lifted.drop()
     onLift(undefined)
@@ -62,7 +62,7 @@ export function followTabDrag({ down, onLift, onReorder, row, tab, ...owner }: T
   }
   const options = { signal: ended.signal }
   const isOurs = ({ pointerId }: PointerEvent) => pointerId === down.pointerId
-  // A fast pointer is past the row before it has first moved.
+  // Listen on the window, because a fast pointer may be outside the row at its first move.
   addEventListener('pointermove', (event) => isOurs(event) && moved(event), options)
   for (const type of ['pointerup', 'pointercancel'] as const) addEventListener(type, (event) => isOurs(event) && void end(event), options)
   addEventListener(
@@ -97,7 +97,7 @@ function liftTab({ mayMove, pointInTab, row, tab }: { mayMove: boolean; pointInT
     element.style.transition = MOVE_ASIDE
     element.style.transform = by ? `translateX(${by}px)` : ''
   }
-  /** The others make room at `at`, or close the gap when the tab is off the row. */
+  /** Moves the other tabs aside at index `at`, or closes the gap if the tab is outside the row. */
   function makeRoom() {
     slots.forEach(({ element }, index) => {
       if (index === from) return
@@ -109,7 +109,7 @@ function liftTab({ mayMove, pointInTab, row, tab }: { mayMove: boolean; pointInT
     const offset = mayMove ? offsetToStandAt(tab, pointer - pointInTab) : 0
     tab.style.transform = `translateX(${offset}px)`
     const left = own.left + offset
-    // Past the middle of a neighbour, the tab has its place.
+    // The tab takes a neighbour's place once it is past the neighbour's middle.
     const before = slots.filter(({ left: other, width }, index) => {
       if (index === from) return false
       const middle = other + width / 2
@@ -118,7 +118,7 @@ function liftTab({ mayMove, pointInTab, row, tab }: { mayMove: boolean; pointInT
     at = before.length
     makeRoom()
   }
-  /** A tab that is held at an end of a row with more tabs brings them in. */
+  /** Scrolls a long row while a tab is held at one of its ends. */
   function scrollAtEnds() {
     frame = requestAnimationFrame(scrollAtEnds)
     if (isOff || row.scrollWidth <= row.clientWidth) return
@@ -132,7 +132,7 @@ function liftTab({ mayMove, pointInTab, row, tab }: { mayMove: boolean; pointInT
 
   return {
     isOff: () => isOff,
-    /** The row's tabs as they stand now, when that is another order. */
+    /** The new order of the tabs, or undefined if it hasn't changed. */
     order(): string[] | undefined {
       if (at === from) return undefined
       const keys = slots.map(({ key }) => key)
@@ -159,13 +159,13 @@ function liftTab({ mayMove, pointInTab, row, tab }: { mayMove: boolean; pointInT
   }
 }
 
-/** What the pointer carries over the window while the tab is off its row. */
+/** The copy of a tab that follows the pointer while the tab is outside its row. */
 function pictureOf(tab: HTMLElement): HTMLElement {
   const picture = tab.cloneNode(true) as HTMLElement
   for (const name of ['data-tab-key', 'role', 'tabindex']) picture.removeAttribute(name)
   picture.inert = true
   picture.dataset.carriedPicture = ''
-  // A tab is as wide as its name to the fraction, which a whole number could cut off.
+  // Round up, because a tab's width can be fractional, and a narrower copy could cut off its name.
   const width = `${tab.offsetWidth + 1}px`
   Object.assign(picture.style, { inset: '0 auto auto 0', position: 'fixed', visibility: '', width, zIndex: '70' })
   picture.classList.add('shadow-float-md')

@@ -1,11 +1,11 @@
 import { useEffect, useRef, type RefObject } from 'react'
 
-/** The widest that a row's end fades, as the styles have it. */
+/** The greatest width of the fade at a row's ends. It must match the styles. */
 export const FADE_PX = 24
 
 type Faded = { lifted?: string; scrolls?: boolean }
 
-/** Writes how far a row's ends fade, and answers whether anything lifted lies past one. */
+/** Sets how far a row's ends fade. Returns whether a dragged element extends beyond one of them. */
 function fadeEnds(row: HTMLElement, { lifted, scrolls = false }: Faded): boolean {
   let start = scrolls ? row.scrollLeft : 0
   let end = scrolls ? row.scrollWidth - row.clientWidth - row.scrollLeft : 0
@@ -30,13 +30,13 @@ function fadeEnds(row: HTMLElement, { lifted, scrolls = false }: Faded): boolean
   return isPast
 }
 
-/** Keeps a row's ends faded where something lies past them. `lifted` selects what is being dragged, only while it is. */
+/** Fades the ends of a row while something extends beyond them. `lifted` selects the dragged element, and is set only during a drag. */
 export function useEdgeFade(rowRef: RefObject<HTMLElement | null>, { lifted, scrolls = false }: Faded): void {
   const wasLifted = useRef<string>(undefined)
   useEffect(() => {
     const row = rowRef.current
     if (!row) return undefined
-    // What was let go past an end fades back in on its way home.
+    // Keep following an element that was dropped beyond an end until it is back in the row.
     const followed = lifted ?? wasLifted.current
     wasLifted.current = lifted
     const stop = new AbortController()

@@ -2,18 +2,18 @@ type Point = { x: number; y: number }
 type Row = { top: number; bottom: number }
 
 const LEFT_PX = 16
-/** How far past the window's right edge a tab is off its row, whatever its height. */
+/** How far beyond the window's right edge a tab counts as off its row, at any height. */
 const SIDE_PX = 16
-/** So far from the row a tab is off it, however it got there. */
+/** At this distance from the row, a tab always counts as off it. */
 export const SWEEP_PX = 48
-/** So far is enough for one that heads away from the row. */
+/** At this distance, it counts as off if it is moving away from the row. */
 export const PULL_PX = 12
-/** How steep "away" is: pixels away from the row for each one along it. */
+/** What counts as moving away: the vertical distance per pixel of horizontal distance. */
 const PULL_SLOPE = 1
 
 /**
- * Whether a dragged tab has left its row. A drag along the row tends to wander off it; one that is meant to leave heads away from it.
- * `path` is where the pointer went, in pixels of the window. Once off, a tab is back only with the pointer on the row.
+ * Whether a dragged tab has left its row. A drag along the row may drift off it slightly, while an intended one moves away from it. `path`
+ * is the pointer's path in window pixels. Once off, a tab is back only when the pointer is on the row again.
  */
 export function isOffRow({
   path,

@@ -1,14 +1,14 @@
 import { FADE_PX } from './edge-fade.ts'
 import { tabsIn } from './standing.ts'
 
-/** What a scrolled tab keeps free at each end of its row, beside the fade. */
+/** The space to leave between a tab and the end of its row when scrolling to it, in addition to the fade. */
 const SCROLL_ROOM = 8
 
 function tabIn(row: ParentNode, key: string): HTMLElement | null {
   return row.querySelector<HTMLElement>(`[data-tab-key="${CSS.escape(key)}"]`)
 }
 
-/** Scrolls a tab clear of its row's ends. */
+/** Scrolls a row until a tab is fully visible. */
 export function showTab(row: HTMLElement, key: string, behavior: ScrollBehavior = 'instant'): void {
   const tab = tabIn(row, key)
   if (!tab) return
@@ -19,17 +19,18 @@ export function showTab(row: HTMLElement, key: string, behavior: ScrollBehavior 
   else if (right > row.scrollLeft + row.clientWidth) row.scrollTo({ behavior, left: right - row.clientWidth })
 }
 
-/** Moves the keyboard from a tab to the next or previous one of its row, around the ends. */
+/** Moves the focus to the next or previous tab in a row. After the last comes the first. */
 export function focusSiblingTab(tab: HTMLElement, direction: 1 | -1): void {
   const tabs = tabsIn(tab.closest('[role=tablist]') ?? tab)
   tabs.at((tabs.indexOf(tab) + direction) % tabs.length)?.focus()
 }
 
-/** Lights a tab for a moment: something came up in it that was asked for, rather than in a new one. */
+/** Highlights a tab briefly, because something that the person opened is shown there and not in a new tab. */
 export function flashStripTab(key: string): void {
   const tab = tabIn(document, key)
   if (!tab) return
-  // An attribute, which drawing the tab again leaves alone. Reading the layout between lets a light that still runs start over.
+  // Use an attribute, because re-rendering the tab doesn't remove it. Reading the layout in between restarts a highlight that is still
+  // running.
   tab.removeAttribute('data-tab-flash')
   tab.getBoundingClientRect()
   tab.setAttribute('data-tab-flash', '')

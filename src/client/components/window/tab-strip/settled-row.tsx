@@ -1,16 +1,16 @@
 import { Component, type ReactNode, type RefObject } from 'react'
 import { tabsIn, zoomOf } from './standing.ts'
 
-/** How a tab goes to its place. */
+/** The animation of a tab to its place. */
 const SETTLE = { id: 'settle', duration: 200, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' }
 
 type Places = ReadonlyMap<string, number>
 
-/** Where the row's tabs are painted now, moved aside or not. */
+/** The positions at which the row's tabs are currently painted, including any shifts. */
 const placesOf = (row: HTMLElement): Places =>
   new Map(tabsIn(row).map((tab) => [tab.dataset.tabKey ?? '', tab.getBoundingClientRect().left]))
 
-/** Lets every tab of a row go home from where it was painted; new ones fade in. One that is held at a place stays there. */
+/** Animates each tab of a row from its painted position to its real one. New tabs fade in. A held tab stays where it is. */
 export function settleTabs(row: HTMLElement, before: Places = placesOf(row)): void {
   const tabs = tabsIn(row).filter((tab) => tab.dataset.held === undefined)
   for (const tab of tabs) {
@@ -20,7 +20,7 @@ export function settleTabs(row: HTMLElement, before: Places = placesOf(row)): vo
   }
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return
   const zoom = zoomOf(row)
-  // All is read before anything is set in motion.
+  // Read all positions before starting any animation.
   const now = tabs.map((tab) => tab.getBoundingClientRect().left)
   tabs.forEach((tab, index) => {
     const was = before.get(tab.dataset.tabKey ?? '')
@@ -31,13 +31,16 @@ export function settleTabs(row: HTMLElement, before: Places = placesOf(row)): vo
 }
 
 type Props = {
-  /** The row's tabs in order. Tabs only slide when these change, not when a name grows. */
+  /** The keys of the row's tabs, in order. Tabs slide only when this changes, not when a name gets longer. */
   keys: string
   row: RefObject<HTMLElement | null>
   children: ReactNode
 }
 
-/** Slides the tabs of a row to their new places when one comes, goes or changes places. Only a class hears of a change before it is drawn. */
+/**
+ * Slides the tabs of a row to their new places when one is added, removed or moved. It is a class, because only a class component is told
+ * of a change before it is drawn.
+ */
 export class SettledRow extends Component<Props> {
   override getSnapshotBeforeUpdate({ keys }: Props): Places | null {
     const row = this.props.row.current

@@ -1,17 +1,17 @@
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
 
-/** How far past the middle of another tab a carried one takes its place. */
+/** How far a carried tab must be past the middle of another tab to take its place. */
 const TAKES_PLACE_PAST_PX = 8
-/** A tab in front of the carried one gives way a little earlier, so that the two don't swap back and forth. */
+/** For a tab before the carried one the threshold is lower, so that the two don't keep swapping. */
 const STAYS_BEFORE_PX = -8
 
 export const zoomOf = (row: HTMLElement): number => row.getBoundingClientRect().width / row.offsetWidth || 1
 
-/** The drawn tabs of a row. */
+/** The visible tabs of a row. */
 export const tabsIn = (row: Element): HTMLElement[] =>
   Array.from(row.querySelectorAll<HTMLElement>('[role=tab][data-tab-key]:not([aria-hidden=true])'))
 
-/** How far a tab must be shifted, in layout pixels, to have its left edge at a place on screen, without leaving its row. */
+/** How far to shift a tab, in layout pixels, so that its left edge is at `x` on screen. Keeps the tab inside its row. */
 export function offsetToStandAt(tab: HTMLElement, x: number): number {
   const row = tab.closest<HTMLElement>('[role=tablist]')
   if (!row) return 0
@@ -23,8 +23,8 @@ export function offsetToStandAt(tab: HTMLElement, x: number): number {
 }
 
 /**
- * The index among the strip tabs at which one with its left edge at `x` on screen stands. Places are read from the layout: a tab that
- * moves aside is drawn elsewhere for a moment, and going by that would shift the answer again.
+ * The index in the strip for a tab with its left edge at `x` on screen. Uses layout positions. Painted ones change while tabs move aside,
+ * which would change the result again.
  */
 export function stripIndexAt(x: number, tabs: readonly Pick<AppTab, 'id'>[], carriedId: string): number {
   const row = document.querySelector<HTMLElement>('[data-app-tab-strip] [role=tablist]')

@@ -1,13 +1,13 @@
-/** Between two tabs. All widths are layout pixels. */
+/** The gap between two tabs. All widths are in layout pixels. */
 export const GAP = 2
-/** The narrowest tab: its mark alone. */
+/** The width of the narrowest tab, which shows only its icon. */
 export const MIN_TAB = 34
-/** From here on a tab has room for its close button. */
+/** From this width on, a tab has room for its close button. */
 export const CLOSE_FITS = 64
-/** From here on it has room for its name. */
+/** From this width on, a tab has room for its name. */
 export const NAME_FITS = 96
 
-/** How much of a tab is drawn: its whole name with a close button, what fits of either, or its mark alone. */
+/** How much of a tab is shown: its full name and close button, whatever fits of them, or only its icon. */
 export type TabDensity = 'full' | 'closable' | 'mark'
 
 export type StripLayout = {
@@ -15,7 +15,7 @@ export type StripLayout = {
   selectedDensity: TabDensity
   /** Whether the fixed tabs in the same row still show their names. */
   fixedIsNamed: boolean
-  /** How many of the strip tabs have room. */
+  /** How many of the strip's tabs fit. */
   visibleCount: number
 }
 
@@ -24,7 +24,7 @@ function tabDensity(width: number): TabDensity {
   return width >= CLOSE_FITS ? 'closable' : 'mark'
 }
 
-/** What fits into the room of a row. The tab that is up keeps its name for as long as the others keep their marks. */
+/** Decides what fits into a row. The selected tab keeps its name as long as the others keep their icons. */
 export function stripLayout(room: number, count: number, fixedCount = 0): StripLayout {
   if (room <= 0 || count + fixedCount === 0) return { density: 'full', selectedDensity: 'full', fixedIsNamed: true, visibleCount: count }
   const slots = Math.floor((room + GAP) / (MIN_TAB + GAP)) - fixedCount

@@ -5,12 +5,12 @@ import type { TabTooltip } from '../tab-tooltip.tsx'
 const OPENS_AFTER_MS = 600
 
 type StripTooltipProps = {
-  /** The tab under the pointer; the strip tabs begin where this is drawn. */
+  /** The tab under the pointer. Render this component where the strip's tabs begin, because the tooltip is positioned from there. */
   tab: HTMLElement | undefined
   tooltipOf: (key: string) => TabTooltip | undefined
 }
 
-/** One tooltip for all tabs of a strip. */
+/** A single tooltip for all tabs of a strip. */
 export function StripTooltip({ tab, tooltipOf }: StripTooltipProps) {
   const [shown, setShown] = useState<HTMLElement>()
   useEffect(() => {
@@ -20,7 +20,7 @@ export function StripTooltip({ tab, tooltipOf }: StripTooltipProps) {
       clearTimeout(timer)
       setShown(undefined)
     }
-    // Who presses anything has done with reading.
+    // Any click or key press hides the tooltip.
     const presses = ['pointerdown', 'keydown'] as const
     for (const press of presses) addEventListener(press, hide, { capture: true })
     return () => {
@@ -50,7 +50,7 @@ export function StripTooltip({ tab, tooltipOf }: StripTooltipProps) {
   )
 }
 
-/** A name that its tab has no room for. */
+/** The full name of a tab that has no room for it. */
 function cutNameOf(tab: HTMLElement | undefined): TabTooltip | undefined {
   const name = tab?.querySelector('[data-tab-name]')
   const isWhole = name && name.scrollWidth <= name.clientWidth

@@ -18,17 +18,17 @@ const openNewWindow = () =>
 const mergeAll = () =>
   void rpcClient.window.mergeAll.call().catch((cause: unknown) => toast.error('Couldn’t bring the tabs here', { cause }))
 
-/** The other windows as they stand now, the one in front first. */
+/** The app's other windows, front one first. */
 async function otherWindows(): Promise<{ href: string; id: string }[]> {
   try {
     for await (const others of await rpcClient.window.live.others.call()) return others
   } catch {
-    // Without a connection the menu offers what this window can do alone.
+    // If this fails, the menu offers only what this window can do by itself.
   }
   return []
 }
 
-/** What a right click offers: on a tab, or beside the tabs. */
+/** Returns a function that builds the context menu for a tab, or for the space beside the tabs. */
 export function useTabMenuRows(
   presentationOf: (address: string) => TabPresentation,
 ): (key: string | undefined) => Promise<readonly TabMenuRow[]> {
@@ -36,7 +36,7 @@ export function useTabMenuRows(
   const actions = useStripActions()
   const windowTabs = useWindowTabActions()
   const client = useQueryClient()
-  /** A window goes by its tab that is up; that chat may have no tab here. */
+  /** Names a window after its selected tab. If that shows a chat, this window may have no tab for it. */
   const nameOfWindow = (href: string) => {
     const chat = chatOfHref(href)
     const title = chat && client.getQueryData(chatListOptions.queryKey)?.find(({ id }) => id === chat)?.title
@@ -51,7 +51,7 @@ export function useTabMenuRows(
     const reopen = {
       label: 'Reopen closed tab',
       chord: 'reopenTab',
-      // Also brings back a closed window, of which this one knows nothing.
+      // Also reopens closed windows, which this window doesn't know about.
       run: () => void actions.reopenLastClosed(),
     } as const
     if (key === undefined || index < 0) {

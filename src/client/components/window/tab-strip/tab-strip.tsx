@@ -22,11 +22,11 @@ import { CLOSE_FITS, isSameLayout, MIN_TAB, NAME_FITS, stripLayout } from './str
 import { Tab, type StripTab } from './tab.tsx'
 import { ownFileDragInAir, SPRING_AFTER_MS } from '../../../lib/file-drag/own-drag.ts'
 
-/** The new-tab button with the gap before it. */
+/** The width of the new-tab button, including the gap before it. */
 const NEW_TAB_ROOM = 34
 const LIFTED = '[data-lifted]'
 
-/** A tab carried in from another window, and where its left edge is held on screen. */
+/** A tab that is being carried in from another window, with the position of its left edge on screen. */
 type HeldTab = { key: string; left: number }
 
 type TabStripProps = TabDragHandlers & {
@@ -35,19 +35,19 @@ type TabStripProps = TabDragHandlers & {
   selectedKey: string | null
   onSelect: (key: string) => void
   onClose: (key: string) => void
-  /** Without it the owner places its tabs itself. */
+  /** If undefined, the tabs can't be reordered by dragging. */
   onReorder?: (keys: string[]) => void
-  /** A right click on a tab, or beside the tabs. */
+  /** Called on a right click on a tab, or beside the tabs with an undefined key. */
   onContextMenu?: (key: string | undefined, event: MouseEvent) => void
-  /** The pointer rests on a tab, or left them. */
+  /** Called with the tab under the pointer, or undefined once the pointer leaves the tabs. */
   onHover?: (tab: HTMLElement | undefined) => void
   held?: HeldTab
   newTab?: ReactNode
-  /** Marks the window's own strip, which the main process looks for. */
+  /** Marks the window's own strip, so that the main process can find it. */
   isAppStrip?: boolean
 }
 
-/** A row of tabs. What doesn't fit as marks any more scrolls. */
+/** A row of tabs. It scrolls once not even the icons fit. */
 export function TabStrip(props: TabStripProps) {
   const { held, isAppStrip, label, newTab, onContextMenu, onHover, selectedKey, tabs } = props
   const strip = useRef<HTMLDivElement>(null)
@@ -59,11 +59,11 @@ export function TabStrip(props: TabStripProps) {
   const isNamed = layout.density === 'full'
   useEdgeFade(row, { ...(draggedKey === undefined && !held ? {} : { lifted: LIFTED }), scrolls })
 
-  // Also where the room shrinks.
+  // Also runs when the strip gets narrower.
   useLayoutEffect(() => {
     if (row.current && scrolls && selectedKey !== null) showTab(row.current, selectedKey)
   }, [scrolls, selectedKey, visibleCount])
-  // A tab that was let go may stand half past an end.
+  // A dropped tab may be partly beyond an end of the row.
   const isDragged = draggedKey !== undefined
   useEffect(() => {
     if (row.current && scrolls && !isDragged && selectedKey !== null) showTab(row.current, selectedKey, 'smooth')
@@ -95,7 +95,7 @@ export function TabStrip(props: TabStripProps) {
   const clicked = ({ target }: MouseEvent) => {
     const key = tabOf(target)?.dataset.tabKey
     if (key === undefined) return
-    // Also for what presses a tab without a pointer.
+    // Use `click`, which also works for activation without a pointer.
     if (isCloseButton(target)) props.onClose(key)
     else props.onSelect(key)
   }
@@ -140,13 +140,13 @@ export function TabStrip(props: TabStripProps) {
           {...spring}
           onClick={clicked}
           onKeyDown={keyDown}
-          // A press leaves the keyboard where it is: with the words in the tab, which may be carried to another window.
+          // Clicking a tab leaves the focus in the text below, because the tab may be dragged to another window with it.
           onMouseDown={(event) => event.preventDefault()}
           onPointerDown={press}
           onPointerLeave={() => onHover?.(undefined)}
           onPointerOver={({ target }) => onHover?.(tabOf(target))}
           onWheel={({ currentTarget, deltaX, nativeEvent }) => {
-            // Most wheels turn one way only.
+            // Most mouse wheels only scroll vertically.
             if (scrolls && deltaX === 0) currentTarget.scrollLeft += normalizeWheelDeltaPx(nativeEvent)
           }}
           ref={row}
@@ -187,7 +187,7 @@ export function TabStrip(props: TabStripProps) {
 
 type Widths = { isNamed: boolean; isEven: boolean; scrolls: boolean }
 
-/** Named tabs are as wide as their names while there is room, and share what there is else. */
+/** The grid columns for the tabs. Named tabs are as wide as their names if there is room. Otherwise they share the space. */
 function columnsOf(tabs: readonly StripTab[], selectedKey: string | null, { isEven, isNamed, scrolls }: Widths): string {
   if (isNamed) return `repeat(${tabs.length}, minmax(0, max-content))`
   const one = scrolls ? `${MIN_TAB}px` : `minmax(${MIN_TAB}px, 1fr)`
@@ -198,12 +198,12 @@ function columnsOf(tabs: readonly StripTab[], selectedKey: string | null, { isEv
 const tabOf = (target: EventTarget | null) => (target instanceof Element ? target.closest<HTMLElement>('[role=tab]') : null) ?? undefined
 const isCloseButton = (target: EventTarget | null) => target instanceof Element && target.closest('[data-close-tab]') !== null
 
-/** How the tabs fit into the strip; it is drawn anew only when that changes. */
+/** How the tabs fit into the strip. Re-renders only when that changes. */
 function useStripLayout(strip: RefObject<HTMLElement | null>, count: number, reserved: number) {
   const [layout, setLayout] = useState(() => stripLayout(0, count))
   useLayoutEffect(() => {
     if (!strip.current) return undefined
-    // It is first called before anything of this change is painted.
+    // The observer's first call comes before this change is painted.
     const sizes = new ResizeObserver(([{ contentRect }]) => {
       const next = stripLayout(contentRect.width - reserved, count)
       flushSync(() => setLayout((before) => (isSameLayout(before, next) ? before : next)))

@@ -7,25 +7,25 @@ export type StripTab = {
   key: string
   title: string
   icon: ReactNode
-  /** What the icon tells of the tab, in words. */
+  /** The meaning of the icon, in words. */
   state?: string
 }
 
 type TabProps = StripTab & {
   density: TabDensity
   isDragging: boolean
-  /** Carried in from another window, and held under the pointer. */
+  /** The tab is being carried in from another window. */
   isCarried: boolean
   isSelected: boolean
-  /** Whether the Tab key reaches it. */
+  /** Whether the Tab key reaches this tab. */
   isReached: boolean
 }
 
-/** A hairline parts two tabs that both lie on the frame. */
+/** A thin line between two unselected tabs. */
 const SEPARATOR =
   'not-aria-selected:before:pointer-events-none not-aria-selected:before:absolute not-aria-selected:before:inset-y-1.75 not-aria-selected:before:-left-0.5 not-aria-selected:before:w-px not-aria-selected:before:bg-border [[aria-selected=true]+&]:before:hidden first:before:hidden'
 
-/** One tab. The row hears its pointer and keys, so that only what is drawn differently is drawn anew. */
+/** One tab. The row handles its pointer and key events, so that a tab re-renders only when it looks different. */
 export const Tab = memo(function Tab({
   density,
   icon,
@@ -62,7 +62,7 @@ export const Tab = memo(function Tab({
         <span
           className={cn(
             'min-w-0 flex-1 truncate',
-            // The close button comes over its end.
+            // Fade the end of the name where the close button appears.
             !isSelected &&
               'group-hover/tab:[mask-image:linear-gradient(to_left,transparent_13px,black_22px)] group-focus-visible/tab:[mask-image:linear-gradient(to_left,transparent_13px,black_22px)]',
           )}
@@ -76,7 +76,7 @@ export const Tab = memo(function Tab({
           aria-label="Close tab"
           className={cn(
             'grid size-4.5 flex-none place-items-center rounded-xs text-muted-foreground hover:bg-accent hover:text-foreground',
-            // On the others it comes with the pointer, over the end of the name, so that nothing moves.
+            // On unselected tabs, the button appears on hover over the end of the name, so that nothing moves.
             !isSelected && 'absolute right-1.25 opacity-0 group-hover/tab:opacity-100 group-focus-visible/tab:opacity-100',
           )}
           data-close-tab

@@ -3,7 +3,7 @@ import { matchScreen } from '../../../../shared/screen-routes.ts'
 import { draftGroupOf, siteGroupOf } from '../../../../shared/tab-groups.ts'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 
-/** The group whose tabs stand beside what an address of the strip shows: a chat's, a draft's, a site's pages. */
+/** The group whose tabs belong beside what a strip address shows: a chat's, a draft's or a site's. */
 export function groupOfHref(href: string): string | undefined {
   const screen = matchScreen(href)
   switch (screen.kind) {

@@ -7,7 +7,7 @@ import { groupOnScreenAtom } from './group-on-screen.ts'
 import { windowTabsAtom } from './window-tabs-atom.ts'
 import { createWindowTabs, type WindowTabs } from './window-tabs.ts'
 
-/** The actions on the groups' tabs, which stay the same while the window is open. */
+/** The actions on group tabs. The object never changes while the window is open. */
 export function useWindowTabActions(): WindowTabs {
   const store = useStore()
   return useMemo(
@@ -23,7 +23,7 @@ export function useWindowTabActions(): WindowTabs {
   )
 }
 
-/** The groups' tabs with their actions; `tabs` and `active` are those of the group on screen. */
+/** The group tabs with their actions. `tabs` and `active` are those of the group on screen. */
 export function useWindowTabs() {
   const actions = useWindowTabActions()
   const state = useAtomValue(windowTabsAtom)

@@ -5,9 +5,9 @@ import { joinTabGroups, normalizeWindowTabs, splitTabGroups, type KeptGroup } fr
 import { NO_WINDOW_TABS, type WindowTabs } from '../tab-model/group-model.ts'
 
 /**
- * The tabs of all groups, each group kept by itself. A group that this window leaves alone stays as it is
- * kept, also in an earlier build's form: writing it anew could undo what another window just did to it.
- * Groups of a kind that no longer exists go with the next change.
+ * The tabs of all groups, with each group saved separately. A group that this window hasn't changed is never written, even if it is in an
+ * earlier build's format, because that could undo another window's change. Groups of a kind that no longer exists are removed with the next
+ * change.
  */
 export function createWindowTabsAtom(membersAtom: ReturnType<typeof createKeptState>['keptMembersAtom']) {
   type Read = { kept: ReadonlyMap<string, unknown>; state: WindowTabs; groups: ReadonlyMap<string, KeptGroup> }
@@ -33,7 +33,7 @@ export function createWindowTabsAtom(membersAtom: ReturnType<typeof createKeptSt
 
 export const windowTabsAtom = createWindowTabsAtom(keptMembersAtom)
 
-/** Tabs are values: what was not changed is still the same object. */
+/** Tabs are immutable, so an unchanged one is still the same object. */
 function isSameGroup(one: KeptGroup | undefined, other: KeptGroup | undefined): boolean {
   if (!one || !other) return one === other
   return one.active === other.active && one.tabs.length === other.tabs.length && one.tabs.every((tab, index) => tab === other.tabs[index])

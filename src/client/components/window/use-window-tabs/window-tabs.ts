@@ -15,33 +15,33 @@ type WindowTabsServices = {
   store: Store
   tabs: KeptAtom<State>
   groupOnScreen: Atom<string | undefined>
-  /** The router of a screen tab; none for one that is not drawn. */
+  /** The router of a screen tab, or undefined if the tab isn't drawn. */
   routerOf: (id: string) => AppRouter | undefined
   homeDir?: string
 }
 export type WindowTabs = ReturnType<typeof createWindowTabs>
 
-/** What a window does with the tabs of its chats, drafts and sites. Each operation is one change of the state of its moment. */
+/** The operations on the tabs of chats, drafts and sites. Each makes a single change to the current state. */
 export function createWindowTabs({ store, tabs, groupOnScreen, routerOf, homeDir }: WindowTabsServices) {
   const onScreen = () => store.get(groupOnScreen)
   const state = () => store.get(tabs)
   const tabOf = (id: string) => state().tabs.find((tab) => tab.id === id)
   const apply = (change: (before: State, onScreen: string | undefined) => State) => store.set(tabs, (before) => change(before, onScreen()))
-  /** The operation's answer, from the same update that makes its change. */
+  /** Returns an operation's result from the same update that makes the change. */
   const answer = <Value extends { state: State }>(change: (before: State, onScreen: string | undefined) => Value): Value => {
     let answered: Value | undefined
     apply((before, group) => (answered = change(before, group)).state)
     return answered!
   }
 
-  /** Takes a screen tab one step on. */
+  /** Takes a screen tab to an address, as the next step in its history. */
   function visitHref(id: string, href: string): void {
     const router = routerOf(id)
     if (router) router.history.push(href)
     else apply((before) => groups.visitScreen(before, id, href))
   }
 
-  /** Takes the tab up in the group on screen to an address. */
+  /** Takes the selected tab of the group on screen to an address. */
   function navigate(address: string): void {
     const [href, group] = [openLinkAddress(address), onScreen()]
     if (href === undefined || group === undefined) return
@@ -50,7 +50,7 @@ export function createWindowTabs({ store, tabs, groupOnScreen, routerOf, homeDir
     else apply((before) => groups.navigateScreen(before, { group, href, id: newScreenId() }))
   }
 
-  /** The tab of a group that shows what the address shows, opened where there is none. Answers its id. */
+  /** Finds the group's tab that shows what an address shows, or opens one. Returns its id. */
   function openOrFocusScreen(
     address: string,
     { group = onScreen(), isOpened = false, select = false }: ScreenOptions = {},
@@ -70,12 +70,12 @@ export function createWindowTabs({ store, tabs, groupOnScreen, routerOf, homeDir
       })
     })
     const tab = tabOf(id)
-    // Asked for with something selected, say: the tab that shows the folder goes there.
+    // The address may ask for more, such as a selected file. The tab with the folder then goes to that address.
     if (tab?.kind === 'screen' && asksMoreThan(href, tab.href)) visitHref(id, href)
     return id
   }
 
-  /** A new screen tab, whatever the group holds already. */
+  /** Opens a new screen tab, even if the group already shows the same. */
   function openScreen(address: string, { group = onScreen(), isOpened = false, select = false }: ScreenOptions = {}): string | undefined {
     const href = openLinkAddress(address)
     if (href === undefined || group === undefined) return undefined
@@ -97,7 +97,7 @@ export function createWindowTabs({ store, tabs, groupOnScreen, routerOf, homeDir
     })
   }
 
-  /** Steps a screen tab through its own history, and answers where it stands then; nothing when there is no way. */
+  /** Goes back or forward in a screen tab's own history. Returns its new address, or undefined if there was no step. */
   function stepTab(id: string, direction: 1 | -1): string | undefined {
     const router = routerOf(id)
     if (!router) return answer((before): { state: State; href?: string } => groups.stepTrail(before, id, direction)).href
@@ -116,7 +116,7 @@ export function createWindowTabs({ store, tabs, groupOnScreen, routerOf, homeDir
     openPage,
     visitHref,
     stepTab,
-    /** Steps a tab among what it was before, and what it was after. */
+    /** Goes back or forward among what a tab showed before or after. */
     stepVisitOf: (id: string, direction: 1 | -1) =>
       apply((before) => {
         const tab = before.tabs.find((one) => one.id === id)

@@ -6,7 +6,7 @@ import { api } from '../../../../lib/bridge-api.ts'
 import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import { captureTabView, elementAt, pathTo, RESTORE_EVERY_MS, RESTORE_LIMIT_MS, restoreTabView } from '../../tab-routers/tab-view.ts'
 
-/** Views that this page leaves behind are for another one. */
+/** Identifies this page, because the views that it saves are meant for other pages. */
 const PAGE = crypto.randomUUID()
 
 const PathSchema = z.array(z.int())
@@ -14,21 +14,21 @@ const RowSchema = z.object({ id: z.string(), top: z.number() })
 const ViewSchema = z.object({
   focus: PathSchema.nullable(),
   scrolls: z.array(z.object({ left: z.number(), path: PathSchema, top: z.number(), row: RowSchema.optional() })),
-  /** Words that were typed and not sent. */
+  /** Text that was typed but not submitted. */
   typed: z.array(z.object({ path: PathSchema, value: z.string() })),
-  /** The page that left it. */
+  /** The page that saved the view. */
   from: z.string().optional(),
 })
 type ArrivingView = z.infer<typeof ViewSchema>
 
 type Field = HTMLInputElement | HTMLTextAreaElement
-/** Never a password: what a view holds lies on disk until the tab has arrived. */
+/** Never include passwords, because the view is on disk until the tab has arrived. */
 const FIELDS = 'textarea,input:is(:not([type]),[type=text],[type=search],[type=email],[type=url],[type=tel],[type=number])'
 const isSecret = ({ autocomplete }: Field) => /password|one-time-code|^cc-/.test(autocomplete)
 
 const tabUpRoot = () => document.querySelector('[data-app-tab-active]')
 
-/** How the tab that is up was left: its scroll places, what has the keyboard, and half-typed words. */
+/** Saves the state of the selected tab: scroll positions, focus and unsubmitted text. */
 export function captureArrivingView(root = tabUpRoot()): ArrivingView | undefined {
   if (!root) return undefined
   const typed = Array.from(root.querySelectorAll<Field>(FIELDS)).flatMap((field) => {
@@ -39,7 +39,7 @@ export function captureArrivingView(root = tabUpRoot()): ArrivingView | undefine
   return view || typed.length ? ViewSchema.parse({ focus: null, scrolls: [], ...view, typed }) : undefined
 }
 
-/** Keeps where each tab is scrolled to for when the window comes back, or its tabs go to another one. */
+/** When the window closes, saves the state of each tab, for when the window is reopened or its tabs move to another one. */
 export function useViewsKept(): void {
   const store = useStore()
   useEffect(() => api?.onLeaving(() => store.set(appTabsAtom, (model) => ({ ...model, tabs: model.tabs.map(withView) }))), [store])
@@ -47,14 +47,14 @@ export function useViewsKept(): void {
 
 function withView(tab: AppTab): AppTab {
   const root = document.querySelector(`[data-tab-screen="${CSS.escape(tab.id)}"]`)
-  // One that has not come up since the last launch is still to be shown as it was then.
+  // A tab that hasn't been selected since the launch keeps its saved view.
   if (!root) return tab
   const { arrivingView: _before, ...rest } = tab
   const { scrolls = [] } = captureTabView(root) ?? {}
   return scrolls.length ? { ...rest, arrivingView: ViewSchema.parse({ focus: null, from: PAGE, scrolls, typed: [] }) } : rest
 }
 
-/** Gives a tab that was left in another window, or by the last launch, its view back once it is drawn here. */
+/** Restores the view of a tab that came from another window or from the last launch, once it is drawn here. */
 export function useArrivingView(): void {
   const store = useStore()
   const { selectedId, tabs } = useAtomValue(appTabsAtom)
@@ -80,7 +80,7 @@ export function useArrivingView(): void {
       return undefined
     }
     const stop = restoreArrivingView(root, view, forget)
-    // Who scrolls is no longer where the tab was left.
+    // Stop restoring as soon as the person scrolls or clicks.
     const given = new AbortController()
     for (const move of ['pointerdown', 'touchmove', 'wheel'])
       root.addEventListener(
@@ -106,13 +106,13 @@ function restoreArrivingView(root: Element, { typed, ...view }: ArrivingView, on
     left = left.filter(({ path, value }) => {
       const field = elementAt(root, path)
       if (!field?.matches(FIELDS)) return true
-      // What the tab brought by itself is newer.
+      // If the field already has text, that is newer.
       if (!(field as Field).value) typeInto(field as Field, value)
       return false
     })
     if (left.length && performance.now() - start < RESTORE_LIMIT_MS) return
     clearInterval(timer)
-    // A field may have grown with its words.
+    // Restore the scroll positions last, because restored text may have made a field taller.
     stopView = restoreTabView(root, view, onDone)
   }
   const timer = setInterval(step, RESTORE_EVERY_MS)
@@ -123,7 +123,7 @@ function restoreArrivingView(root: Element, { typed, ...view }: ArrivingView, on
   }
 }
 
-/** As if it was typed: whoever holds the field's value hears of it. */
+/** Sets a field's value like typed input, so that the component that controls it notices. */
 function typeInto(field: Field, value: string): void {
   const kind = field instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement
   Object.getOwnPropertyDescriptor(kind.prototype, 'value')?.set?.call(field, value)

@@ -9,29 +9,29 @@ import { useWindowCommand } from '../../shell/command-stream.ts'
 import { stripIndexAt } from '../standing.ts'
 import { editedPagesIn } from './move-tab.ts'
 
-/** What is carried over this window's strip. */
+/** What is being carried over this window's strip. */
 const carryViewAtom = atom<CarryView>({ kind: 'row' })
-/** Where the main process was last told that the carried tab would land. */
+/** The last position that the main process was told. */
 const tabCarryIndexAtom = atom<number | undefined>(undefined)
 
-/** Tells the main process where the carried tab stands among this window's tabs, once for each place. */
+/** Tells the main process at which index a carried tab would land in this window, whenever that changes. */
 function measureCarryIndex(store: Store, view: CarryView, tabs: readonly AppTab[]): void {
   if (view.kind !== 'incoming') return
   const index = stripIndexAt(view.clientX - view.pointInTab, tabs, view.tab.id)
   if (index === store.get(tabCarryIndexAtom)) return
   store.set(tabCarryIndexAtom, index)
-  // Without an answer the tab lands at the strip's end.
+  // If this fails, the tab lands at the end of the strip.
   rpcClient.window.placeTabCarry.call({ index }).catch(() => undefined)
 }
 
-/** The tab that another window's person holds over this strip, with its place among the strip tabs. */
+/** A tab from another window that is being held over this strip, and its index here. */
 export function useIncomingTab() {
   const store = useStore()
   const view = useAtomValue(carryViewAtom)
   const index = useAtomValue(tabCarryIndexAtom)
   useWindowCommand('carryTab', (command) => {
     const { view: told } = command
-    // The page begins inside the window's frame.
+    // Subtract the window's frame, which is outside the page.
     store.set(carryViewAtom, told.kind === 'row' ? told : { ...told, clientX: told.clientX - (outerWidth - innerWidth) / 2 })
     if (told.kind === 'row') store.set(tabCarryIndexAtom, undefined)
   })
@@ -44,7 +44,7 @@ export function useIncomingTab() {
   return view.kind === 'incoming' && index !== undefined ? { ...view, index } : undefined
 }
 
-/** A tab of another window joins the strip and comes up. */
+/** Adds a tab from another window to the strip, and selects it. */
 function takeTab(store: Store, { closed, index, tab }: TakenTab): void {
   store.set(appTabsAtom, (model) => {
     const others = model.tabs.filter(({ id }) => id !== tab.id)

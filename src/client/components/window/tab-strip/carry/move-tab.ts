@@ -13,10 +13,10 @@ import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
 import { pageEditTabsAtom } from '../../browser/page-editor/edited-pages.ts'
 import { captureArrivingView } from './arriving-view.ts'
 
-/** Site groups whose tab went to another window with their pages: this one leaves them alone when the tab goes. */
+/** Site groups that moved to another window together with their tab. This window must not close their pages. */
 export const groupsMovedAway = new Set<string>()
 
-/** What a tab takes along to another window; nothing for one that the strip doesn't hold. */
+/** What a tab takes along to another window. Undefined if the strip doesn't contain the tab. */
 export function tabStanding(store: Store, id: string): MovingTab | undefined {
   const { selectedId, tabs } = store.get(appTabsAtom)
   const index = tabs.findIndex((one) => one.id === id)
@@ -53,7 +53,7 @@ function pagesIn(store: Store) {
   return { hostedIn, pagesOf }
 }
 
-/** What is being edited in the window, by the strip's tabs. */
+/** The pages being edited in the window, by strip tab. */
 export function editedPagesIn(store: Store): EditedPages {
   const { hostedIn, pagesOf } = pagesIn(store)
   const edits = store.get(pageEditTabsAtom)
@@ -65,23 +65,23 @@ export function editedPagesIn(store: Store): EditedPages {
   )
 }
 
-/** Another window has the tab now, with its pages. */
+/** Removes a tab that has moved to another window with its pages. */
 function letTabGo(store: Store, id: string): void {
   const tab = store.get(appTabsAtom).tabs.find((one) => one.id === id)
   if (!tab) return
-  // It is edited there from now on.
+  // Its pages are edited in the other window from now on.
   const gone = new Set(editedPagesIn(store)[id])
   store.set(pageEditTabsAtom, (edits) => Object.fromEntries(Object.entries(edits).filter(([page]) => !gone.has(page))))
   for (const group of siteGroupsOf([tab.pathname, ...historyOf(tab).entries])) groupsMovedAway.add(group)
   store.set(appTabsAtom, (model) => removeTab(model, id, { id: freshTabId(), pathname: INBOX_HREF }))
 }
 
-/** What this window does once it is known what became of its tab. The main process sees to windows that close or take others' places. */
+/** Finishes moving a tab in this window. The main process handles windows that close or replace others. */
 export function settleTabMove(store: Store, id: string, end: CarryEnd): void {
   if (end === 'losesTab') letTabGo(store, id)
 }
 
-/** Moves a tab as a drag that is let go there would. A window's only tab has one of its own already. */
+/** Moves a tab out of the window, like a drag that ends elsewhere. The only tab of a window is already in a window of its own. */
 export async function moveTabOut(store: Store, id: string, to: TabDestination): Promise<void> {
   const moving = tabStanding(store, id)
   const isOnlyTab = store.get(appTabsAtom).tabs.length === 1

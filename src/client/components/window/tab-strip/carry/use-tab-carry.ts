@@ -10,7 +10,7 @@ import { settleTabMove, tabStanding } from './move-tab.ts'
 
 type Reported = { isOffRow: boolean; point: Point }
 
-/** Lets the strip tabs leave their row: from then on the main process carries them. */
+/** Lets strip tabs be dragged out of their row. Once outside, the main process carries them. */
 export function useTabCarry(): TabDragHandlers {
   const store = useStore()
   return useMemo(() => createTabCarry(store), [store])
@@ -18,7 +18,7 @@ export function useTabCarry(): TabDragHandlers {
 
 function createTabCarry(store: Store): Required<TabDragHandlers> {
   let press: PointerEvent | undefined
-  /** Where the press was: a fast pointer is far from its tab by the time it is first seen off the row. */
+  /** Where the drag started in the window. With a fast pointer, the tab is already far away when it is first noticed outside the row. */
   let grab: Point = { x: 0, y: 0 }
   let pointInTab = 0
   let isOff = false
@@ -36,13 +36,14 @@ function createTabCarry(store: Store): Required<TabDragHandlers> {
       const strip = document.querySelector('[data-app-tab-strip] [role=tablist]')?.getBoundingClientRect()
       if (!strip || !press) return false
       const first = { x: press.clientX, y: press.clientY }
-      // As seen from where the window stood at the press: one that follows the pointer always has its row right beneath it.
+      // Calculate with the window's position at the start of the drag. A window that follows the pointer would always have its row below
+      // it.
       const now = { x: first.x + event.screenX - press.screenX, y: first.y + event.screenY - press.screenY }
       isOff = isOffRow({ path: [first, now], strip, wasOff: isOff, windowWidth: innerWidth })
       const reported = { isOffRow: isOff, point: { x: event.screenX, y: event.screenY } }
       if (carried) carried.report(reported)
       else if (isOff) carried = startCarry(store, key, { ...reported, grab, pointInTab })
-      // A window's only tab is carried by its window.
+      // The only tab of a window moves together with the window.
       return isOff && store.get(appTabsAtom).tabs.length > 1
     },
     async onTabDragEnd(key, event) {
@@ -52,7 +53,7 @@ function createTabCarry(store: Store): Required<TabDragHandlers> {
   }
 }
 
-/** One carry. Reports go one after another, and of those that wait only the last one counts. */
+/** Carries one tab. Updates are sent one at a time, and only the latest waiting one is kept. */
 function startCarry(store: Store, key: string, from: Reported & { grab: Point; pointInTab: number }) {
   const moving = tabStanding(store, key)
   const isOnlyTab = store.get(appTabsAtom).tabs.length === 1

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { WindowControls } from './window-controls.tsx'
 
 export type BarRowProps = {
-  /** The button of the app's menu. Where there is none, the system draws the window's buttons in its place. */
+  /** The button for the app's menu. Without one, leave room for the window buttons that the system draws there. */
   menu?: ReactNode
   leading?: ReactNode
   tabs?: ReactNode
@@ -12,8 +12,8 @@ export type BarRowProps = {
 const ROOM_FOR_SYSTEM_BUTTONS = { paddingLeft: 'calc(5rem / var(--app-zoom, 1))' }
 
 /**
- * How the bar across the window's top is laid out. What lies free of controls moves the window, but not while anything is open over
- * it: that must get its presses.
+ * The layout of the bar at the top of the window. Its empty areas drag the window, except while something is open above them, which must
+ * receive the clicks.
  */
 export const BarRow = ({ leading, menu, tabs, trailing }: BarRowProps) => (
   <header

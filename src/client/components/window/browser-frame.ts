@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 
-/** No frame is wider; a larger difference is a bar or a toolbar of the system's. */
+/** No frame is wider than this. A larger difference comes from a sidebar or toolbar of the system. */
 const WIDEST_PX = 12
 
 function subscribe(onChange: () => void) {
@@ -8,14 +8,14 @@ function subscribe(onChange: () => void) {
   return () => removeEventListener('resize', onChange)
 }
 
-/** How wide the frame is that the browser draws around the window's page: on Linux it does, unless the window is maximised. */
+/** The width of the frame that the browser draws around the window's page. It exists on Linux, unless the window is maximised. */
 export const useBrowserFrame = (): number =>
   useSyncExternalStore(subscribe, () => {
     const width = (outerWidth - innerWidth) / 2
     return width > 0 && width <= WIDEST_PX ? width : 0
   })
 
-/** Paints that frame in the colour of the window's own, so that both are one. */
+/** Gives that frame the colour of the window's own, so that they look like one. */
 export function matchBrowserFrame(): void {
   const known = document.querySelector<HTMLMetaElement>('meta[name=theme-color]')
   const meta = known ?? Object.assign(document.createElement('meta'), { name: 'theme-color' })

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import type { ConnectProvider } from '@tesselwick/ai-gateway/lib/accounts.ts'
-import { rpcClient } from '../../rpc/client.ts'
+import { liveOptions, rpcClient } from '../../rpc/client.ts'
 
 const NONE = { hasAccounts: false, website: '' }
 
@@ -9,10 +9,15 @@ export const usePlatform = () => useToldPlatform().data ?? NONE
 
 const useToldPlatform = () => useQuery(rpcClient.auth.platform.queryOptions({ staleTime: Infinity }))
 
-/** Which accounts this build can sign in to: only the platform tells how to reach most of them. Until that is known, all. */
+/**
+ * Which accounts can be signed in to here: Claude where Claude Code runs, the others in builds with a platform, which tells how to reach
+ * them. Until that is known, all.
+ */
 export function useSignIns() {
   const isWithoutPlatform = useToldPlatform().data?.hasAccounts === false
-  const canSignInTo = (provider: ConnectProvider) => !isWithoutPlatform || provider === 'claude'
+  const claude = useQuery(liveOptions(rpcClient.claudeAccount.live.status)()).data
+  const isWithoutClaude = claude?.kind === 'not-installed' && !claude.canInstall
+  const canSignInTo = (provider: ConnectProvider) => !(provider === 'claude' ? isWithoutClaude : isWithoutPlatform)
   return {
     canSignInTo,
     /** What works comes first. */

@@ -10,7 +10,10 @@ export const CONNECT_NAMES: Record<ConnectProvider, string> = {
 }
 
 /** In place of a button that could only fail. */
-export const cantSignInTo = (provider: ConnectProvider) => `This build of Tesselwick can’t sign in to ${CONNECT_NAMES[provider]}`
+export const cantSignInTo = (provider: ConnectProvider) =>
+  provider === 'claude'
+    ? 'Claude Code doesn’t run on this computer'
+    : `This build of Tesselwick can’t sign in to ${CONNECT_NAMES[provider]}`
 
 /** The kinds of connection that come from signing in, without a key. */
 export type SignInAccountType = `${PlanAccount}-account`

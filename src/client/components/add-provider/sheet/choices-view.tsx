@@ -29,35 +29,27 @@ export function ConnectChoices({ flows, onConnect, onKey }: ConnectChoicesProps)
   const { hasAccounts } = usePlatform()
   const { canSignInTo, inOrder } = useSignIns()
   const { status } = flows.claude
-  const isWithoutClaude = status?.kind === 'not-installed' && !status.canInstall
   const providers: readonly ConnectProvider[] = hasAccounts ? [...PLAN_ACCOUNTS, 'tesselwick'] : PLAN_ACCOUNTS
+  // Without a platform, most accounts can't be signed in to.
+  const isKeyFirst = !canSignInTo('chatgpt')
   return (
     <div className="grid gap-3">
+      {isKeyFirst && <KeyRow onAdd={onKey} />}
       <ul className="divide-y divide-border rounded-xl inset-ring inset-ring-border">
         {inOrder(providers).map((provider) => {
           const { cancel, waiting } = flows[provider]
           const name = CONNECT_NAMES[provider]
-          const isImpossible = provider === 'claude' && isWithoutClaude
           const canSignIn = canSignInTo(provider)
           return (
             <li className="grid gap-3 px-3.5 py-2.5" key={provider}>
               <Choice
                 icon={<ConnectIcon className="size-5 shrink-0" provider={provider} />}
-                line={
-                  waiting
-                    ? waitingLineFor(provider, flows)
-                    : isImpossible
-                      ? 'Claude Code doesn’t run on this computer'
-                      : canSignIn
-                        ? WHAT_IT_BRINGS[provider]
-                        : cantSignInTo(provider)
-                }
+                line={waiting ? waitingLineFor(provider, flows) : canSignIn ? WHAT_IT_BRINGS[provider] : cantSignInTo(provider)}
                 name={name}
               >
-                {canSignIn && (
+                {(canSignIn || waiting) && (
                   <BrowserHandoffButton
                     aria-label={waiting ? `Cancel signing in to ${name}` : `Continue with ${provider === 'tesselwick' ? 'Google' : name}`}
-                    disabled={isImpossible && !waiting}
                     onCancel={cancel}
                     onStart={() => onConnect(provider)}
                     size="sm"
@@ -73,7 +65,7 @@ export function ConnectChoices({ flows, onConnect, onKey }: ConnectChoicesProps)
           )
         })}
       </ul>
-      <KeyRow onAdd={onKey} />
+      {!isKeyFirst && <KeyRow onAdd={onKey} />}
     </div>
   )
 }

@@ -4,7 +4,6 @@ import { CLOCK_TIME } from '../../lib/format-time.ts'
 import { Button } from '../ui/button.tsx'
 import { formatClock } from './time.ts'
 
-/** A command that a chat or its tasks started. */
 export type ListedCommand = {
   startedAt: Date | number
   /** How long the command ran, in milliseconds. Missing while it runs. */

@@ -9,7 +9,6 @@ import type { StepPart } from '@tesselwick/workspace/lib/transcript/step-part.ts
 
 /** A file to send: either its path on this computer, or its content. */
 export type SentFile = { filename: string; mimeType?: string; size?: number } & ({ path: string } | { content: string })
-/** What a composer submits. */
 export type Submit = { prompt: string; modelURI?: string; files?: SentFile[]; folders?: { path: string }[] }
 /** The parts of a submitted message that the chat shows until the message itself arrives. */
 export type SentWords = Pick<Submit, 'files' | 'folders' | 'prompt'> & {
@@ -89,7 +88,6 @@ export type TranscriptServices = {
   /** Sends a prompt again, for cards in opened steps. */
   onRetry?: ConversationSends['onRetry']
 
-  /** The commands that the chat's agent left running. */
   runningProcesses?: readonly RunningProcess[]
   stopProcess?: (input: { id: string; processId: string; sessionId?: string }) => Promise<unknown>
   stopAllProcesses?: (input: { id: string; sessionId?: string }) => Promise<unknown>

@@ -14,7 +14,6 @@ export type TranscriptRecords = {
   tasks: readonly ListedTask[]
   /** The messages of each task, by the task's session. */
   taskMessages?: Readonly<Record<string, readonly TranscriptMessage[]>>
-  /** The parts of the messages, by their ids. */
   parts?: PartLookup
   developerNotes?: {
     notes: readonly DeveloperNote[]

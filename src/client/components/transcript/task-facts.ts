@@ -2,7 +2,6 @@ import { madeAt } from '@tesselwick/workspace/lib/ids/mint.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import type { ReactNode } from 'react'
 
-/** What a task's card shows. */
 export type TaskCardFacts = {
   /** Missing until the task is in the list. */
   title?: string

@@ -6,11 +6,9 @@ export type AskedItem = { kind: 'file' | 'folder'; path: string }
 
 /** The ways to open something in the window, available to every screen in it. */
 export type WindowContextValue = {
-  /** Opens a web page. */
   openPage: (url: string, options?: OpenOptions) => void
   /** Opens a screen of the app by its address. */
   openScreen: (href: string, options?: OpenOptions) => void
-  /** Opens a file or folder on this computer. */
   openPath: (hostPath: string, options?: OpenOptions) => void
   /** Passes text to a chat. This and the following are undefined while no chat can take it. */
   ask?: (words: string) => void
@@ -18,7 +16,6 @@ export type WindowContextValue = {
   askAbout?: (items: readonly AskedItem[], words?: string) => void
   /** Starts a draft about what a tab shows. */
   askAboutView?: (tab: WindowTab) => void
-  /** Moves asks to a draft. */
   moveAsksToDraft?: (askIds: readonly string[]) => void
 }
 

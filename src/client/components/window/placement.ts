@@ -8,7 +8,6 @@ export type OpenOptions = {
   /** Opens a new strip tab, which isn't selected if `behind` is set. */
   newTab?: boolean
   behind?: boolean
-  /** The tab group to open into. */
   group?: string
   /** Opens a new tab in the group. */
   ownTab?: boolean

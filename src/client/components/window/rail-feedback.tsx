@@ -3,7 +3,6 @@ import { feedbackReport } from '../../lib/problem-reports/requests.ts'
 import { RailMegaphoneIcon } from '../rail-megaphone-icon.tsx'
 import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
 
-/** The feedback button at the bottom of the rail. */
 export const RailFeedback = () => (
   <ToolbarTooltip label="Send feedback">
     <button

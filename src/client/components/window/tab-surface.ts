@@ -16,12 +16,10 @@ type WalkedFolder = {
 
 /** What a screen reports about its tab. The row above the tab uses it, and so do messages that include what is on screen. */
 type SurfaceFacts = {
-  /** What the screen shows. */
   view: {
     screen: string
     folder?: { display: string }
     task?: TaskInView
-    /** The tasks in a chat's list. */
     tasks?: readonly TaskInView[]
     /** What a message should say about the screen, if that is more than the address tells. */
     told?: ViewContext

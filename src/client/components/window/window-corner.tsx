@@ -10,7 +10,6 @@ import { ActivityButton } from './activity-button.tsx'
 const UpdateStatusIndicator = late(async () => (await import('../updates/update-status-indicator.tsx')).UpdateStatusIndicator)
 const NotificationsBell = late(async () => (await import('./notices/notifications-bell.tsx')).NotificationsBell)
 
-/** The controls at the end of the window's bar. */
 export const WindowCorner = () => (
   <>
     <UpdateStatusIndicator />

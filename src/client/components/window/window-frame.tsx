@@ -1,12 +1,10 @@
 import type { ReactNode } from 'react'
 
 type WindowSlots = {
-  /** The bar across the top. */
   bar: ReactNode
   rail: ReactNode
   /** A side column on the frame's background, such as the inbox. It sets its own width, and is hidden in a narrow window. */
   column?: ReactNode
-  /** The screen of the selected tab. */
   content?: ReactNode
   /** Shown beside the screen on the same surface. It sets its own width. */
   pane?: ReactNode

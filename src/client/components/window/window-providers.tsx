@@ -15,7 +15,6 @@ import { TooltipProvider } from '../ui/tooltip.tsx'
 const ReportErrorButton = late<ReportErrorProps>(async () => (await import('../report-error-button.tsx')).ReportErrorButton)
 const reportErrorButton = (props: ReportErrorProps) => <ReportErrorButton {...props} />
 
-/** The providers that every window of the app needs. */
 export const WindowProviders = ({ children }: { children?: ReactNode }) => (
   <QueryClientProvider client={sharedQueryClient}>
     <LivePreferences>

@@ -40,7 +40,6 @@ function useZoomCommands() {
 
 const TOAST_MS = 1200
 
-/** Shows the zoom level briefly whenever it changes. */
 function ZoomToast({ zoom }: { zoom: number }) {
   const [isShown, setShown] = useState(false)
   const last = useRef(zoom)

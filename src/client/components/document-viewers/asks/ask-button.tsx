@@ -10,7 +10,6 @@ import { placeBeside } from '../../window/asks/use-floating-card.ts'
 
 type AskButtonProps = { reference: AskReference; onAsk: () => void; onDismiss?: () => void }
 
-/** The button that floats over a selection in a document. */
 export function AskButton({ onAsk, onDismiss, reference }: AskButtonProps) {
   const [element, setElement] = useState<HTMLElement | null>(null)
   useLayoutEffect(() => (element ? placeBeside({ element, placement: 'top', reference }) : undefined), [element, reference])

@@ -1,4 +1,3 @@
-/** Escapes a text for a cell of a Markdown table. */
 export const markdownCell = (text: string): string =>
   text
     // Otherwise a backslash before a pipe would cancel the pipe's escape, and the pipe would split the cell.

@@ -6,7 +6,7 @@ import type { SyntaxReading } from '../../../lib/syntax-reading.ts'
 /** Code is highlighted in runs of this many lines, each once it comes near the view. */
 const RUN_LINES = 60
 
-/** Highlighted code. The plain text is shown at once and colored later, so highlighting never delays code that arrives or is typed. */
+/** Highlighted code. The plain text is shown at once and coloured later, so highlighting never delays code that arrives or is typed. */
 export function CodeBlock({ code, language }: { code: string; language?: string }) {
   const runs = useMemo(() => runsOf(code), [code])
   const reading = useSyntaxReading(useDeferredValue(code), language)

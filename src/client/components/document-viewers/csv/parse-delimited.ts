@@ -5,7 +5,6 @@ import type { GridColumn } from '../../data-grid/types.ts'
 
 type DelimitedTable = { columns: GridColumn[]; rows: string[][] }
 
-/** Parses a table file for the grid. */
 export const parseDelimited = (filename: string, text: string): DelimitedTable => tableOf(parseCsv(text, delimiterOf(filename, text)))
 
 /** The first record names the columns. Short rows are filled up with empty cells. */

@@ -12,7 +12,6 @@ import { PLAIN_STYLE, type AnsiLine } from './read/parse-ansi.ts'
 export const OUTPUT_BLOCK_CLASS = 'overflow-x-auto rounded-lg bg-muted px-3 py-2 font-mono text-xs leading-5 whitespace-pre'
 const ERROR_BOX = 'rounded-lg border border-destructive/35 bg-destructive-soft px-3 py-2'
 
-/** One output of a code cell. */
 export const NotebookOutputView = ({ output }: { output: NotebookOutput }) => (
   <>
     <OutputContent output={output} />

@@ -11,7 +11,6 @@ import { ViewerFindControl, ViewerToolbar, ViewerToolbarSpacer } from '../toolba
 import { NotebookCellView } from './notebook-cell.tsx'
 import { useNotebook, type KeyedNotebook } from './use-notebook.ts'
 
-/** A Jupyter notebook with its saved outputs. */
 export function NotebookViewer({ url }: { url: string }) {
   const notebook = useNotebook(url)
   const services = useContext(LinkServicesContext)

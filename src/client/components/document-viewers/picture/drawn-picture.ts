@@ -3,7 +3,6 @@ import { useLayoutEffect } from 'react'
 /** The picture that a viewer drew last. It outlives that viewer briefly, so that the next one can show it in the meantime. */
 class DrawnPicture {
   readonly src: string
-  /** Whether the viewer that drew the picture is still mounted. */
   isMounted = true
   #letGo: ReturnType<typeof setTimeout> | undefined
 

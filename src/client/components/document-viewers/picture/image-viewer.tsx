@@ -20,7 +20,6 @@ type ImageViewerProps = {
   /** The element to draw the zoom controls in. */
   controlsInto?: HTMLElement | null
   file: Pick<FileRef, 'filename' | 'url'> & { hostPath?: string }
-  /** Called when the picture can't be shown. */
   onError: () => void
   /** A smaller version of the picture, shown while the file loads or if the browser can't read the file. */
   previewUrl?: string

@@ -27,7 +27,6 @@ type FileActionsProps = {
   file: FileRef
   /** The element that holds the file's view. */
   frameRef: RefObject<HTMLElement | null>
-  /** Whether the view shows the file's text. */
   isText: boolean
   onInfo?: (() => void) | undefined
   /** The menu for a file that is shown as a page. */
@@ -36,7 +35,6 @@ type FileActionsProps = {
   source?: { isSource: boolean; richView: string; toggle: (() => void) | undefined } | undefined
 }
 
-/** The actions for an open file, shown in the row above it. */
 export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }: FileActionsProps) {
   const [wrapLines, setWrapLines] = useAtom(wrapLinesAtom)
   const isUp = useIsActiveTab()

@@ -24,7 +24,6 @@ type FileViewerProps = {
   actionsInto?: HTMLElement | null
   /** Drawn before the actions. */
   actionsLead?: ReactNode
-  /** Opens the file's information. */
   onInfo?: () => void
   /** Shows the source of a file that also has a richer view. */
   onShowSource?: () => void

@@ -17,7 +17,6 @@ const EMU_PER_PIXEL = 9525
 const VIEWPORT_STYLE = { background: 'var(--shell)', paddingInline: 0, scrollbarGutter: 'stable both-edges' } as const
 const [MIN_ZOOM, MAX_ZOOM] = [0.1, 4]
 
-/** Shows a presentation with its slides below each other. */
 export function PptxViewer({ url }: { url: string }) {
   const reading = useReading()
   return (

@@ -32,7 +32,6 @@ const MAX_FILE_BYTES = 300 * 1024 * 1024
 /** Copying more cells would block the window for too long. */
 const MAX_COPIED_CELLS = 100_000
 
-/** Shows an Excel workbook, read-only. */
 export function XlsxViewer({ filename, url }: { filename: string; url: string }) {
   const placeRef = useRef<SheetPlace>(undefined)
   return (

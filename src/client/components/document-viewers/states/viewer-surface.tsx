@@ -5,7 +5,6 @@ import { ViewerErrorContext, viewerErrorReport } from './viewer-errors.ts'
 
 type ViewerSurfaceProps = {
   children: ReactNode
-  /** Drawn in place of a viewer that has failed. */
   fallback: ReactNode
   /** Changing it draws a failed viewer again. */
   resetKey: string

@@ -15,7 +15,6 @@ const wholeLinesClassName = 'whitespace-pre'
 
 type TextViewProps = { url: string; wrapLines: boolean }
 
-/** Shows a code file with highlighting. */
 export const CodeView = ({ filename, url, wrapLines }: TextViewProps & { filename: string }) => (
   <FileText url={url}>
     {(text) => (

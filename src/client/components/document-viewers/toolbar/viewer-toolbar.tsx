@@ -18,7 +18,6 @@ export const ViewerToolbar = ({ className, ...props }: ComponentProps<'div'>) =>
 
 export const ViewerToolbarSpacer = () => <span aria-hidden className="min-w-2 flex-1" />
 
-/** Shows and hides a document's thumbnails. */
 export const ViewerRailToggle = ({ onToggle, open }: { onToggle: () => void; open: boolean }) => (
   <IconButton
     aria-pressed={open}

@@ -97,7 +97,6 @@ type ZoomLevelMenuProps = Fit & {
   zoom: number
 }
 
-/** Shows the zoom, and opens a menu of fixed levels. */
 export function ZoomLevelMenu({
   compact = false,
   fitLabel = 'Fit to width',

@@ -23,7 +23,6 @@ setGoogleFontsEnabled(false)
 /** The margins that the component leaves beside a page. */
 const PAGE_MARGINS = 48
 
-/** Shows a Word document with its pages below each other. */
 export function DocxViewer({ url }: { url: string }) {
   const reading = useReading()
   return (

@@ -66,7 +66,6 @@ function isStoredFor({ message: sent, seen }: PendingPrompt, { id, metadata, rol
   return metadata.createdAt.getTime() >= sent.metadata.createdAt.getTime() - CLOCK_STEP_MS
 }
 
-/** The text of a message as it was sent. */
 const textOf = ({ parts }: TranscriptMessage): string =>
   parts
     .flatMap((part) => (part.type === 'text' ? part.text : []))

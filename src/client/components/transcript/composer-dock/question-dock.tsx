@@ -7,7 +7,6 @@ import type { QuestionOnShow } from './question-card.tsx'
 
 const QuestionCard = late(async () => (await import('./question-card.tsx')).QuestionCard)
 
-/** A card of questions that is waiting for the person. */
 type DockedQuestion = {
   id: string
   card: readonly ChooseQuestion[]
@@ -17,7 +16,6 @@ type DockedQuestion = {
   away?: { by: string }
   /** Whether this computer asked. */
   here: boolean
-  /** The name of the computer that asked. */
   computer: string
 }
 type QuestionsDock = {

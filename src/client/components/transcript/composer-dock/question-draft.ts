@@ -1,6 +1,5 @@
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 
-/** The person's unfinished answer to one question. */
 type QuestionDraft = {
   /** Labels, in the order in which they were picked. */
   picked: readonly string[]
@@ -13,7 +12,6 @@ type QuestionDraft = {
 export const UNTOUCHED: QuestionDraft = { picked: [], own: '', skipped: false, isSettled: false }
 
 export type CardState = {
-  /** One draft for each question. */
   drafts: readonly QuestionDraft[]
   /** The index of the question on show. */
   step: number

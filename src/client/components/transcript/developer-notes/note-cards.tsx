@@ -6,7 +6,6 @@ import { useDeveloperNoteBody } from './notes-query.ts'
 
 type NoteCardProps = { chatId: ChatId; note: DeveloperNote; sessionId: SessionId }
 
-/** One note, with the text that the model read. */
 export function NoteCard({ chatId, note, sessionId }: NoteCardProps) {
   const body = useDeveloperNoteBody(chatId, note.id, sessionId)
   const words = body?.text ?? body?.detail
@@ -41,7 +40,6 @@ const CardHead = ({ children }: { children: string }) => (
 
 type NoteListProps = { notes: readonly DeveloperNote[]; onOpen: (note: DeveloperNote) => void }
 
-/** The list of a stack's notes. */
 export const NoteList = ({ notes, onOpen }: NoteListProps) => (
   <>
     <div className="flex min-h-7 shrink-0 items-center" data-dn="card-top">

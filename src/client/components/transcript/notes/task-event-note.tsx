@@ -14,7 +14,6 @@ function prefixOf(event: TaskEvent): string {
   return isWaiting(event) ? 'Waiting on you: ' : 'Finished: '
 }
 
-/** Says in a line what happened to a task. */
 export function taskEventLine(event: TaskEvent): string {
   const count = event.running?.length
   const left = count ? ` · ${event.stoppedBy === 'app' ? 'ended' : 'left'} ${count} running` : ''

@@ -10,7 +10,6 @@ type AnswerButtonProps = {
   /** The button can't be pressed for now, but keeps the focus. */
   held?: boolean
   onClick: () => void
-  /** The answer is being sent. */
   pending?: boolean
   variant?: ComponentProps<typeof Button>['variant']
 }

@@ -100,7 +100,6 @@ const wordsOf = (messages: readonly TranscriptMessage[]) =>
 
 type SourcePart = Extract<TranscriptPart, { type: 'source-document' | 'source-url' }>
 
-/** What the replies cite, without duplicates. */
 function sourcesOf(messages: readonly TranscriptMessage[]): SourcePart[] {
   const sources = messages.flatMap(({ parts }) =>
     parts.filter((part): part is SourcePart => part.type === 'source-url' || part.type === 'source-document'),
@@ -130,7 +129,6 @@ const FactLine = ({ facts }: { facts: readonly FooterFact[] }) => (
   </span>
 )
 
-/** Something that a reply cites. */
 function SourceItem({ part }: { part: SourceDocumentPart | SourceUrlPart }) {
   if (part.type === 'source-url') return <SourceLink title={part.title} url={part.url} />
   const told = [part.filename, part.mediaType].filter(Boolean).join(' • ')

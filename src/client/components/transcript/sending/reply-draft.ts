@@ -21,7 +21,6 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   let bound: string | undefined
   /** The content that the draft and the box last had in common, or undefined if the box's content couldn't be saved. */
   let agreed: DraftContent | undefined = EMPTY
-  /** What the box holds now. */
   let inBox: DraftContent = EMPTY
   /** When the box was emptied. Older drafts don't appear in it by themselves. */
   let emptiedAt = -Infinity

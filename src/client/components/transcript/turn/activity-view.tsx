@@ -28,7 +28,6 @@ type ActivityViewProps = {
   chatId?: string
   row: ActivityRow
   isLive: boolean
-  /** The agent is waiting for the person. */
   isAsking?: boolean
   /** More work follows. */
   goesOn?: boolean

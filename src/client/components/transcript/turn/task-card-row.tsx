@@ -119,7 +119,6 @@ function TaskCardFace({ facts, isDisabled = false, isShown = false, line, onOpen
   )
 }
 
-/** Three animated dots after the current step of a working task. */
 export const WorkingDots = () => (
   <span aria-hidden className="ml-1 inline-flex shrink-0 gap-0.5" data-slot="working-dots">
     {[0, 200, 400].map((delay) => (

@@ -9,7 +9,6 @@ import type { ActivityRow } from '@tesselwick/workspace/lib/transcript/turns/tur
 /** Identifies a card by the part of a reply that draws it. */
 export type CardAddress = {
   cardOf: 'chat' | 'project' | 'memory' | 'instructions'
-  /** The chat's id. */
   id: ChatId
   messageId: MessageId
   partId: PartId
@@ -34,14 +33,12 @@ export type TurnPieces = {
   UndoReplyFiles?: ComponentType<{ chatId: string; messages: readonly TranscriptMessage[] }>
   /** Undoes the changes that a card lists. Returns how many were undone and how many weren't. */
   undoCard?: (card: CardAddress) => Promise<{ undone: number; skipped: number }>
-  /** A project's name within a line. */
   ProjectName?: ComponentType<{ id: string | null; isUndone: boolean }>
   /** A chat's current name, or `children` if it isn't known. */
   ChatName?: ComponentType<{ chat: string; children: ReactNode }>
   RatingCard?: ComponentType<{ chatId: string; part: DataPart<'ratingCard'> }>
   /** Loads the state of a task. Without it, the records around the transcript are used. */
   TaskRead?: ComponentType<TaskReadProps>
-  /** Opens the screen of a task. */
   openTask?: (sessionId: string) => void
 }
 export const TurnPiecesContext = createContext<TurnPieces>({})

@@ -19,7 +19,6 @@ type PageFile = Pick<LivePageProps, 'path' | 'place'>
 const isSameFile = (one: PageFile, other: PageFile) =>
   one.place !== undefined && other.place !== undefined ? one.place === other.place : one.path === other.path
 
-/** Draws a page's file as that page. */
 export function LivePage({ isWriting, path, place, source, version }: LivePageProps) {
   const [drawn, setDrawn] = useState({ count: 0, path, place })
   if (!isSameFile(drawn, { path, place })) setDrawn({ count: drawn.count + 1, path, place })

@@ -8,7 +8,6 @@ import { OstrelSidebarRail } from './sidebar-rail.tsx'
 
 type ChatColumnProps = {
   bounds: ColumnBounds
-  /** The inbox. */
   children: ReactNode
   isAtOnce?: boolean
   isOpen: boolean

@@ -76,7 +76,6 @@ function useFillsRow(row: HTMLElement | null): boolean {
   return useSyncExternalStore(subscribe, () => row !== null && row.clientWidth > 0 && paneFillsRow(row.clientWidth))
 }
 
-/** The button that shows and hides the tabs beside a chat. */
 const PaneToggle = ({ isOpen, onToggle }: { isOpen: boolean; onToggle: () => void }) => (
   <ToolbarTooltip label={isOpen ? 'Hide tabs' : 'Show tabs'}>
     <Button aria-pressed={isOpen} onClick={onToggle} size="icon" type="button" variant="ghost-toolbar">

@@ -12,7 +12,6 @@ type ColumnEdgeProps = ComponentProps<'div'> & {
   dragRef: RefObject<EdgeDrag | undefined>
   /** Returns the column's current width, which may still be changing to the saved one. */
   measure: () => ColumnBounds & { width: number }
-  /** Draws the column at a width. */
   draw: (width: number) => void
   /** Saves the last drawn width. */
   keep: () => void

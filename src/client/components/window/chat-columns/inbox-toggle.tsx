@@ -2,7 +2,6 @@ import { PanelLeft } from 'lucide-react'
 import { Button } from '../../ui/button.tsx'
 import { ToolbarTooltip } from '../../ui/toolbar-tooltip.tsx'
 
-/** The button that hides and shows the inbox. */
 export const InboxToggle = ({ isOut, onToggle }: { isOut: boolean; onToggle: () => void }) => (
   <ToolbarTooltip chord="toggleInbox" label={isOut ? 'Hide the inbox' : 'Show the inbox'}>
     <Button data-inbox-toggle onClick={onToggle} size="icon" type="button" variant="ghost-toolbar">

@@ -8,7 +8,6 @@ import { peekingAtom } from './inbox.ts'
 
 type InWindow = { store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>; strip: Pick<AppTabs, 'goToPlace'> }
 
-/** Shows the inbox, whatever the window is showing. */
 export function showInbox({ store, strip }: InWindow): void {
   const { selectedId, tabs } = store.get(appTabsAtom)
   const up = tabs.find(({ id }) => id === selectedId)

@@ -6,7 +6,6 @@ import { foldCase, wordsOf } from './search/word-ranges.ts'
 type ChatPlace = 'inbox' | 'drafts' | 'archived'
 type ChatTag = 'unread' | 'starred'
 
-/** The filters of the inbox column. */
 export type ChatFilters = {
   place: ChatPlace
   project?: string

@@ -22,7 +22,6 @@ export type ViewHandlers = Record<Direction, () => void> & {
 
 type Services = { store: Store; appTabs: AppTabs; handlers: ViewHandlers }
 
-/** Returns the actions for the window's current state. */
 export function windowActions({ appTabs, handlers, store }: Services): WindowActions {
   const { selectedId, tabs } = store.get(appTabsAtom)
   const up = tabs.findIndex(({ id }) => id === selectedId)

@@ -15,7 +15,6 @@ import { NOTHING_TAKEN, takeAlongAtom, takenAlongAtom } from './taken-along.ts'
 
 type BesideReplyProps = {
   chatId: ChatId
-  /** The files and folders attached to the reply. */
   attached: readonly DraftPath[]
   onAttach: (items: readonly DraftPath[]) => void
 }

@@ -23,7 +23,6 @@ import { isLeftEmpty } from './holds-something.ts'
 type Services = { store: ReturnType<typeof createStore>; strip: AppTabs; windowTabs: WindowTabs }
 type DraftActions = ReturnType<typeof createDraftActions>
 
-/** The window's operations on drafts. */
 function createDraftActions({ store, strip, windowTabs }: Services) {
   const draftOf = (id: string) => store.get(draftsAtom).find((draft) => draft.id === id)
   const closeWindow = (group: string) => store.set(composeAtom, (entries) => remove(entries, group))

@@ -19,7 +19,6 @@ type FoldingTrailProps = {
   /** How many pixels to keep free at the end of the trail. */
   reserve?: number
   separator: ReactNode
-  /** Identifies the trail. */
   trail: string
   /** Wraps a part in a button, a menu or plain text. */
   wrapPart?: (content: ReactNode, index: number) => ReactNode

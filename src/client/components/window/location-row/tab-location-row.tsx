@@ -21,7 +21,6 @@ type TabLocationRowProps = {
   onSite: (url: string) => void
   /** Takes the tab to an address. */
   onVisit: (href: string) => void
-  /** The tab's own address. */
   href: string
   /** Without it, the back and forward buttons are the window's. */
   steps?: TabSteps

@@ -25,7 +25,6 @@ import { useStartChat } from './start-chat.ts'
 const BesideDraft = late(async () => (await import('../draft-context/beside-draft.tsx')).BesideDraft)
 
 type DraftBoxProps = {
-  /** The draft to show. */
   draftId?: string
   isUp: boolean
   place: DraftPlace

@@ -34,7 +34,6 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
   let addressed: string | null | undefined
   /** The content that the draft and the box last had in common, or undefined if the box's content couldn't be saved. */
   let agreed: DraftContent | undefined = EMPTY
-  /** What the box holds now. */
   let inBox: DraftContent = EMPTY
   /** Set once the box is gone: the draft that took its content. */
   let left: { in: string | undefined } | undefined

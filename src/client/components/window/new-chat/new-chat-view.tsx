@@ -27,7 +27,6 @@ type NewChatViewProps = {
 
 const NewTabPage = late(async () => (await import('../new-tab-page.tsx')).NewTabPage)
 
-/** The screen for writing a new chat. */
 export const NewChatView = (props: NewChatViewProps) => (
   <FileDropRegion className="h-full min-h-0">
     <div className="flex h-full flex-col overflow-y-auto" data-slot="new-chat">

@@ -42,7 +42,6 @@ function NoticeToast({ notice, onAction }: { notice: ListedNotice; onAction: OnN
   )
 }
 
-/** Whether this window has the focus. */
 function useWindowFocus(): boolean {
   const [isFocused, setFocused] = useState(() => document.hasFocus())
   useEffect(() => {

@@ -31,7 +31,6 @@ export type OpenersServices = {
   hostPathOf: (path: string, chat?: string) => Promise<string | null | undefined>
   /** Whether a path is an existing folder, if the path itself doesn't show that. */
   isFolder?: (hostPath: string) => Promise<boolean>
-  /** Whether the chat that a screen shows exists. */
   hasChat: (screen: Extract<Screen, { kind: 'chat' | 'chatOfSession' }>) => boolean | Promise<boolean>
   /** If a path is a saved version, returns the file that it belongs to. */
   fileOfVersion?: (hostPath: string, chat: string) => Promise<string | undefined>

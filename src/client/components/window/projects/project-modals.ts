@@ -2,7 +2,6 @@ import { getDefaultStore } from 'jotai'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { ostrelModalAtom } from '../../../atoms/ostrel-modal.ts'
 
-/** The project whose details are open. */
 export const projectDetailsModalAtom = ostrelModalAtom<{ projectId: string }>()
 export const openProjectDetails = (projectId: string): void => getDefaultStore().set(projectDetailsModalAtom, { projectId })
 

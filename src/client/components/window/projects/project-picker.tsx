@@ -9,7 +9,6 @@ import { ProjectMark } from './mark/project-mark.tsx'
 
 type PickListProps = {
   projects: readonly ListedProject[]
-  /** The ids of the selected projects. */
   chosen: ReadonlySet<string>
   onToggle: (id: string) => void
   /** Called with the typed text, which may be empty. */

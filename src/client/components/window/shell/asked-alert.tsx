@@ -17,7 +17,6 @@ type AskedAlertProps = {
   answer: (answer: string | AlertAnswer) => void
 }
 
-/** A question from the main process. */
 export function AskedAlert({ alert, answer }: AskedAlertProps) {
   const [isChecked, setChecked] = useState(false)
   const choose = (button: string) => answer(alert.checkbox === undefined ? button : { button, isChecked })

@@ -56,7 +56,6 @@ export function createWindowCommands(answer: (requestId: string, answer: Answer)
   }
 }
 
-/** The commands for this window. */
 export const windowCommands = createWindowCommands((requestId, given) => {
   // An error can be ignored: the main process stops waiting when the window's connection ends.
   rpcClient.window.answerCommand.call({ requestId, answer: given }).catch(() => undefined)

@@ -110,7 +110,6 @@ type ChatScreenInPlaceProps = {
   onGone: () => void
 }
 
-/** A chat's screen in the main part of the window. */
 function ChatScreenInPlace(props: ChatScreenInPlaceProps) {
   const { chatId } = props
   const { history } = useRouter()

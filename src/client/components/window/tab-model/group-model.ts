@@ -45,7 +45,6 @@ export function groupOfAskingPage(targetId: string, tabs: readonly WindowTab[]):
   return host === undefined ? group : tabs.find(({ id }) => id === host)?.group
 }
 
-/** Selects a tab in its group. */
 export function selectTab(state: WindowTabs, id: string): WindowTabs {
   const group = state.tabs.find((tab) => tab.id === id)?.group
   return group === undefined ? state : pointAt(state, group, id)

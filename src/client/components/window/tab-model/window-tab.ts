@@ -7,7 +7,6 @@ import { newTabHrefOf } from '../../../../shared/tab-groups.ts'
 const ScreenVisitSchema = z.object({
   id: z.string().min(1),
   kind: z.literal('screen'),
-  /** The address of the screen. */
   href: z.string(),
   history: TabHistorySchema.optional().catch(undefined),
 })

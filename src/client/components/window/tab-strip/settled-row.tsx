@@ -1,7 +1,6 @@
 import { Component, type ReactNode, type RefObject } from 'react'
 import { tabsIn, zoomOf } from './standing.ts'
 
-/** The animation of a tab to its place. */
 const SETTLE = { id: 'settle', duration: 200, easing: 'cubic-bezier(0.2, 0.8, 0.2, 1)' }
 
 type Places = ReadonlyMap<string, number>

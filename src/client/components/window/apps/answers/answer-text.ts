@@ -37,13 +37,11 @@ export function splitCode(text: string): { code: string; prose: string } {
 const CODE_LINE =
   /^\s*(?:import |export |const |let |var |function |class |def |return |#include |package |public |private |SELECT |<[a-z!/][^>]*>)|[;{]\s*$/
 
-/** Whether most lines of a text look like code. */
 export function looksLikeCode(text: string): boolean {
   const lines = text.split('\n').filter((line) => line.trim())
   return lines.length > 1 && lines.filter((line) => CODE_LINE.test(line)).length * 2 > lines.length
 }
 
-/** The language for highlighting a code block. */
 export function languageOf(code: string): string | undefined {
   if (/^\s*[[{]\s*(?:["[{\]}]|-?\d|true|false|null)/.test(code)) return 'json'
   if (/^\s*<(?:!doctype|[a-z])/i.test(code)) return 'html'

@@ -40,7 +40,6 @@ export function childrenOf(value: unknown): [label: string, value: unknown][] | 
 
 const TITLES_IN_SUMMARY = 3
 
-/** Summarises a folded value. */
 export function summaryOf(value: unknown, count: number): string {
   if (Array.isArray(value)) {
     const records = value.filter(isRecord)

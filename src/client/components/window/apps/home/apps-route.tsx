@@ -13,7 +13,6 @@ import { AppsHome } from './apps-home.tsx'
 
 const VIEW = { screen: 'apps', told: { screen: 'apps' } } as const
 
-/** The screen of the Apps place. */
 export function AppsRoute() {
   const tab = useGroupTab()
   const { history } = useRouter()

@@ -32,7 +32,6 @@ type AppFrontProps = {
   slug: string
   /** Whether the tab is told which record is on screen. */
   reportsScreen: boolean
-  /** Returns to the Apps place. */
   onToApps: () => void
 }
 
@@ -203,7 +202,6 @@ type AccountSwitcherProps = {
   onConnectAnother: () => void
 }
 
-/** Switches between the accounts of a service. */
 const AccountSwitcher = ({ account, connecting, onConnectAnother, onOpen, others }: AccountSwitcherProps) => (
   <DropdownMenu>
     <DropdownMenuTrigger asChild>

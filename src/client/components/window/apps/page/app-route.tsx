@@ -3,7 +3,6 @@ import { APPS_HREF, matchScreen } from '../../../../../shared/screen-routes.ts'
 import { useGroupTab } from '../../tab-content/group-tab.ts'
 import { AppFront } from './app-front.tsx'
 
-/** The screen of one app. */
 export function AppRoute() {
   const tab = useGroupTab()
   const { history } = useRouter()

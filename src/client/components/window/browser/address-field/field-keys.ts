@@ -3,7 +3,6 @@ import type { OfferedRows, OmnibarRow } from './rows.tsx'
 
 type FieldNow = OfferedRows & {
   highlight: number
-  /** Whether a text is a path on this computer. */
   isPath: (words: string) => boolean
   query: string
   /** Whether the tab shows something, whose name the field returns to. */

@@ -11,7 +11,6 @@ type Services = { locate: typeof locateTypedPath; tell: (look: PathLook | undefi
 export function createPathLooks({ locate, tell }: Services) {
   let looking: string | undefined
   return {
-    /** Cancels the current look-up. */
     forget() {
       looking = undefined
     },

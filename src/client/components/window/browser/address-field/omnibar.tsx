@@ -29,7 +29,6 @@ type OmnibarProps = Places & {
   /** Shown in the field while it isn't being edited. */
   children?: ReactNode
   className?: string
-  /** Drawn at the end of the field. */
   end?: ReactNode
   location: TabLocation
   /** Moves the focus out of the field. By default, it goes to where the screen normally has it. */
@@ -38,7 +37,6 @@ type OmnibarProps = Places & {
   onSite: (url: string) => void
   /** The folder at which the tab was opened in Files. */
   root?: string
-  /** Drawn at the start of the field. */
   start?: ReactNode
 }
 

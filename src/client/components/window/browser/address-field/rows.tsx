@@ -17,7 +17,6 @@ import type { NamedApp } from '../../apps/apps-by-slug.ts'
 import { shownAddress } from '../page-address.ts'
 import { TabIcon } from '../tabs/tab-icon.tsx'
 
-/** A suggestion of the address field. */
 export type OmnibarRow = {
   id: string
   name: string

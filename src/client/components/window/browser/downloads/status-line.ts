@@ -1,7 +1,6 @@
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import type { ListedDownload } from '../../../../../shared/browser/downloads.ts'
 
-/** Describes the state of a download in one line. */
 export function statusLine({ exists, receivedBytes, state, totalBytes, url }: ListedDownload): string {
   switch (state) {
     case 'progressing':

@@ -7,7 +7,6 @@ import { isAnswerToPress } from '../../keyboard-home/person-writes.ts'
 import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 
 type OverPageProps = {
-  /** The content of the card. */
   children: ReactNode
   label: string
   /** The layer in which the page is drawn. */

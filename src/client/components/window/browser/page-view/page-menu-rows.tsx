@@ -61,7 +61,6 @@ function useGuestZoom(targetId: BrowserTargetId): number {
   return useSyncExternalStore(follow, () => guest?.zoom() ?? 1)
 }
 
-/** The zoom controls in a page's menu. */
 function PageZoomRow({ onZoom, zoom }: { onZoom: (factor: number) => void; zoom: number }) {
   const step = (direction: 'in' | 'out') => onZoom(steppedZoom({ direction, factor: zoom, ...PAGE_ZOOM }))
   return (

@@ -93,7 +93,6 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
   )
 }
 
-/** Adds the page to the bookmarks, or removes it. */
 function BookmarkButton({ title, url }: { title: string; url: string }) {
   const bookmarks = useAtomValue(bookmarksAtom)
   const apply = useSetAtom(applyBookmarkOpsAtom)

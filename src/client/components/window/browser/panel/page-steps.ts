@@ -34,7 +34,7 @@ export function useStepsOfPage(targetId: BrowserTargetId | undefined, step: (dir
 type Around = {
   /** The history before a page that has a strip tab of its own. */
   before: OuterHistory | undefined
-  /** The row over the page. */
+  /** The row above the page. */
   row: RefObject<HTMLElement | null>
 }
 

@@ -95,7 +95,6 @@ export function BookmarkTiles({ bookmarks, onOpen }: { bookmarks: readonly Bookm
 
 type BookmarkNameFieldProps = { name: string; onCancel: () => void; onCommit: (name: string) => void }
 
-/** The field for renaming a bookmark. */
 function BookmarkNameField({ name, onCancel, onCommit }: BookmarkNameFieldProps) {
   const [value, setValue] = useState(name)
   const field = useRef<HTMLInputElement>(null)

@@ -24,7 +24,6 @@ type BrowserTabsServices = {
   openPage: (page: { targetId: BrowserTargetId; url?: string; restoreUrl?: string; isGlance?: boolean }) => Promise<unknown>
   getGuest: (targetId: BrowserTargetId) => Pick<GuestHandle, 'allowSound' | 'load' | 'url'> | undefined
   takeKeyboardOnArrival: (targetId: BrowserTargetId) => void
-  /** Whether this window has the focus. */
   hasFocus: () => boolean
 }
 

@@ -33,9 +33,7 @@ type ListedChatProps = {
   density: RowDensity
   /** A ref, so that rows don't re-render when a handler changes. */
   handlers: RefObject<ListHandlers>
-  /** Whether the chat's menu is open. */
   hasMenu: boolean
-  /** The entry's index in the list. */
   index: number
   /** Whether the window shows this chat. */
   isOpen: boolean
@@ -139,7 +137,6 @@ const RowRename = ({ chat, onEnd }: { chat: ChatListRow; onEnd: () => void }) =>
   <TitleField className="absolute top-1.5 right-1.5 left-3 h-5.5" rename={useChatRename(chat, { beginsOpen: true, onClose: onEnd })} />
 )
 
-/** The heading above a group of entries. */
 export const ListHeading = ({ text }: { text: string }) => (
   <h3 className="flex h-full items-end truncate px-4.5 pb-1.25 text-xs font-medium text-muted-foreground">{text}</h3>
 )

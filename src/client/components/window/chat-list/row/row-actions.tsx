@@ -58,7 +58,6 @@ export function listedActionsOf({ canPopOut, chat, client, handlers }: Listed): 
   return [{ id: 'popOut', icon: <PictureInPicture2 />, label: 'Pop out', run: () => handlers.current.onPopOut?.(chat) }, ...own]
 }
 
-/** An action as a button in the row. */
 export const RowControl = ({ action, tabIndex }: { action: RowAction; tabIndex: number }) => (
   <Tooltip disableHoverableContent>
     <TooltipTrigger asChild>

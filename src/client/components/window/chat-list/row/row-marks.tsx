@@ -36,7 +36,6 @@ export function RowDot({ chat, density }: { chat: ChatListRow; density: RowDensi
   )
 }
 
-/** The line under the title of a working chat. */
 function WorkingPeek({ chat }: { chat: Pick<ChatListRow, 'latest'> }) {
   const text = chat.latest?.kind === 'step' && chat.latest.text ? chat.latest.text : 'Tesselwick is working'
   return (

@@ -17,6 +17,7 @@ import { writeDataDirReadme } from './data-folder-guide.ts'
 import { convertBetaDrafts } from './drafts/beta-drafts.ts'
 import { finishSentDrafts } from './drafts/sent-drafts.ts'
 import { moveTopLevelDrafts } from './drafts/top-level-drafts.ts'
+import { earlierChats, type EarlierChats } from './earlier-chats.ts'
 import { entryExists } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { logSweptLayout } from './layout/log-swept.ts'
@@ -69,15 +70,18 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   const told = (label: string, timing: string | undefined, run: () => Told | Promise<Told>) =>
     guarded(async () => tellReport(log, label, await run()), timing)
 
-  await told('Chat databases', undefined, () => nameChatDatabases(upgrading))
+  // One look at thousands of folders serves all steps.
+  let looked: Promise<string[]> | undefined
+  const earlier = () => (looked ??= earlierChats(upgrading))
+  await told('Chat databases', 'nameChatDatabases', () => nameChatDatabases(upgrading, earlier))
   const links = lookForLinks({ isTrusted, rootDir })
   if (links.areNoneAt(TOPICS_FOLDER_NAME, PROJECTS_FOLDER_NAME))
     await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
   const { isLaidOut, leftTasks } = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
   await upgradeWorkspaceDatabase(upgrading)
-  const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted }, leftTasks)
-  await convertChatSettings(upgrading)
+  const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted }, { earlier, leftTasks })
+  await convertChatSettings(upgrading, earlier)
   await told('Chat names', 'nameChatsWithoutKeys', () => nameChatsWithoutKeys(upgrading))
   if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
@@ -115,9 +119,9 @@ function tellOfLinks({ log }: Upgrading, { inTheWay }: FoundLinks) {
   log.warn(`Left what earlier versions kept as it is, since links could lead it elsewhere: ${Array.from(inTheWay).join(', ')}`)
 }
 
-const convertChatSettings = (upgrading: Upgrading) =>
+const convertChatSettings = (upgrading: Upgrading, earlier: EarlierChats) =>
   guarded(async () => {
-    const { done, left } = await convertChatSettingsFiles(upgrading)
+    const { done, left } = await convertChatSettingsFiles(upgrading, earlier)
     for (const line of done) upgrading.log.info(`Chat settings: ${line}`)
     for (const { reason, where } of left) upgrading.log.warn(`Chat settings: left ${where} for the next launch: ${reason}`)
   }, 'convertChatSettings')
@@ -212,9 +216,12 @@ const upgradeWorkspaceDatabase = (upgrading: Upgrading) =>
   }, 'workspaceDatabase')
 
 /** Returns whether every chat's conversation is now in records. */
-async function convertChatDatabases(upgrading: Upgrading, leftTasks: number): Promise<boolean> {
+async function convertChatDatabases(
+  upgrading: Upgrading,
+  { earlier, leftTasks }: { earlier: EarlierChats; leftTasks: number },
+): Promise<boolean> {
   const { log, noteChatsLeftBehind, onProgress, withholdChats } = upgrading
-  const report = await guarded(() => convertChatRecords(upgrading, { onProgress }), 'convertChatDatabases')
+  const report = await guarded(() => convertChatRecords(upgrading, { earlier, onProgress }), 'convertChatDatabases')
   if (report) {
     for (const line of report.done) log.info(`Chat records: ${line}`)
     for (const { reason, where } of report.left)

@@ -13,7 +13,8 @@ import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-fo
 import { openSettingsFile } from '@tesselwick/workspace/lib/records/write/open-log.ts'
 import { permissionsFileIn } from '../../permissions/settings.ts'
 import { momentOf } from '../drafts/beta-draft.ts'
-import { readDirs, readEntries } from '../entries.ts'
+import { readEntries } from '../entries.ts'
+import { earlierChats, type EarlierChats } from '../earlier-chats.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { SETTINGS_FILE_NAME } from '../old-names.ts'
 import { pause } from '../pause.ts'
@@ -31,15 +32,10 @@ const CHATS_AT_ONCE = 3
  * Moves settings that earlier versions kept beside a chat's conversation to their current places. Its model goes to its records, what the
  * person allowed and refused to this computer's permissions, and where this device left off to its own file.
  */
-export async function convertChatSettingsFiles(given: Given): Promise<UpgradeReport> {
+export async function convertChatSettingsFiles(given: Given, earlier: EarlierChats = () => earlierChats(given)): Promise<UpgradeReport> {
   const report = emptyReport()
   const { chatsDir } = workspaceLayout(given.rootDir)
-  const names: string[] = []
-  for (const name of readDirs(chatsDir).toSorted()) {
-    await pause()
-    // Check quickly: there can be thousands of chats, and hardly any has such a file.
-    if (!name.startsWith('.') && existsSync(`${chatsDir}${path.sep}${name}${path.sep}${SETTINGS_FILE_NAME}`)) names.push(name)
-  }
+  const names = (await earlier()).filter((name) => existsSync(path.join(chatsDir, name, SETTINGS_FILE_NAME))).toSorted()
   while (names.length) await carryChats(names.splice(0, CHATS_BETWEEN_WRITES), chatsDir, given, report)
   return report
 }

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { earlierChats, type EarlierChats } from '../earlier-chats.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import type { Difference } from './checks/differences.ts'
@@ -17,7 +18,7 @@ type ChatRecordsReport = UpgradeReport & {
 }
 
 type Given = Pick<UpgradeFacts, 'appVersion' | 'deviceId' | 'machineDir' | 'rootDir'>
-type Options = Pick<ConvertingWorkspace, 'onProgress'> & { convert?: typeof convertWorkspaceChats }
+type Options = Pick<ConvertingWorkspace, 'onProgress'> & { convert?: typeof convertWorkspaceChats; earlier?: EarlierChats }
 
 /**
  * Converts every chat that an earlier build kept in its own database to records. Then sets the databases aside and marks the workspace as
@@ -25,14 +26,16 @@ type Options = Pick<ConvertingWorkspace, 'onProgress'> & { convert?: typeof conv
  */
 export async function convertChatRecords(
   { appVersion, deviceId, machineDir, rootDir }: Given,
-  { convert = convertWorkspaceChats, onProgress }: Options = {},
+  { convert = convertWorkspaceChats, earlier = () => earlierChats({ machineDir, rootDir }), onProgress }: Options = {},
 ): Promise<ChatRecordsReport> {
   const report: ChatRecordsReport = { ...emptyReport(), converted: [], onDatabaseAlone: [] }
   const { chatsDir } = workspaceLayout(rootDir)
   if (existsSync(chatsDir)) {
     const began = performance.now()
     const device = DeviceIdSchema.parse(deviceId)
-    const { chats, complete, counts } = await convert(chatsDir, { app: appVersion, device, isMarked: isMarked(rootDir), onProgress })
+    // Only an older app on another computer can have added more.
+    const only = isMarked(rootDir) ? await earlier() : undefined
+    const { chats, complete, counts } = await convert(chatsDir, { app: appVersion, device, only, onProgress })
     const found = counts['already-converted'] + counts['no-store']
     const duration = Math.round(performance.now() - began)
     report.done.push(`converted ${counts.converted} chat(s) and found ${found} already on their records, in ${duration}ms`)

@@ -20,11 +20,8 @@ type ConvertedWorkspace = {
 }
 
 export type ConvertingWorkspace = Converting & {
-  /**
-   * Whether an earlier launch found all chats converted. Then only chats with a store's file name are checked, which an older app on
-   * another computer may have added.
-   */
-  isMarked?: boolean
+  /** The only chats to check, for a workspace in which an earlier launch found all converted. */
+  only?: readonly string[] | undefined
   /** Called with the number of finished chats and their total. */
   onProgress?: (done: number, all: number) => void
 }
@@ -37,13 +34,8 @@ const CHATS_AT_ONCE = 3
 /** Converts every chat in the chats folder. Rejects only if the folder can't be listed. */
 export async function convertWorkspaceChats(chatsDir: string, converting: ConvertingWorkspace): Promise<ConvertedWorkspace> {
   const found = entriesIn(chatsDir).filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-  const dirs: string[] = []
-  for (const { name } of found) {
-    await pause()
-    // Join paths by hand: there can be thousands of chats, and path helpers take longer than the check itself.
-    const dir = `${chatsDir}${path.sep}${name}`
-    if (!converting.isMarked || existsSync(`${dir}${path.sep}${CHAT_DB_FILE_NAME}`)) dirs.push(dir)
-  }
+  const only = converting.only?.filter((name) => existsSync(path.join(chatsDir, name, CHAT_DB_FILE_NAME)))
+  const dirs = (only ?? found.map(({ name }) => name)).map((name) => path.join(chatsDir, name))
   let done = 0
   const chats = await fewAtOnce(dirs.toSorted(), CHATS_AT_ONCE, async (dir): Promise<ConvertedChat> => {
     await pause()

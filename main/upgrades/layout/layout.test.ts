@@ -17,6 +17,7 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { readProjectsNow } from '../../projects/projects/read-projects.ts'
+import { earlierChats } from '../earlier-chats.ts'
 import { convertWorkspaceChats } from '../chat-records/convert-workspace-chats.ts'
 import { readEntries } from '../entries.ts'
 import { EVERY_PART, Raw, sessionRows, writeOldStore, type Rows } from '../old-chat-store/old-store.fixture.ts'
@@ -177,7 +178,7 @@ test('what a person had with 1.x is there after the upgrade: conversations, file
 
   const before = stamps(given.rootDir)
   await migrateWorkspaceLayout(given)
-  await nameChatDatabases({ inAppData: true, rootDir: given.rootDir })
+  await nameChatDatabases({ ...given, inAppData: true }, () => earlierChats(given))
   expect(stamps(given.rootDir)).toEqual(before)
 })
 
@@ -313,7 +314,7 @@ test('in a folder that the person picked, a chat’s earlier database becomes th
   mkdirSync(path.join(chats, 'linked'))
   symlinkSync(given.rootDir, path.join(chats, 'linked/.tesselwick'))
 
-  await nameChatDatabases({ inAppData: false, rootDir: given.rootDir })
+  await nameChatDatabases({ ...given, inAppData: false }, () => earlierChats(given))
   expect(list('w/.tesselwick/chats')).toEqual([
     'both/.tesselwick/task.db',
     'both/chat.db',
@@ -344,7 +345,7 @@ test('in a folder that the person picked, a chat’s earlier database becomes th
   // As the conversion does with stores that it is done with.
   for (const name of ['both', 'emptied', 'empty-above', 'open', 'outgrown', 'within']) rmSync(path.join(chats, name, 'chat.db'))
   const before = stamps(given.rootDir)
-  expect((await nameChatDatabases({ inAppData: false, rootDir: given.rootDir })).failed).toBe(0)
+  expect((await nameChatDatabases({ ...given, inAppData: false }, () => earlierChats(given))).failed).toBe(0)
   expect(stamps(given.rootDir)).toEqual(before)
 })
 

@@ -1,7 +1,8 @@
-import { existsSync, lstatSync, readFileSync } from 'node:fs'
+import { lstatSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isMarked } from '../../chat-records/convert-chat-records.ts'
+import type { EarlierChats } from '../../earlier-chats.ts'
 import { entryExists, isDirectorySync, readDirs, readEntries } from '../../entries.ts'
 import { parseRecordFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
 import type { UpgradeFacts } from '../../facts.ts'
@@ -25,15 +26,13 @@ export const renameChatDatabases = ({ rootDir }: Chats, mover = createMover(root
 
 type EachChat = (folder: string, name: string, report: UpgradeReport) => void
 
-/** With `holding`, only visits chats that contain an entry with this name. */
-async function eachChat(rootDir: string, run: EachChat, holding?: string): Promise<UpgradeReport> {
+async function eachChat(rootDir: string, run: EachChat, names?: readonly string[]): Promise<UpgradeReport> {
   const report = emptyReport()
   const { chatsDir } = workspaceLayout(rootDir)
-  for (const name of readDirs(chatsDir)) {
+  for (const name of names ?? readDirs(chatsDir)) {
     await pause()
-    // Join paths by hand: there can be thousands of chats, and path helpers take longer than the check itself.
-    const folder = `${chatsDir}${path.sep}${name}`
-    if (name.startsWith('.') || (holding && !existsSync(`${folder}${path.sep}${holding}`))) continue
+    if (name.startsWith('.')) continue
+    const folder = path.join(chatsDir, name)
     attempt(
       report,
       (error) => `could not name the database of ${folder} (${error}); left it there`,
@@ -72,7 +71,10 @@ const holdsRecords = (folder: string) =>
  * The first upgrade of every launch. Moves each chat's conversation to where it is read, at the top of the chat's folder. Once all chats
  * have been converted, only an older app on another computer can add more, and only in a shared folder.
  */
-export async function nameChatDatabases({ inAppData, rootDir }: Pick<UpgradeFacts, 'inAppData' | 'rootDir'>): Promise<UpgradeReport> {
+export async function nameChatDatabases(
+  { inAppData, rootDir }: Pick<UpgradeFacts, 'inAppData' | 'rootDir'>,
+  earlier: EarlierChats,
+): Promise<UpgradeReport> {
   const isConverted = isMarked(rootDir)
   if (isConverted && inAppData) return emptyReport()
   const mover = createMover(rootDir)
@@ -82,5 +84,5 @@ export async function nameChatDatabases({ inAppData, rootDir }: Pick<UpgradeFact
     takeRecordsOut(folder, taken, mover, report)
     if (taken.length) report.done.push(`${name}: moved ${taken.join(', ')} to its records`)
   }
-  return eachChat(rootDir, run, isConverted ? PRIVATE_FOLDER_NAME : undefined)
+  return eachChat(rootDir, run, isConverted ? await earlier() : undefined)
 }

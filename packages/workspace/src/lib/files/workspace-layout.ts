@@ -44,6 +44,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   chatTemp: 'temp',
   chatTools: 'tools',
   cleanedRecords: 'cleaned-records.json',
+  currentChats: 'current-chats.json',
 } as const
 
 /**

@@ -92,7 +92,7 @@ async function keepNamedFiles(turn: EndedTurn, wrote: ReadonlySet<string>): Prom
     .filter(({ role }) => role === 'assistant')
     .flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'text' ? part.text : [])))
     .join('\n\n')
-  const named = [...new Set(filesNamedIn(text))].filter((each) => !each.endsWith('/')).slice(0, MOST_FILES)
+  const named = [...new Set(await filesNamedIn(text))].filter((each) => !each.endsWith('/')).slice(0, MOST_FILES)
   if (!named.length) return []
   const [places, records, read] = await Promise.all([placesNow(chatId, named), versionRecords(chatId), readerOfChat({ chatId, sessionId })])
   const work = workDir(chatId)

@@ -44,10 +44,10 @@ export async function brokenLinksIn({
   services: ChatPathServices
   text: string
 }): Promise<BrokenLink[]> {
-  const files = filesNamedIn(text).map((path) => ({ link: path, path }))
+  const files = (await filesNamedIn(text)).map((path) => ({ link: path, path }))
   const addresses: { link: string; name: string; noun: AppLinkKind }[] = []
   const refused: BrokenLink[] = []
-  for (const link of linkTargetsIn(text)) {
+  for (const link of await linkTargetsIn(text)) {
     const target = readTarget(link)
     if (target?.opens === 'file') files.push({ link, path: target.path })
     if (target?.opens === 'address') addresses.push({ link, name: target.name, noun: target.noun })

@@ -60,7 +60,7 @@ export async function endedEvent(task: Task, { before, open, refused, stoppedBy 
   const ending = words && isWhole ? undefined : endingIn(messages)
   const named = words ? needsNamedIn(words) : []
   const summary = words && cutForNote(named.length ? withoutNeedsFences(words) : words)
-  const files = words ? filesNamedIn(words) : []
+  const files = words ? await filesNamedIn(words) : []
   const cards = stoppedBy ? [] : open.filter(({ askers }) => askers.some((asker) => asker.sessionId === sessionId))
   const needs = [...named, ...cards.map(cardNeed)]
   const running = leftRunning(sessionId)

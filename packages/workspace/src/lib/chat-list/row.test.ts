@@ -131,12 +131,12 @@ test('what the person does to a chat shows in its row, and each change keeps the
   expect(await row()).toMatchObject({ title: 'Go' })
 })
 
-test('links of a reply are told from what its code and its words only mention', () => {
+test('links of a reply are told from what its code and its words only mention', async () => {
   const reply =
     '![chart][c] `[no](no.md)` [100%](work/100%.png)\n\n```files\nout/a.md\n```\n\n[x](https://x.example) in notes.md\n\n[c]: ./c.png'
-  expect(linkTargetsIn(reply)).toEqual(['./c.png', 'work/100%.png', 'https://x.example'])
+  expect(await linkTargetsIn(reply)).toEqual(['./c.png', 'work/100%.png', 'https://x.example'])
   const parts = [text(reply)] as unknown as SessionMessagePart[]
-  expect(Array.from(shownFilePaths({ parts }))).toEqual(['out/a.md', 'c.png', 'work/100%.png'])
+  expect(Array.from(await shownFilePaths({ parts }))).toEqual(['out/a.md', 'c.png', 'work/100%.png'])
 })
 
 test('what a long chat holds is told in the order of its last mentions, also after one message changed', () => {
@@ -165,13 +165,26 @@ test('pages that a person was on count once, by their hosts', () => {
   expect(openedHostsIn('echo tesselwick window show https://no.example')).toEqual([])
 })
 
-test('the files that a reply hands over are found at its end, however much it says before', () => {
+test('the files that a reply hands over are found at its end, however much it says before', async () => {
   const began = process.cpuUsage()
   for (const line of ['A line, and what it says.\n', '- a\n  - [b](c.md)\n']) {
     const text = `${line.repeat(200_000)}\n\`\`\`files\nlast.md\n\`\`\``
-    expect(filesNamedIn(text)).toEqual(['last.md'])
+    expect(await filesNamedIn(text)).toEqual(['last.md'])
   }
-  expect(linkTargetsIn(`${'write to a@b.example '.repeat(50_000)}[last](last.md)`).at(-1)).toBe('last.md')
+  expect((await linkTargetsIn(`${'write to a@b.example '.repeat(50_000)}[last](last.md)`)).at(-1)).toBe('last.md')
   // Read whole, it held up the app for minutes.
   expect(process.cpuUsage(began).user).toBeLessThan(10_000_000)
+})
+
+test('a long reply is read in turns, and its links and code mean what they mean in the whole', async () => {
+  const words = `${'Words of a day. '.repeat(20)}\n\n`.repeat(15)
+  const code = `- A list\n\n  \`\`\`\n  [no](no.md)\n  \`\`\`\n\n~~~\n${words}[no](no.md)\n~~~\n\n`
+  const text = `[first][f]\n\n${words}${code}${words}[last](last.md)\n\n${words}[f]: first.md\n\n\`\`\`files\nmade.md\n\`\`\``
+  let turns = 0
+  const count = () => void (turns++, (counting = setImmediate(count)))
+  let counting = setImmediate(count)
+  expect(await linkTargetsIn(text)).toEqual(['first.md', 'last.md'])
+  clearImmediate(counting)
+  expect(turns).toBeGreaterThan(2)
+  expect(await filesNamedIn(text)).toEqual(['made.md'])
 })

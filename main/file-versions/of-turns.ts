@@ -15,12 +15,12 @@ import { keepVersion, rememberedHash, type Known } from './keep-version.ts'
 import { placesOfChat, readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 
-/** Keeps what a turn's files held before it, and how it leaves those that it hands over. */
+/** Keeps the originals of files that a turn changes, and a version of each file that its reply hands over. */
 export const fileVersionsOfTurns: TurnHook = {
   async begins(turn) {
     const { chatId, sessionId } = turn
     await tellCutOffTurn(sessionId)
-    // The records are read with the first file that is written; most turns write none.
+    // The records are read only when a turn first writes a file. Most turns write none.
     let records: Promise<VersionRecord[]> | undefined
     const knownOf = async (file: string, folder: string) => keptOf(await (records ??= versionRecords(chatId)), file, folder)
     beginTurnFileVersions(turn, {
@@ -33,13 +33,16 @@ export const fileVersionsOfTurns: TurnHook = {
   ends: (turn) => tellEndedTurn(turn.sessionId, () => keepTurnFileVersions(turn)),
 }
 
-/** For the shell and the file tools: what they are about to write over. */
+/** The shell and the file tools call this before they overwrite a file. */
 export const keepOriginalOf =
   ({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }): KeepOriginal =>
   (bytes, hostPath, step) =>
     keepOriginal({ bytes, chatId, hostPath, sessionId, step })
 
-/** The files in the chat's own folder that earlier replies handed over, as the turn finds them. The person may have edited them there. */
+/**
+ * Finds the files in the chat's own folder that earlier replies handed over. The person may have edited them since, so their current
+ * content is kept.
+ */
 async function handedOverBefore(of: OfSession, knownOf: (file: string, folder: string) => Promise<Known>): Promise<OwnVersion[]> {
   const work = workDir(of.chatId)
   const versions = (await notedVersions(of.chatId)).flatMap(({ files }) => files).filter(({ hostPath }) => isAtOrIn(work, hostPath))
@@ -60,21 +63,21 @@ async function handedOverBefore(of: OfSession, knownOf: (file: string, folder: s
 }
 const FILES_AT_ONCE = 8
 
-/** Files of one reply that get a version. */
+/** The most files of one reply that get a version. */
 const MOST_FILES = 100
 
-/** What was written while the turn came to its end may stand after its last step, unanswered. */
+/** Leaves out messages after the turn's last step. They were written while it was ending, and nothing has answered them yet. */
 function turnOf({ lastStep, messages }: Pick<EndedTurn, 'lastStep' | 'messages'>) {
   const last = messages.findLastIndex(({ id }) => id === lastStep)
   const own = last < 0 ? messages : messages.slice(0, last + 1)
   return own.slice(own.findLastIndex(({ role }) => role === 'user') + 1)
 }
 
-/** Writes onto a finished turn's reply what its files held before it, and which versions it leaves. */
+/** Saves to a finished turn's reply what its files held before it, and which versions it leaves. */
 async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
   const { chatId, sessionId } = turn
   const reply = turnOf(turn).findLast(({ role }) => role === 'assistant')
-  // In every case: it ends their tracking.
+  // Needed even without a reply: this ends the tracking.
   const { originals, places, wrote } = await takeOriginals(sessionId)
   const isRecorded = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === undefined)
   if (!reply || isRecorded) return
@@ -108,7 +111,7 @@ async function keepNamedFiles(turn: EndedTurn, wrote: ReadonlySet<string>): Prom
     const version = await keepVersion({ file, folder, read: () => read(file), ...keptOf(records, file, folder) }).catch(() => undefined)
     if (!version) continue
     const real = await placeOf(file)
-    // One that the chat only points to is the person's alone.
+    // A file that the chat only points to belongs to the person.
     const isChanged = real !== undefined && (wrote.has(file) || changed.has(real))
     kept.push({ ...version, hostPath: file, path: written, ...(isChanged && { real }) })
   }

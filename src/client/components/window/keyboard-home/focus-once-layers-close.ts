@@ -22,8 +22,8 @@ export function focusOnceLayersClose({ focus, holds }: { focus: () => void; hold
   }
   const wait = (framesLeft: number) => {
     frame = requestAnimationFrame(() => {
-      // A closing layer returns the keyboard to its opener in a timer of its own, which is ahead of this one.
-      if (!document.querySelector(FOCUS_GUARD)) timer = setTimeout(finish)
+      // A closing layer returns the keyboard to its opener in a frame or a timer of its own, which is ahead of these.
+      if (!document.querySelector(FOCUS_GUARD)) frame = requestAnimationFrame(() => void (timer = setTimeout(finish)))
       else if (framesLeft > 1) wait(framesLeft - 1)
       else giveUp()
     })

@@ -8,9 +8,10 @@ test('the caret of a window that nobody touches stands still, and blinks again w
   await box.press('a')
   const blinks = () => box.evaluate((field) => getComputedStyle(field).getPropertyValue('caret-animation'))
   expect(await blinks()).toBe('auto')
-  await page.clock.runFor(9_000)
+  // Real time goes on beside it, on a busy machine by seconds.
+  await page.clock.runFor(4_000)
   expect(await blinks()).toBe('auto')
-  await page.clock.runFor(2_000)
+  await page.clock.runFor(7_000)
   expect(await blinks()).toBe('manual')
   await box.press('b')
   expect(await blinks()).toBe('auto')

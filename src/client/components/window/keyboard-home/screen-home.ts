@@ -128,7 +128,14 @@ export function focusScreenHome({ around = [], leaving }: Leaving): void {
  * pane, or its row of tabs.
  */
 export function focusPaneHome(part: Element | null): void {
-  if (part?.parentElement) focusScreenHome({ around: [part.parentElement], leaving: true })
+  const pane = part?.parentElement
+  if (!pane) return
+  const focus = () => focusHomeIn(pane)
+  // A menu gives the keyboard back to the message as it goes.
+  if (keyboardHolder()?.closest('[role=menu]')) focusOnceLayersClose({ focus, holds: () => false })
+  else if (pane.closest(SCREEN)) focusScreenHome({ around: [pane], leaving: true })
+  // In a small window, once it is drawn.
+  else requestAnimationFrame(focus)
 }
 
 /** Puts the keyboard into the reply box beside an element, also in a chat that stands outside every tab. */

@@ -1,11 +1,11 @@
-/** Modal layers of the kit keep the keyboard between two of these. */
+/** Modal layers of Base UI keep the focus between two of these. */
 const FOCUS_GUARD = '[data-base-ui-focus-guard]'
-/** Longer than any layer takes to fade. */
+/** Longer than any layer takes to fade out. */
 const CLOSE_WAIT_FRAMES = 60
 
 /**
- * Gives the keyboard to something new once the menu or dialog is gone that opened it: until then the layer would pull it back. Ends
- * when the person presses anything. Answers how to give up.
+ * Moves the focus to something new once the menu or dialog that opened it is gone. Before that, the layer would take the focus back. Any
+ * key press or click cancels this. Returns a function that cancels it, too.
  */
 export function focusOnceLayersClose({ focus, holds }: { focus: () => void; holds: () => boolean }): () => void {
   const heard = new AbortController()
@@ -22,7 +22,7 @@ export function focusOnceLayersClose({ focus, holds }: { focus: () => void; hold
   }
   const wait = (framesLeft: number) => {
     frame = requestAnimationFrame(() => {
-      // A closing layer returns the keyboard to its opener in a frame or a timer of its own, which is ahead of these.
+      // A closing layer returns the focus to its opener in a frame or a timer of its own, which runs before these.
       if (!document.querySelector(FOCUS_GUARD)) frame = requestAnimationFrame(() => void (timer = setTimeout(finish)))
       else if (framesLeft > 1) wait(framesLeft - 1)
       else giveUp()

@@ -4,25 +4,25 @@ import { focusQuietly } from './focus-quietly.ts'
 import { holdTyping } from './hold-typing.ts'
 import { isPersonWriting, isShown, keyboardHolder } from './person-writes.ts'
 
-// Where the keyboard goes when nobody put it anywhere: to the home of the screen on show, most often the box for words.
+// Decides where the focus goes when nothing has it: to the home of the visible screen, which is usually its text box.
 
 const HOME = '[data-keyboard-home]'
 const SCREEN = '[data-app-tab-active]'
-/** Stays a screen's own while another one is up. */
+/** The container of a tab's screen, even while another tab is selected. */
 const TAB = '[data-tab-screen]'
-/** Surfaces that give themselves the keyboard, and give it back. */
+/** Layers that take the focus themselves, and return it. */
 const LAYER = '[role=dialog], [role=alertdialog], [role=menu]'
-/** Keeps the keyboard until it has faded, and then gives it to its opener. */
+/** A closing layer keeps the focus until it has faded out, and then returns it to its opener. */
 const CLOSING_LAYER = `:is(${LAYER})[data-closed]`
 const FOCUSABLE = 'button, input, textarea, select, a[href], [tabindex], [contenteditable]:not([contenteditable=false])'
-/** How many frames a screen has to draw its home. */
+/** How many frames to wait until a screen has drawn its home. */
 const DRAW_WAIT_FRAMES = 60
-/** As long as these take on a busy computer. */
+/** How long that many frames take on a busy computer. */
 const LETTERS_WAIT_MS = 3000
 
 const homes = new WeakMap<Element, () => void>()
 
-/** For a home that takes the keyboard in a way of its own. Answers how to take it back. */
+/** Registers a home that has its own way of taking the focus. Returns a function that removes it. */
 export function registerKeyboardHome(home: Element, focus: () => void): () => void {
   homes.set(home, focus)
   return () => void homes.delete(home)
@@ -43,12 +43,12 @@ function focusHome(home: Element | undefined): boolean {
   return true
 }
 
-/** A field that the person writes in, and where its caret stands. */
+/** A text field that the person was writing in, and its caret. */
 export type Left = { field: HTMLElement; caret?: readonly [Node, number, Node, number] }
-/** The field in which each tab was left. */
+/** The last text field of each tab. */
 const leftIn = new WeakMap<Element, Left>()
 
-/** The field that has the keyboard. */
+/** The text field that has the focus. */
 export function fieldNow(): Left | undefined {
   const field = document.activeElement
   if (!(field instanceof HTMLElement) || !isTypingTarget(field)) return undefined
@@ -57,7 +57,7 @@ export function fieldNow(): Left | undefined {
   return { field, ...(isOwn && { caret: [anchorNode, anchorOffset!, focusNode, focusOffset!] }) }
 }
 
-/** Remembers where the person writes in each tab, until `signal` aborts. */
+/** Remembers the text field in use in each tab, until `signal` aborts. */
 export function rememberFields(signal: AbortSignal): void {
   const remember = () => {
     const tab = document.activeElement?.closest(TAB)
@@ -71,7 +71,7 @@ export function rememberFields(signal: AbortSignal): void {
   addEventListener(
     'focusout',
     ({ relatedTarget, target }) => {
-      // Let go of, and neither gone with its tab nor with the whole window.
+      // The person has left the field on purpose: neither its tab nor the whole window has lost the focus.
       const isLeft = !relatedTarget && target instanceof Element && isShown(target) && document.activeElement !== target
       const tab = isLeft && target.closest(TAB)
       if (tab) leftIn.delete(tab)
@@ -80,7 +80,7 @@ export function rememberFields(signal: AbortSignal): void {
   )
 }
 
-/** Puts the caret back where it was. False when its field is out of sight. */
+/** Returns the focus to a field, with the same caret. Returns false if the field isn't visible. */
 export function focusLeftField(left: Left | undefined): boolean {
   if (!left || !isInScreen(left.field)) return false
   const { caret, field } = left
@@ -90,15 +90,17 @@ export function focusLeftField(left: Left | undefined): boolean {
 }
 
 type Leaving = {
-  /** The person went to another screen, or out of what has the keyboard. Otherwise it is only taken from what is gone. */
+  /**
+   * The person went to another screen, or left the focused element. If false, the focus is only moved away from an element that is gone.
+   */
   leaving: boolean
-  /** What held the element that is gone, the innermost first: the nearest home gets the keyboard. */
+  /** The ancestors of the element that is gone, innermost first. The nearest home gets the focus. */
   around?: readonly Element[]
 }
 
 /**
- * Puts the keyboard into the screen on show once that has drawn, with the letters that were typed meanwhile. Whoever writes in a field
- * by then keeps it.
+ * Focuses the visible screen once it is drawn, and inserts what was typed until then. If the person is writing in a text field by that
+ * time, the focus stays there.
  */
 export function focusScreenHome({ around = [], leaving }: Leaving): void {
   const before = keyboardHolder()
@@ -124,25 +126,25 @@ export function focusScreenHome({ around = [], leaving }: Leaving): void {
 }
 
 /**
- * Puts the keyboard into what the person has just opened beside a chat: words for it would otherwise go into the message. `part` is the
- * pane, or its row of tabs.
+ * Focuses what the person has just opened beside a chat. Otherwise, text meant for it would go into the message. `part` is the pane or its
+ * row of tabs.
  */
 export function focusPaneHome(part: Element | null): void {
   const pane = part?.parentElement
   if (!pane) return
   const focus = () => focusHomeIn(pane)
-  // A menu gives the keyboard back to the message as it goes.
+  // A menu returns the focus to the message as it closes.
   if (keyboardHolder()?.closest('[role=menu]')) focusOnceLayersClose({ focus, holds: () => false })
   else if (pane.closest(SCREEN)) focusScreenHome({ around: [pane], leaving: true })
-  // In a small window, once it is drawn.
+  // In a small window, wait until the pane is drawn.
   else requestAnimationFrame(focus)
 }
 
-/** Puts the keyboard into the reply box beside an element, also in a chat that stands outside every tab. */
+/** Focuses the reply box beside an element, even in a chat outside of any tab. */
 export function focusReplyBox(element: Element): void {
   const column = element.closest('[data-composer-column]')
   if (!column || !focusHome(homeIn(column))) focusScreenHome({ leaving: false })
 }
 
-/** Puts the keyboard into the first home on show within an element, for a key that leads there. False when there is none. */
+/** Focuses the first visible home within an element, for a shortcut. Returns false if there is none. */
 export const focusHomeIn = (root: ParentNode): boolean => focusHome(homeIn(root))

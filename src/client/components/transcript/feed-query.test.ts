@@ -82,10 +82,14 @@ test('a message far up is reached, and one of another session is not', async () 
   await answer()
   expect(await reached).toBe(true)
   expect(held()?.hasOlder).toBe(true)
+  const drawn = new Set([held()?.messages.length])
+  client.getQueryCache().subscribe(() => drawn.add(held()?.messages.length))
   const missed = loadThrough(client, input, 'elsewhere')
   await answer()
   await answer()
   expect(await missed).toBe(false)
+  // What lies on the way is drawn once, however many pages it has.
+  expect(Array.from(drawn)).toEqual([48, 80])
 })
 
 test('a feed that ends before it sent anything fails', async () => {

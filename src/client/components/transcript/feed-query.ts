@@ -71,13 +71,32 @@ export function createTranscriptFeed({ feed, older }: FeedProcedures) {
         if (before === undefined) return
         page.before = before
         page.isStale = false
-        const answer = await older({ ...input, before, ...(through !== undefined && { through }) })
+        const answer = await pageBefore(before, { input, page, through })
         if (!page.isStale) client.setQueryData<TranscriptPage>(key, (current) => applyOlder(current, answer, before))
       } while (page.isStale)
     }
     page.settled = load().finally(() => pages.delete(hashKey(key)))
     pages.set(hashKey(key), page)
     return page.settled
+  }
+
+  /** With `through`, fetches page after page on the way to that message. They are drawn together, since each drawing takes up all turns. */
+  async function pageBefore(
+    before: MessageId,
+    { input, page, through }: { input: FeedInput; page: PendingPage; through: string | undefined },
+  ): Promise<TranscriptPage> {
+    if (through === undefined) return older({ ...input, before })
+    const found: TranscriptPage = { hasOlder: true, messages: [] }
+    for (let from = before; ;) {
+      const { hasOlder, messages } = await older({ ...input, before: from, through })
+      const first = messages.at(0)?.id
+      // The message has been deleted, so these are the session's last turns.
+      if (found.messages.length && first !== undefined && first >= from) return found
+      found.hasOlder = hasOlder
+      found.messages.unshift(...messages)
+      if (!hasOlder || first === undefined || page.isStale || messages.some(({ id }) => id === through)) return found
+      from = first
+    }
   }
 
   /** Loads older pages until a message is included. Resolves to false if the session has no such message. */

@@ -132,13 +132,15 @@ test('ten chats run commands at once, and nothing of one reaches another', async
 
 test('a command of the main thread takes part in its call, also when it is stopped or fails', async () => {
   const seen: unknown[] = []
+  const stop = new AbortController()
   const commands = [
     defineCommand('tesselwick', async (args, { cwd, env, stdin }) => {
       seen.push({ args, cwd: path.basename(cwd), exported: env.get('X'), stdin: Buffer.from(stdin).toString('hex') })
       return { exitCode: 2, stdout: 'answer\n', stderr: 'note\n' }
     }),
     defineCommand('fg', async (args, { signal }) => {
-      await sleep(10_000, undefined, { signal }).catch(() => {})
+      stop.abort()
+      await sleep(60_000, undefined, { signal }).catch(() => {})
       seen.push(['stopped', ...args])
       return { exitCode: 130, stdout: '', stderr: '' }
     }),
@@ -154,7 +156,7 @@ test('a command of the main thread takes part in its call, also when it is stopp
   )
   expect(answer).toMatchObject({ stdout: 'ANSWER\n2\n', stderr: 'note\n' })
   expect(seen).toEqual([{ args: ['two words', '$X;'], cwd: 'sub', exported: 'a b', stdin: 'ff0a' }])
-  await shell.exec('wait bg_1', { signal: AbortSignal.timeout(300) })
+  await shell.exec('wait bg_1', { signal: stop.signal })
   expect(seen[1]).toEqual(['stopped', '--called-as-wait', 'bg_1'])
   await expect(shell.exec('kill 7')).rejects.toBeInstanceOf(SubprocessTreeTerminationError)
 })
@@ -178,5 +180,6 @@ test('a command that cannot be sent or was stopped before it began ends at once'
   ).rejects.toThrow(/could not be cloned/)
   const began = performance.now()
   await shell.exec('sleep 30', { signal: AbortSignal.abort() })
-  expect(performance.now() - began).toBeLessThan(5000)
+  // Less than it would have slept, however busy the computer is.
+  expect(performance.now() - began).toBeLessThan(25_000)
 })

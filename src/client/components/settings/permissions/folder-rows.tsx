@@ -1,9 +1,10 @@
 import type { Level, PermissionSettings, PlaceId } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { House, type LucideIcon } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
-import { displayPath, nameOf } from '../../../../shared/host-path.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
 import { cn } from '../../../lib/cn.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { FolderTrail } from '../../folder-trail/folder-trail.tsx'
 import { SystemFolderIcon } from '../../icons/folder-glyph.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { handKeyboardOn } from '../hand-keyboard-on.ts'
@@ -46,19 +47,18 @@ export const PermissionRow = ({ anchor, children, isNested = false, line, mark, 
 )
 
 type PlaceRowProps = {
-  home: string
   isBlocked: boolean
   onSelect: (level: Level) => void
   place: { id: Exclude<PlaceId, 'output'>; level: Level; paths: readonly string[] }
 }
 
 /** A standard folder of this operating system. */
-export function PlaceRow({ home, isBlocked, onSelect, place: { id, level, paths } }: PlaceRowProps) {
+export function PlaceRow({ isBlocked, onSelect, place: { id, level, paths } }: PlaceRowProps) {
   const { icon, line, name } = PLACE_WORDS[id]
   return (
     <PermissionRow
       anchor={`place:${id}`}
-      line={line ?? displayPath(paths[0] ?? '', home)}
+      line={line ?? <FolderTrail path={paths[0] ?? ''} wrap />}
       mark={<PlaceTile icon={icon} />}
       name={name}
       note={level === 'allow' && isBlocked && <BlockedByMacos pane="FilesAndFolders" />}
@@ -83,7 +83,7 @@ export function FolderRow({ folder: { level, path }, home, isBlocked, isNested, 
   return (
     <PermissionRow
       isNested={isNested}
-      line={displayPath(path, home)}
+      line={<FolderTrail path={path} wrap />}
       mark={path === home ? <PlaceTile icon={House} /> : <FolderTile />}
       name={name}
       note={level === 'allow' && isBlocked && <BlockedByMacos pane="FilesAndFolders" />}
@@ -117,7 +117,17 @@ type FixedRowProps = { name: string; status: string; line?: string; mark?: React
 
 /** A permission that can't be changed. */
 export const FixedRow = ({ line, mark = <FolderTile />, name, path, status }: FixedRowProps) => (
-  <PermissionRow line={[line, path].filter(Boolean).join(' · ')} mark={mark} name={name}>
+  <PermissionRow
+    line={
+      <>
+        {line}
+        {line && path && ' · '}
+        {path && <FolderTrail path={path} wrap />}
+      </>
+    }
+    mark={mark}
+    name={name}
+  >
     <span className="shrink-0 text-muted-foreground">{status}</span>
   </PermissionRow>
 )

@@ -1,10 +1,11 @@
 import { useQuery } from '@tanstack/react-query'
 import { File, FolderPlus, House, Lock } from 'lucide-react'
 import { useState } from 'react'
-import { displayPath, nameOf } from '../../../../shared/host-path.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { DeleteWithProgressDialog } from '../../delete-with-progress.tsx'
+import { FolderTrail } from '../../folder-trail/folder-trail.tsx'
 import { Button } from '../../ui/button.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { ChatName } from '../../transcript/notes/chat-name.tsx'
@@ -99,7 +100,6 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
             const { id, paths } = row.place
             return (
               <PlaceRow
-                home={home}
                 isBlocked={isBlocked(paths)}
                 key={id}
                 onSelect={(level) =>
@@ -149,7 +149,7 @@ const RestOfHomeRow = () => (
 )
 
 /** Folders that the person has opened to a single chat, on a card or with a message. */
-function GivenSection({ permissions: { given, home } }: { permissions: Shown }) {
+function GivenSection({ permissions: { given } }: { permissions: Shown }) {
   const { end, shown } = useGrowingList(given.length)
   return (
     <SettingsSection title="Given to single chats">
@@ -159,7 +159,7 @@ function GivenSection({ permissions: { given, home } }: { permissions: Shown }) 
             key={`${chatId} ${path}`}
             line={
               <>
-                <ChatName chat={chatId}>An earlier chat</ChatName> · {displayPath(path, home)}
+                <ChatName chat={chatId}>An earlier chat</ChatName> · <FolderTrail path={path} wrap />
               </>
             }
             mark={isFile ? <PlaceTile icon={File} /> : <FolderTile />}
@@ -200,7 +200,7 @@ const AppsSection = ({ apps }: Pick<Shown, 'apps'>) => (
   </SettingsSection>
 )
 
-function AlwaysOpenSection({ permissions: { alwaysOpen, home, places } }: { permissions: Shown }) {
+function AlwaysOpenSection({ permissions: { alwaysOpen, places } }: { permissions: Shown }) {
   const { caches, chats, programs, workFolders } = alwaysOpen
   const own = places.find(({ id }) => id === 'output')?.paths ?? []
   const rows = [
@@ -214,7 +214,7 @@ function AlwaysOpenSection({ permissions: { alwaysOpen, home, places } }: { perm
     <SettingsSection title="Always open">
       <SettingsRows>
         {rows.map(({ path, ...row }) => (
-          <FixedRow key={`${row.name} ${path}`} {...row} path={displayPath(path, home)} />
+          <FixedRow key={`${row.name} ${path}`} {...row} path={path} />
         ))}
       </SettingsRows>
     </SettingsSection>

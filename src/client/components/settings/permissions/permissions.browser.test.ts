@@ -40,7 +40,7 @@ test('levels are set and folders removed by keyboard alone, and a folder that ma
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['sandbox', { enabled: true }])
 
   // Of a chat that is gone from the list too, what it was given can be taken back.
-  await page.getByText('Plan the choir’s tour · ~/Documents/Choir').waitFor()
+  await page.getByText('Plan the choir’s tour').waitFor()
   await page.getByRole('button', { name: 'Take back .editorrc' }).click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['takeBack', { chatId: 'gone', path: `${HOME}/.editorrc` }])
 

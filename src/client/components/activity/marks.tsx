@@ -7,6 +7,7 @@ import { SystemFolderIcon } from '../icons/folder-glyph.tsx'
 import { Favicon } from '../links/site-icon.tsx'
 import { ModelMakerIcon } from '../model-maker-icon/model-maker-icon.tsx'
 import { AIProviderIcon } from '../provider-marks/ai-provider-icon.tsx'
+import { useChildTask } from '../task/tasks-query.ts'
 import { useNamedApps } from '../window/apps/apps-by-slug.ts'
 import { KnownAppIcon } from '../window/apps/known-app-icon.tsx'
 import { PlaceIcon } from '../window/place-icon.tsx'
@@ -96,10 +97,10 @@ function MakerMark({ className = 'size-3', maker }: { className?: string; maker:
 }
 
 /** The second line of a turn's row. */
-export function TurnContext({ parts: { did, maker, model, requests } }: { parts: TurnParts }) {
+export function TurnContext({ parts: { did, maker, model, requests, task } }: { parts: TurnParts }) {
   return (
     <span className="flex min-w-0 items-center gap-1">
-      {did && <span className="truncate">{did} ·</span>}
+      {did && <span className="truncate">{task ? <WorkedOn {...task} otherwise={did} /> : did} ·</span>}
       {model && (
         <>
           <MakerMark maker={maker} />
@@ -109,4 +110,10 @@ export function TurnContext({ parts: { did, maker, model, requests } }: { parts:
       <span className="shrink-0">{requests}</span>
     </span>
   )
+}
+
+/** Tells the tasks of a chat apart, of which several are often at work at once. */
+function WorkedOn({ chat, otherwise, sessionId }: { chat: string; otherwise: string; sessionId: string }) {
+  const task = useChildTask(chat, sessionId)
+  return task ? `Worked on “${task.title}”` : otherwise
 }

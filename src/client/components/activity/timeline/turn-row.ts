@@ -6,7 +6,15 @@ import { modelOf, type ListedRequest, type Turn } from './timeline.ts'
 /** Returns the name that the app shows for a model's id, or "" without an id. */
 export type ModelName = (id: string | null) => string
 
-export type TurnParts = { did?: string; maker?: string; model: string; requests: string; title: string }
+export type TurnParts = {
+  did?: string
+  maker?: string
+  model: string
+  requests: string
+  /** The task that was worked on. */
+  task?: { chat: string; sessionId: string }
+  title: string
+}
 
 /** The request that a turn is named after: the first answer in it, or else its first request. Side requests of a chat don't count. */
 export const leadOf = ({ requests }: Turn): ListedRequest | undefined =>
@@ -21,7 +29,12 @@ export function turnParts(turn: Turn, modelName: ModelName): TurnParts {
   const model = { model: modelName(id), requests, ...(maker !== undefined && { maker }) }
   const did = didOf(lead.purpose)
   if (lead.chatId === null) return { ...model, title: did }
-  return { ...model, title: lead.chatTitle || 'Deleted chat', ...(!ANSWERS.has(lead.purpose) && { did }) }
+  return {
+    ...model,
+    title: lead.chatTitle || 'Deleted chat',
+    ...(!ANSWERS.has(lead.purpose) && { did }),
+    ...(lead.purpose === 'task' && lead.sessionId && { task: { chat: lead.chatId, sessionId: lead.sessionId } }),
+  }
 }
 
 /** A turn's row as one text, for searching. */

@@ -56,7 +56,7 @@ function SentFileChip({ chatId, file, hostPath }: SentFileChipProps) {
       >
         <img
           alt={filename}
-          className={cn('w-auto object-cover', PICTURE_HEIGHT)}
+          className={cn('aspect-[auto_4/3] w-auto object-cover', PICTURE_HEIGHT)}
           draggable={false}
           onError={({ currentTarget }) => {
             currentTarget.hidden = true

@@ -8,7 +8,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import type { StepAt } from '../shell/file-system/original-keeping-fs.ts'
-import { currentHash, hashOf, keepVersion, rememberedHash, type Known } from './keep-version.ts'
+import { currentHash, hashOf, keepVersion, rememberedHash, statHash, type Known } from './keep-version.ts'
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
 import { standsAt, TurnPlacesNow } from './places/turn-places.ts'
 import { placesOfChat } from './read-by-rules.ts'
@@ -164,8 +164,10 @@ type Found = { bytes: Uint8Array | undefined; hostPath: string; mode: number | u
 
 async function noteFound(turn: TurnOriginals, { bytes, hostPath, mode, place, was }: Found): Promise<void> {
   const { chatId, places } = turn
-  if (places.isMade(place)) return places.makeAgain(place)
   const stats = was ? undefined : await lstat(place).catch(() => undefined)
+  const made = places.leftAsMade(place)
+  if (bytes && made && ![hashOf(bytes), stats && statHash(stats)].includes(made)) places.forget(place)
+  if (places.isMade(place)) return places.makeAgain(place)
   if (was === 'nothing' || (!was && !stats && !bytes)) {
     if (await isOpen(turn, place)) places.make(place, was === 'nothing')
     return

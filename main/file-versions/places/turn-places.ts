@@ -88,6 +88,11 @@ export class TurnPlacesNow {
 
   makeAgain = (place: string): void => void this.#again.add(place)
 
+  /** The hash of a file that the turn made, as its last step left it. */
+  leftAsMade = (place: string): string | undefined => this.#made.get(place)?.left ?? undefined
+  /** Somebody else has written there since. */
+  forget = (place: string): void => void this.#made.delete(place)
+
   /**
    * Notes that the turn created a place. What programs create is only known afterwards (`isDone`). Anything older than the turn came from
    * elsewhere, and doesn't count.

@@ -140,11 +140,11 @@ test('one press takes back an older reply with what later ones did to its files,
 
 test('what the person writes between two steps of a turn is what comes back, and no word of it is lost', async () => {
   put({ 'plan.txt': 'old', 'gone.txt': 'old' })
-  const mine = () => put({ 'plan.txt': 'mine', 'gone.txt': 'mine' })
-  const reply = await turn('echo 1 > plan.txt; echo 1 > gone.txt', mine, 'echo 2 > plan.txt; rm gone.txt')
+  const mine = () => put({ 'plan.txt': 'mine', 'gone.txt': 'mine', 'made.txt': 'mine' })
+  const reply = await turn('echo 1 > plan.txt; echo 1 > gone.txt; echo 1 > made.txt', mine, 'echo 2 > plan.txt; rm gone.txt made.txt')
   expect((await reply.offer())?.stay).toEqual([])
   await reply.undo()
-  expect(all()).toEqual({ 'gone.txt': 'mine', 'plan.txt': 'mine' })
+  expect(all()).toEqual({ 'gone.txt': 'mine', 'made.txt': 'mine', 'plan.txt': 'mine' })
   expect((await reply.offer())?.isUndone).toBe(true)
 })
 

@@ -184,7 +184,7 @@ const earlierTextNotice = ({ at, file, place }: NoticesState['earlierTexts'][num
   kind: 'announcement',
   severity: 'important',
   title: `“${path.basename(file)}” may be incomplete`,
-  body: `Tesselwick ended while it was saving the file, which has changed since. Its text from before is in “${path.basename(place)}”.`,
+  body: `Tesselwick closed while it was saving this file, and the file has changed since. The earlier text is in “${path.basename(place)}”.`,
   publishedAt: iso(at),
   action: { label: 'Open', href: `/files?file=${encodeURIComponent(place)}` },
 })

@@ -183,7 +183,7 @@ test('what can’t go back is named with the reason', async () => {
       .map(([reason, files]) => [reason, files.length])
       .toArray(),
   ).toEqual([
-    ['Too large, or one of too many, to have kept a copy', 101],
+    ['No copy was kept: the file was too large, or there were too many', 101],
     ['Moved or removed since', 2],
   ])
   put({ 'my box/mine.txt': 'mine' })

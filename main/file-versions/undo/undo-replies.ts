@@ -23,9 +23,9 @@ import { type Back, changesIn, type Seen, type Stays, whatGoesBack } from './wha
 const WHY_IT_STAYS: Record<Stays | 'closed', string> = {
   already: 'As before this reply',
   changed: 'Changed since',
-  closed: 'This chat can’t change it any more',
+  closed: 'This chat can’t change it anymore',
   moved: 'Moved or removed since',
-  'no copy': 'Too large, or one of too many, to have kept a copy',
+  'no copy': 'No copy was kept: the file was too large, or there were too many',
 }
 
 /** A reply that changed files, and what Undo would do with them. */
@@ -54,7 +54,7 @@ export const undoableReplies = async (chatId: ChatId): Promise<UndoableReply[]> 
       ...stay.map(({ file, why }) => ({ name: path.basename(file), reason: WHY_IT_STAYS[why] })),
       ...unseen.map((folder) => ({
         name: path.basename(folder),
-        reason: 'Programs worked here, and may have changed more than is listed',
+        reason: 'Programs also worked here, and may have changed more than this list shows',
       })),
     ],
     isUndone,
@@ -323,7 +323,7 @@ async function trashMade(chat: OpenChat, place: string, { id, isFolder }: MadeTh
     if (isEmpty) return
     if (!trashItem) throw new RestoreRefusal('There is no trash on this computer.')
     await trashItem(at).catch((error: unknown) => {
-      throw new RestoreRefusal('It can’t go to the trash, and so stays where it is.', { cause: error })
+      throw new RestoreRefusal('It can’t be moved to the trash, so it stays where it is.', { cause: error })
     })
   })
 }

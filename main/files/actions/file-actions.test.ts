@@ -83,7 +83,7 @@ test('a copy that can’t go to the trash is not hidden: its undo is refused, wi
   await expect(undo()).rejects.toMatchObject({ message: expect.stringContaining('everything was put back as it was') as string })
   expect([treeOf(folder), services.journal.entries().length]).toEqual([before, 1])
   room = 1
-  await expect(undo()).rejects.toMatchObject({ message: expect.stringContaining('“b.txt” couldn’t go to the trash, and stayed') as string })
+  await expect(undo()).rejects.toMatchObject({ message: expect.stringContaining('“b.txt” couldn’t be moved to the trash') as string })
   expect(readdirSync(at('to'))).toEqual(['b.txt'])
 })
 

@@ -45,7 +45,7 @@ export async function undoPlacing(
     await trashCopy(at, trash).catch((error: unknown) => (index === 0 ? putBackAndRefuse(error, at) : stays.push({ at, error })))
   if (stays.length) {
     const why = await whyFailed(stays[0].error, stays[0].at)
-    throw new UndoRefusedError(`${namesOf(stays.map(({ at }) => at))} couldn’t go to the trash, and stayed: ${why}.`, 'for good')
+    throw new UndoRefusedError(`${namesOf(stays.map(({ at }) => at))} couldn’t be moved to the trash: ${why}.`, 'for good')
   }
   return { already: false, path: moved[0]?.from ?? null }
 }

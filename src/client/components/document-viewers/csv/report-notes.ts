@@ -43,8 +43,8 @@ export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNo
 const MOST_SHOWN = 200
 
 export function reportStayed(): void {
-  toast.info('Some cells stay as they are', {
+  toast.info('Some cells weren’t changed', {
     id: 'table-stayed',
-    description: 'They were changed since, or can’t be told from others that read the same.',
+    description: 'They’ve changed since, or can’t be told apart from identical rows.',
   })
 }

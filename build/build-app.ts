@@ -18,6 +18,7 @@ const ALWAYS = [
   'build/window-output.ts',
   'build/first-frame.ts',
   'build/quick-start.ts',
+  'build/start-files.ts',
   'build/late-parts.ts',
 ]
 /** The bundled main process. */

@@ -2,7 +2,6 @@ import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { PAGE_EDIT_PARAM, withoutPageEditParam } from '../../src/shared/browser/page-edit-address.ts'
 import type { EarlyWords } from '../../src/shared/page-editor/messages.ts'
-import { stampPageSource } from '../../src/shared/page-editor/page-source.ts'
 
 /** A file that is open for editing as a page. */
 export type PageEdit = {
@@ -28,7 +27,7 @@ export const pageEdits = {
   of: (guest: Pick<Guest, 'targetId'> | null | undefined): PageEdit | undefined => (guest ? edits.get(guest.targetId) : undefined),
   begin: (guest: Pick<Guest, 'targetId'>, edit: PageEdit): void => void edits.set(guest.targetId, edit),
   /** The page's source as loaded in its guest. Each element has an id by which the editor recognizes it. */
-  stamped: ({ src }: PageEdit): string => stampPageSource(src),
+  stamped: async ({ src }: PageEdit): Promise<string> => (await import('../../src/shared/page-editor/page-source.ts')).stampPageSource(src),
   /** Stores the editor's current content, with which the next load of the address begins. */
   keep(guest: Pick<Guest, 'targetId'>, { state, text }: { state: unknown; text: string }): void {
     const edit = edits.get(guest.targetId)

@@ -5,7 +5,6 @@ import { createMessageProcedures } from './procedures.ts'
 import type { TranscriptReads } from './transcript-reads.ts'
 import type { RunFollower } from '../agent/session/start-run.ts'
 import { captureFor } from '../base/capture-exception.ts'
-import { askSummaryModel } from './work-summary/ask-summary-model.ts'
 import { createSummarize, summarizeEndedTurns } from './work-summary/summarize.ts'
 
 export const transcriptRoom = (reads: TranscriptReads) =>
@@ -14,7 +13,7 @@ export const transcriptRoom = (reads: TranscriptReads) =>
 /** Sums up each turn's work in one line when the turn ends. */
 const followWithWorkSummaries: RunFollower = () => {
   const summarize = createSummarize({
-    askModel: askSummaryModel,
+    askModel: async (request) => (await import('./work-summary/ask-summary-model.ts')).askSummaryModel(request),
     reads: ChatReads,
     savePart: (part, chatId) => ChatWrites.savePart(part, chatId),
   })

@@ -26,7 +26,7 @@ import { keepOriginal } from '../bash-call/bash-services.ts'
 import { CapabilityFailure, defineCapability } from '../capabilities/capability.ts'
 import { inFileTurn, modifiedAt, withoutVariable } from '../model-tools/file-tool.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
-import { generateImageStream, type ImageChunk, type ImageError } from './generate-image-stream.ts'
+import type { ImageChunk, ImageError } from './generate-image-stream.ts'
 import { mayMakeImages } from './image-options.ts'
 import { measureImage } from './measure-image.ts'
 import { prepareSourceImage } from './source-images.ts'
@@ -112,6 +112,7 @@ async function* makeImage(call: Call): AsyncGenerator<Result<Output>, void> {
   const previews = createPreviews(call, path.posix.basename(target))
   const sourceImages = sources.map(({ filePath, modifiedAt: at }) => ({ filePath, modifiedAt: at }))
   try {
+    const { generateImageStream } = await import('./generate-image-stream.ts')
     const making = generateImageStream({
       callingModel: model,
       captureException,

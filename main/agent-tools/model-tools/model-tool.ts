@@ -4,7 +4,7 @@ import type { ToolContract, ToolModelOutput, ToolResult } from '@tesselwick/work
 import { BaseInputSchema, type ToolLabels } from '@tesselwick/workspace/lib/agent-tools/tools/labels.ts'
 import type { ToolName } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { jsonSchema, type JSONSchema7, type JSONValue, type Schema, type Tool } from 'ai'
+import type { JSONSchema7, JSONValue, Schema, Tool } from 'ai'
 import { z } from 'zod'
 import { noteRoleRefusal, refusedForRole, callerRole, unavailableReason } from '../capabilities/availability.ts'
 import type { Capability, ToolSurface } from '../capabilities/capability.ts'
@@ -64,7 +64,7 @@ export function modelTool<Input extends z.ZodObject, Output>(capability: Capabil
       const { description } = surface
       return definition(
         typeof description === 'string' ? description : await description(chatId, model),
-        toolInputSchemaForLLM(inputSchema),
+        await toolInputSchemaForLLM(inputSchema),
       )
     },
     staticAISDKTool: () => definition('', inputSchema),
@@ -85,7 +85,8 @@ function withLabels(input: z.ZodObject): z.ZodObject {
 }
 
 /** Returns the input schema as the model sees it. The model's input is then validated against the original schema. */
-function toolInputSchemaForLLM(schema: z.ZodObject): Schema {
+async function toolInputSchemaForLLM(schema: z.ZodObject): Promise<Schema> {
+  const { jsonSchema } = await import('ai')
   return jsonSchema(
     () => forceLabelsRequired(z.toJSONSchema(schema, { io: 'input', target: 'draft-7', unrepresentable: 'any' }) as JSONSchema7),
     {

@@ -10,7 +10,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
 import { searchWithKeyless } from './keyless-search.ts'
-import { searchWithProviderModel } from './model-search.ts'
+import type { searchWithProviderModel } from './model-search.ts'
 import { searchWithPlatform, USER_ACTIONABLE } from './platform-search.ts'
 import type { SearchAnswer, SearchCall } from './search-results.ts'
 import { boilerplateNote, budgetSearchText, formatExcerpts } from './search-text.ts'
@@ -71,7 +71,10 @@ export async function* searchOutputs({ model, ...call }: Asked, backends = BACKE
   }
 }
 
-const BACKENDS = { searchWithKeyless, searchWithPlatform, searchWithProviderModel }
+const byProviderModel: typeof searchWithProviderModel = async function* (asked) {
+  yield* (await import('./model-search.ts')).searchWithProviderModel(asked)
+}
+const BACKENDS = { searchWithKeyless, searchWithPlatform, searchWithProviderModel: byProviderModel }
 type Backends = typeof BACKENDS
 
 /**

@@ -6,7 +6,6 @@ import type { z } from 'zod'
 import { letGo, sentOnTo, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
 import { charsetOf } from '../../files/sites/charset.ts'
 import { isPublicAddress } from '../../files/sites/public-addresses.ts'
-import { pageTitle } from '../../files/text/page-title.ts'
 import { failureMessage, unsupportedContentMessage } from './failure-message.ts'
 import { htmlToMarkdown } from './reading/html-to-markdown.ts'
 import { isHtml, isTextual, mediaTypeOf, readBoundedText } from './response-text.ts'
@@ -137,7 +136,7 @@ async function renderBody(
   const isPage = isHtml(mediaTypeOf(contentType))
   const whole = isPage && format === 'markdown' ? await htmlToMarkdown(body, signal) : body
   const truncated = whole.length > maxCharacters
-  const title = isPage ? pageTitle(body) : undefined
+  const title = isPage ? (await import('../../files/text/page-title.ts')).pageTitle(body) : undefined
   return {
     ok: true,
     text: truncated ? startOfText(whole, maxCharacters) : whole,

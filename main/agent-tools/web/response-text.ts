@@ -1,5 +1,5 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { charsetOfPage, decoderFor } from '../../files/sites/charset.ts'
+import { textOfPage } from '../../files/sites/charset.ts'
 
 /** Returns the media type of a response, without parameters. */
 export const mediaTypeOf = (contentType: string): string => contentType.split(';', 1)[0].trim().toLowerCase()
@@ -22,5 +22,5 @@ export async function readBoundedText(response: Response, maxBytes: number, char
     pieces.push(piece)
   }
   const whole = Buffer.concat(pieces)
-  return ok(decoderFor(charsetOfPage(whole, charset)).decode(whole))
+  return ok(await textOfPage(whole, charset))
 }

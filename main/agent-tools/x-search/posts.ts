@@ -1,3 +1,13 @@
+import { z } from 'zod'
+
+export const PostSchema = z.object({
+  url: z.string().describe("The post's link."),
+  date: z.string().describe('When it was posted, as in 2026-12-21T18:30:00Z; the day alone where no time is known.'),
+  author: z.string().describe('The handle of its author, without the at sign.'),
+  text: z.string().describe('Its words exactly as written.'),
+})
+export type Post = z.infer<typeof PostSchema>
+
 /**
  * Returns the number of the post that a link leads to. Links come in several forms: with the author, without, or with what to show of the
  * post.

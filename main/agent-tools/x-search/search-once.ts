@@ -9,15 +9,8 @@ import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 import type { XSearchOptions } from '../../providers/services/x-search-model.ts'
 import { today } from '../web-search/model-search.ts'
-import { statusId } from './posts.ts'
+import { PostSchema, statusId, type Post } from './posts.ts'
 
-export const PostSchema = z.object({
-  url: z.string().describe("The post's link."),
-  date: z.string().describe('When it was posted, as in 2026-12-21T18:30:00Z; the day alone where no time is known.'),
-  author: z.string().describe('The handle of its author, without the at sign.'),
-  text: z.string().describe('Its words exactly as written.'),
-})
-export type Post = z.infer<typeof PostSchema>
 const PostsSchema = z.object({ posts: z.array(PostSchema) })
 
 type Search = {

@@ -2,8 +2,7 @@ import { z } from 'zod'
 import { carried } from '../../base/turns/system-note.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { defineCapability, type Capability } from '../capabilities/capability.ts'
-import { nextDay, statusId } from './posts.ts'
-import { PostSchema, searchOnce, type Post } from './search-once.ts'
+import { nextDay, PostSchema, statusId, type Post } from './posts.ts'
 
 const MAX_PAGES = 4
 const MOST_POSTS = 100
@@ -36,6 +35,7 @@ export const xSearch = defineCapability({
     if (!words && !by.length) throw new Error('search: what to search for? Give words, --from <handle>, or both.')
     if (by.length && exclude.length) throw new Error("--from and --exclude can't be used together.")
     const authors = by.map((name) => `@${name}`).join(', ')
+    const { searchOnce } = await import('./search-once.ts')
     const gathered = new Map<string, Post>()
     let upTo: string | undefined = until
     for (let page = 0; page < MAX_PAGES && gathered.size < wanted; page++) {
@@ -83,6 +83,7 @@ export const xThread = defineCapability({
   output: z.array(PostSchema),
   async run({ limit: wanted, media: withMedia, url }, { chatId, sessionId, signal }): Promise<Post[]> {
     if (statusId(url) === undefined) throw new Error('thread: which post? Give its link, https://x.com/<handle>/status/<id>.')
+    const { searchOnce } = await import('./search-once.ts')
     const posts = await searchOnce({
       chatId,
       sessionId,

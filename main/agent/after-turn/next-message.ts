@@ -3,7 +3,6 @@ import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { generateText } from 'ai'
 import { withoutOuterQuotes } from '@tesselwick/shared/outer-quotes.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { openAsksUntil } from '../../agent-tools/asks/open-asks.ts'
@@ -116,6 +115,7 @@ async function askForSuggestions(
     model: model.value,
     tools: agent.getTools(),
   })
+  const { generateText } = await import('ai')
   const { text } = await generateText({
     abortSignal: signal,
     allowSystemInMessages: true,

@@ -6,7 +6,7 @@ import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-sch
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { SessionMessagePart, type ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isDataPart, isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import { convertToModelMessages, type ModelMessage, type ToolSet, type UIMessage } from 'ai'
+import type { ModelMessage, ToolSet, UIMessage } from 'ai'
 import { withHandOffCalls, withHandOffResults, withStoppedToolCallModelText } from '../notes/hand-off.ts'
 import { createNoteReader, type ReadNotes } from '../notes/note-reader.ts'
 import type { NoteOptions } from '../notes/state-notes.ts'
@@ -48,7 +48,8 @@ export async function toModelMessages(history: readonly SessionMessage[], option
 }
 
 // Skip unfinished calls: they have no result, and providers refuse requests that contain one.
-const convert = (messages: Converted[], tools: ToolSet) => convertToModelMessages(messages, { ignoreIncompleteToolCalls: true, tools })
+const convert = async (messages: Converted[], tools: ToolSet) =>
+  (await import('ai')).convertToModelMessages(messages, { ignoreIncompleteToolCalls: true, tools })
 
 /**
  * Caches what was already converted, since most of a long chat doesn't change. A stored message or part remains the same object until a new

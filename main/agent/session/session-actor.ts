@@ -14,9 +14,9 @@ import type { OfSession, TurnHook } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { TurnStages } from '../contracts.ts'
-import { abortReasonOf, type AbortReason } from '../step/abort-reason.ts'
+import { abortReasonOf, REQUEST_ABORT_BACKSTOP_MS, type AbortReason } from '../step/abort-reason.ts'
 import { CAPACITY_WAIT_FACTOR, getErrorAction, MAX_ATTEMPT_COUNT, MAX_CAPACITY_WAITS, retryWait } from '../step/error-action.ts'
-import { REQUEST_ABORT_BACKSTOP_MS, runStep, tellBrokenOff, type SettledStep } from '../step/run-step.ts'
+import type { SettledStep } from '../step/run-step.ts'
 import {
   isOpenCall,
   nextToolCallBatch,
@@ -188,7 +188,10 @@ export class SessionActor {
       this.#error = error instanceof Error ? error : new Error(String(error))
       this.#report(error)
       this.#leave()
-      if (this.#lastStep) await tellBrokenOff(this.#lastStep.message, this.chatId, error).catch(this.#report)
+      if (this.#lastStep) {
+        const { tellBrokenOff } = await import('../step/run-step.ts')
+        await tellBrokenOff(this.#lastStep.message, this.chatId, error).catch(this.#report)
+      }
     }
     this.#leave()
     try {
@@ -286,6 +289,8 @@ export class SessionActor {
 
   async #step(correction: string | undefined): Promise<SettledStep> {
     const { llmRequestChunkTimeoutMs: chunkTimeoutMs, stages } = this.#input
+    // What talks to models is a large part of the app's code, and no window should wait for it.
+    const { runStep } = await import('../step/run-step.ts')
     while (this.#queued.some(isUnsettled)) await this.#settle(this.#queued)
     this.#queued = []
     this.#interruption = new AbortController()

@@ -10,3 +10,6 @@ const REASONS: ReadonlySet<unknown> = new Set<AbortReason>(['agent', 'app', 'mes
 
 export const isAbortReason = (reason: unknown): reason is AbortReason => REASONS.has(reason)
 export const abortReasonOf = ({ reason }: Pick<AbortSignal, 'reason'>): AbortReason => (isAbortReason(reason) ? reason : 'unknown')
+
+/** How long a request may take to end after it was aborted. */
+export const REQUEST_ABORT_BACKSTOP_MS = 3000

@@ -12,14 +12,11 @@ import { NoOutputGeneratedError } from 'ai'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { TurnStages } from '../contracts.ts'
-import { abortReasonOf, isAbortReason } from './abort-reason.ts'
+import { abortReasonOf, isAbortReason, REQUEST_ABORT_BACKSTOP_MS } from './abort-reason.ts'
 import { askModel, type Answer } from './ask-model.ts'
 import { ReplyWriter } from './reply-writer.ts'
 import { failureOf, StepWriteError, type StepFailure } from './request-failure.ts'
 import { isOpenCall, saveStoppedToolCallPart } from './tool-calls.ts'
-
-/** How long a request may take to end after it was aborted. */
-export const REQUEST_ABORT_BACKSTOP_MS = 3000
 
 export type StepGiven = OfSession & {
   model: AIGatewayModel

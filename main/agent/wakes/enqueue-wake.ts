@@ -12,7 +12,6 @@ import { publisher } from '../../base/publisher.ts'
 import { isWorking, type WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { countOnItsWay } from './on-its-way.ts'
 import { modelURIFor, wakeModel } from './wake-model.ts'
-import { failureOf } from '../step/request-failure.ts'
 
 export type Wake = {
   chatId: ChatId
@@ -225,6 +224,7 @@ function mergedPart(before: Wake, newcomer: Wake): Wake['part'] | undefined {
 
 /** Shows in the chat why nobody answered, with an offer to try again. */
 async function saveFailedTurn(chatId: ChatId, sessionId: SessionId, error: unknown): Promise<void> {
+  const { failureOf } = await import('../step/request-failure.ts')
   const now = new Date()
   const failure = failureOf(error).error
   const metadata = {

@@ -46,7 +46,6 @@ import { keptState } from '../kept-state/kept-state.ts'
 import { sanitizeFilename } from '../../uploads/file-names.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
 import { chatDeveloperDetailsText, chatForAgentText, chatPlaces } from '../../transcript/hand-off-texts.ts'
-import { renderChatMarkdown } from '../../transcript/chat-markdown/document.ts'
 import { archiveChatAndTabs, chatOperations } from '../start/chat-operations.ts'
 import { chatPathServices } from './chat-paths.ts'
 
@@ -213,6 +212,7 @@ export const chats = {
     const chatId = resolveChat(id)
     const read = chatId && (await withChatRecords(chatId, (records) => records.read(chatId)))
     if (read && !read.ok) throw toProcedureError(read.error, errors)
+    const { renderChatMarkdown } = await import('../../transcript/chat-markdown/document.ts')
     const markdown = read && (await renderChatMarkdown({ chat: read.value.chat, id: chatId, rootDir: getWorkspaceConfig().rootDir }))
     if (!markdown) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
     const title = (await chatById(chatId))?.title ?? 'Chat'

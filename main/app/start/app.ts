@@ -57,6 +57,8 @@ const RESTART_SPACING_MS = 60_000
 const TRY_AGAIN_MS = 1000
 const TRY_AGAIN_AT_MOST_MS = 60_000
 const FIRST_WINDOW_MS = 10_000
+/** Between parts of the app that are loaded while nobody waits for them. */
+const BETWEEN_PARTS_MS = 500
 /** The longest that pages wait for the workspace. On a slow network folder, they appear without it and reload once it has opened. */
 const OPEN_WITHIN_MS = 15_000
 
@@ -189,6 +191,18 @@ export function openApp(services: AppServices): App {
         userDataDir: getUserDataDir(),
       })
   }
+  /** Loads what sends messages to models once the first window is up, a part at a time, so that the first message doesn't wait for it. */
+  async function loadForMessages() {
+    await firstWindow.promise
+    for (const load of [
+      () => import('ai'),
+      () => import('../../agent/step/run-step.ts'),
+      () => import('../../providers/clients/client-maker.ts'),
+    ]) {
+      await wait(BETWEEN_PARTS_MS, undefined, { ref: false })
+      await load()
+    }
+  }
   /** Warns if this build is for another processor and therefore slow. The person may prefer to quit and install the right one. */
   async function warnOfTranslation() {
     const show = async (alert: ShownAlert) => {
@@ -288,6 +302,7 @@ export function openApp(services: AppServices): App {
     await workspaceOpened
     void settledWithin(firstAnswer, windows.list().length ? FIRST_WINDOW_MS : 0).then(firstWindow.resolve)
     driveAsks().catch(captureFor('asks'))
+    loadForMessages().catch(captureFor('start'))
     warnOfTranslation().catch(captureFor('start'))
   }
   return { windows, quitting, startWorkspace, opened: open().catch(fail), firstWindow: firstWindow.promise }

@@ -146,7 +146,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
             { name: 'content-type', value: 'text/html; charset=utf-8' },
             { name: 'cache-control', value: 'no-store' },
           ]
-          return { answer: { status: 200, headers, body: pageEdits.stamped(edit) } }
+          return { answer: { status: 200, headers, body: await pageEdits.stamped(edit) } }
         },
         { kinds: ['mainFrame'], schemes: ['file:'] },
       )

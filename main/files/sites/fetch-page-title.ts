@@ -1,7 +1,6 @@
 import { decodeEntities, metaContent } from '../text/html-text.ts'
-import { pageTitle } from '../text/page-title.ts'
 import { askSite, bodyOf, letGo, thisWeb, type WebServices } from './ask-site.ts'
-import { charsetOf, charsetOfPage, decoderFor } from './charset.ts'
+import { charsetOf, textOfPage } from './charset.ts'
 
 /** For the whole look-up, reading included. */
 const TIMEOUT_MS = 8000
@@ -25,6 +24,7 @@ export async function fetchPageTitle(url: string, userAgent: string, web: WebSer
     return undefined
   }
   const html = await readHead(answer, charsetOf(type))
+  const { pageTitle } = await import('../text/page-title.ts')
   return pageTitle(html) ?? sharedTitle(html)
 }
 
@@ -47,5 +47,5 @@ async function readHead(answer: Response, charset: string | undefined): Promise<
     if (bytes >= MAX_BYTES || TITLE_END.test(end)) break
   }
   const head = Buffer.concat(chunks)
-  return decoderFor(charsetOfPage(head, charset)).decode(head)
+  return textOfPage(head, charset)
 }

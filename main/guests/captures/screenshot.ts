@@ -1,6 +1,5 @@
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-import sharp from 'sharp'
 import { withoutPointer } from '../agent-pointer/agent-pointer.ts'
 import type { CommandOverride } from '../commands/send-command.ts'
 import { captureFrame, FrameNotDrawnError } from './capture-frame.ts'
@@ -96,6 +95,7 @@ async function join(ask: Ask, { area, ratio, rows }: Whole): Promise<Uint8Array>
   const pixels = area.scale * ratio
   const lengthOf = (side: number) => Math.min(MAX_SCREENSHOT_PIXELS, Math.round(side * pixels))
   const size = { width: lengthOf(area.width), height: lengthOf(area.height) }
+  const { default: sharp } = await import('sharp')
   const image: Bitmap = { ...size, data: new Uint8Array(size.width * size.height * 4) }
   for (const row of rows)
     for (const { clip, skip } of row) {

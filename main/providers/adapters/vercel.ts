@@ -4,7 +4,6 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { getModelFeatures } from '@tesselwick/ai-gateway/lib/model-features.ts'
 import { AI_GATEWAY_API_KEY_NOT_NEEDED, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { createGateway, gateway } from 'ai'
 import { apiURL } from '../proxy/addresses.ts'
 import { setProviderAuthHeaders } from '../proxy/headers.ts'
 import { readText } from '../../base/files/read-text.ts'
@@ -20,20 +19,20 @@ export const vercelAdapter: ProviderAdapter = {
     package: '@ai-sdk/gateway',
     envVars: envVarsOf('AI_GATEWAY'),
     async create(settings) {
-      const { withMissedEnd } = await import('../clients/missed-end.ts')
+      const [{ createGateway }, { withMissedEnd }] = await Promise.all([import('ai'), import('../clients/missed-end.ts')])
       return createGateway({ ...settings, fetch: withMissedEnd(settings.fetch) })
     },
   },
   search: {
     unlisted: 'google/gemini-3-flash',
-    tools: async ({ results }) => ({ perplexity_search: gateway.tools.perplexitySearch({ maxResults: results }) }),
+    tools: async ({ results }) => ({ perplexity_search: (await import('ai')).gateway.tools.perplexitySearch({ maxResults: results }) }),
   },
   images: {
     params: LOOKS,
     shapeGuidance: SHAPE_IN_WORDS,
     supportsStreaming: false,
     namespace: 'openai',
-    model: async ({ settings }) => createGateway(settings).imageModel(QUALIFIED_FLARE_IMAGE_MODEL_ID),
+    model: async ({ settings }) => (await import('ai')).createGateway(settings).imageModel(QUALIFIED_FLARE_IMAGE_MODEL_ID),
   },
 }
 
@@ -65,6 +64,7 @@ async function availableModels(config: AIProviderConfig): Promise<Result<Gateway
   const key = createHash('sha256').update(`${baseURL}\0${config.apiKey}`).digest('base64')
   const kept = listed.get(key)
   if (kept) return ok(kept)
+  const { createGateway } = await import('ai')
   const signal = AbortSignal.timeout(TIME_LIMIT_MS)
   const gateway = createGateway({
     // If the real key were invalid in a header, the library would quote it in its error.

@@ -16,7 +16,7 @@ import type { NewChat } from '../../contracts.ts'
 import { findModel } from '../../step/model-client.ts'
 import { modelURIFor } from '../../wakes/wake-model.ts'
 import { answersOneAtATime, whileAtRest } from '../while-at-rest.ts'
-import { generateTitleFromUserMessage, type TitleRequest } from './ask-title.ts'
+import type { TitleRequest } from './ask-title.ts'
 import { nameKey, namesBeside, untakenTitle, type NamesBeside } from '../../../projects/chats/chat-names.ts'
 import { asksIn, conversationIn } from './title-source.ts'
 
@@ -92,6 +92,7 @@ async function nameChat(naming: Naming): Promise<Result<string, unknown>> {
     return { recent: [], taken: new Set() }
   })
   const request = { ...naming, otherTitles: recent }
+  const { generateTitleFromUserMessage } = await import('./ask-title.ts')
   const first = await generateTitleFromUserMessage(request)
   if (!first.ok || !taken.has(nameKey(first.value))) return first
   const second = await generateTitleFromUserMessage({ ...request, rejected: first.value })

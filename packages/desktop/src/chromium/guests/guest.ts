@@ -1,6 +1,5 @@
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import sharp from 'sharp'
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import type { Guest, GuestButton } from '../../types/guests.ts'
 import type { PageEnd } from '../../types/health.ts'
@@ -269,6 +268,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       // One that the browser itself makes smaller has the page shrink for a moment, before the person's eyes and in films.
       smallPicture: whileAlive('smallPicture', async ({ width, quality }) => {
         const whole = await capture(session, (work) => window.whileDrawing(work), { format: 'jpeg', quality: WHOLE_QUALITY })
+        const { default: sharp } = await import('sharp')
         return sharp(whole).resize({ width, withoutEnlargement: true }).jpeg({ quality }).toBuffer()
       }),
       surface: surface.size,

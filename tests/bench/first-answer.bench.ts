@@ -9,6 +9,8 @@ import { runApp } from '../app/run-app.ts'
 import { measure } from './measure.ts'
 
 const CHATS = 10_000
+/** A window that never asks, or hears nothing, must not keep the measures that follow waiting. */
+const LONGEST_WAIT_MS = 60_000
 const ANSWERED = /First procedure answered after (\d+) ms/g
 const home = mkdtempSync(path.join(tmpdir(), 'tesselwick-bench-'))
 writeChats(path.join(home, 'Workspace/.tesselwick/chats'), CHATS)
@@ -20,7 +22,8 @@ await measure({
   async ours() {
     const app = await runApp({ home })
     let answered: RegExpMatchArray[] = []
-    for (runs++; answered.length < runs; await wait(50)) {
+    const until = performance.now() + LONGEST_WAIT_MS
+    for (runs++; answered.length < runs && performance.now() < until; await wait(50)) {
       try {
         answered = Array.from(readFileSync(log, 'utf8').matchAll(ANSWERED))
       } catch {
@@ -28,13 +31,14 @@ await measure({
       }
     }
     await app.end()
+    if (answered.length < runs) throw new Error(`No procedure was answered within ${LONGEST_WAIT_MS / 1000} s`)
     return Number(answered.at(-1)?.[1])
   },
   floor: () => void execFileSync(process.execPath, ['-e', '0']),
   runs: 5,
 })
 
-const steps = Array.from(readFileSync(log, 'utf8').matchAll(/\(boot\) (\w+) took (\d+) ms/g))
+const steps = Array.from(readFileSync(log, 'utf8').matchAll(/\(boot\) ([\w.]+) took (\d+) ms/g))
 const last = steps.slice(steps.findLastIndex(([, name]) => name === 'openWorkspace'))
 console.log(`  steps of the last start: ${last.map(([, name, took]) => `${name} ${took} ms`).join(', ')}`)
 rmSync(home, { recursive: true, force: true, maxRetries: 5 })

@@ -1,4 +1,5 @@
-// Runs in every window before its page is drawn, which waits for it: it stays small, without the libraries of the page.
+// Runs in every window before its page is drawn. The page waits for this script, so it stays small and imports none of the page's
+// libraries.
 import { askSync } from '@tesselwick/desktop/page/ask-sync.ts'
 import { boot } from '@tesselwick/desktop/page/boot.ts'
 import { pathOfFile } from '@tesselwick/desktop/page/file-path.ts'
@@ -22,12 +23,12 @@ const api = createApi({
   keepKeys: () => void keepKeys(document.documentElement, true),
   hasLettersWaiting: (event) => hasLettersWaiting(document.documentElement, event),
 })
-// Nothing is kept yet, but it hears of keys ahead of the page's own scripts.
+// Keeps no keys yet, but registers its listener ahead of the page's own scripts.
 keepKeys(document.documentElement, false)
-// The port for procedures is open by the time the page's scripts have come.
+// Open the port for procedures now, so that it is ready when the page's scripts run.
 Object.assign(globalThis, { api, procedurePort: openPort() })
 prepareFirstFrame(document.documentElement, api)
-// Schemas would write code for themselves, which the window's content policy refuses. The page's scripts run in the order of their coming.
+// Zod would otherwise generate code at runtime, which the window's content policy refuses. This script runs before the page's own.
 Object.assign(globalThis, { __zod_globalConfig: { jitless: true } })
-// Naming this storage has the browser open it in the background. The first look into it would wait for that.
+// Naming this storage makes the browser open it in the background. Otherwise the first read would wait for that.
 Reflect.get(globalThis, 'sessionStorage')

@@ -8,25 +8,25 @@ import { createMainLink, type LinkPort, type MainLink } from './main-link.ts'
 import { takeWindowChords, type KeyTarget } from './window-chords.ts'
 
 export type PageServices = {
-  /** What the main process gave the window as it opened. */
+  /** The values that the main process gave the window when it opened. */
   boot: Record<string, unknown>
-  /** A page that was loaded again needs newer values than the window opened with. */
+  /** A reloaded page needs newer values than the window opened with. */
   isReload: boolean
   openPort: (name: string) => LinkPort
-  /** Stands still until the main process answers, and throws what it throws. */
+  /** Blocks until the main process answers, and throws what it throws. */
   askSync: (name: string, value: unknown) => unknown
   pathOfFile: (file: File) => Promise<string | undefined>
   /** The files that the main process has handed to the page under a key. */
   filesAtHand?: (key: number) => readonly File[]
-  /** Where the window's keys are heard. */
+  /** Where to listen for the window's keys. */
   keys?: KeyTarget
   /** Keeps the person's next keys until the main process has answered a chord. */
   keepKeys?: () => void
-  /** Whether any of them are letters. */
+  /** Whether any of the kept keys are letters. */
   hasLettersWaiting?: (event: KeyboardEvent) => boolean
 }
 
-/** Makes the page's `api`. Nothing that the main process fails to answer keeps the page from starting. */
+/** Makes the page's `api`. The page starts even if the main process fails to answer something. */
 export function createApi({
   boot,
   isReload,
@@ -65,7 +65,7 @@ export function createApi({
     chords?.setSetupUp(next.isSetupUp ?? false)
   })
 
-  /** The window answers once, after all of it has settled. */
+  /** The window reports that it has finished once all of these have settled. */
   const finishing = new Set<() => void | Promise<void>>()
   link.onMessage('finish', (token) => {
     const work = Array.from(finishing, async (finish) => finish())
@@ -85,7 +85,7 @@ export function createApi({
     })
   link.onMessage('setup-up', (isUp) => chords?.setSetupUp(isUp === true))
 
-  /** Tells the drag that may begin now from those before. */
+  /** Tells the current drag from earlier ones. */
   let dragKey = 0
   const systemRegion = text('systemRegion')
   const windowType = text('windowType')
@@ -129,7 +129,7 @@ export function createApi({
   }
 }
 
-/** A store's channel. `initial` is always the newest snapshot: some may come before the page's own scripts. */
+/** A store's channel. `initial` is always the newest snapshot, since some may arrive before the page's own scripts run. */
 function mirrorChannel<Snapshot, Batch>(link: MainLink, name: string, initial: Snapshot) {
   const listeners = new Set<(snapshot: Snapshot) => void>()
   let newest = initial
@@ -154,8 +154,8 @@ function mirrorChannel<Snapshot, Batch>(link: MainLink, name: string, initial: S
 }
 
 /**
- * Two windows can write one value at the same moment. The main process keeps what reaches it last, so a change that it sent before
- * it had this window's own is not taken in: the window's own is about to replace it everywhere.
+ * Two windows can write one value at the same moment. The main process keeps the one that reaches it last. So ignore a change that it sent
+ * before it received this window's own: the window's value is about to replace that change everywhere.
  */
 function keptStateOf(link: MainLink, initial: KeptState, askOthers: (key: string) => unknown) {
   const listeners = new Set<(file: KeptFile, key: string, value: unknown) => void>()
@@ -199,7 +199,7 @@ function keptStateOf(link: MainLink, initial: KeptState, askOthers: (key: string
   }
   return {
     api,
-    /** Takes in a whole new state, telling only what changed. */
+    /** Takes in a whole new state, and notifies only about what changed. */
     takeAll(state: KeptState, heard: number) {
       for (const file of new Set([...files.keys(), ...(Object.keys(state) as KeptFile[])])) {
         const [before, now] = [files.get(file) ?? new Map<string, unknown>(), state[file] ?? {}]

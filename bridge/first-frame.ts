@@ -4,8 +4,8 @@ import { ZOOM_KEY } from '../src/shared/kept-files.ts'
 import { clampZoom } from '../src/shared/zoom.ts'
 
 /**
- * Gives the page's root what its first frame is drawn by: the person's theme, and the zoom and the inbox of the frame that stands in
- * the page until its interface is there. Only a window of the app has that frame.
+ * Gives the page's root what its first frame needs: the person's theme, the zoom, and the inbox of the placeholder frame that stands in the
+ * page until the interface is there. Only windows of the app have that frame.
  */
 export function prepareFirstFrame(
   root: HTMLElement,

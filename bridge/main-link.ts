@@ -1,6 +1,6 @@
 import { BRIDGE_NAME, type MainMessage, type PageMessage } from '../src/shared/bridge-messages.ts'
 
-/** As much of a socket as the link uses. */
+/** The parts of a socket that the link uses. */
 export type LinkPort = {
   readonly readyState: number
   send(text: string): void
@@ -10,19 +10,19 @@ export type LinkPort = {
 }
 
 export type MainLink = {
-  /** One way. What is sent arrives in order; the answered number says when, to `onMessage`. */
+  /** Sends without an answer. Messages arrive in order. `onMessage` later reports the returned number, once the message has arrived. */
   send(name: string, value: unknown): number
-  /** Fails with what the main process refused it for. */
+  /** Fails with the reason for which the main process refused. */
   ask(name: string, value: unknown): Promise<unknown>
   /** `heard` is the number of the last message that the main process had taken when it sent this. */
   onMessage(name: string, listener: (value: unknown, heard: number) => void): void
 }
 
 const OPEN = 1
-/** A port that breaks under a page that lives on, by a message that is too large, say, is opened again. */
+/** A port can break while the page lives on, for example by a message that is too large. It is then opened again. */
 const REOPEN_AFTER_MS = 200
 
-/** The page's line to the main process. `told` says how new the page's state is: what changed since comes as "state". */
+/** The page's connection to the main process. `told` says how new the page's state is: later changes arrive as "state". */
 export function createMainLink({ openPort, told }: { openPort: (name: string) => LinkPort; told: number }): MainLink {
   const listeners = new Map<string, (value: unknown, heard: number) => void>()
   const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>()

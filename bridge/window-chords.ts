@@ -2,7 +2,7 @@ import type { KeyPress } from '../src/shared/accelerators.ts'
 import { osOf } from '../src/shared/os-conventions.ts'
 import { chordAfterPage, chordBeforePage, type ChordId, type KeyboardState } from '../src/shared/window-chords.ts'
 
-/** As much of the page's window as keys need. */
+/** The parts of the page's window that keys need. */
 export type KeyTarget = {
   addEventListener(name: 'keydown', listener: (event: KeyboardEvent) => void, isFirst: boolean): void
 }
@@ -10,14 +10,14 @@ export type KeyTarget = {
 type ChordServices = {
   platform: string
   isSetupUp: boolean
-  /** A chord that is pressed after letters which are still kept comes again after them. */
+  /** Whether to hold a chord back because letters pressed before it are still kept. It is then pressed again after them. */
   waits: (event: KeyboardEvent) => boolean
   press: (pressed: { chord: ChordId; isRepeat: boolean }) => void
 }
 
 /**
- * Takes the app's chords from the window's key events. This runs before any script of the page, so it hears each key first; what the
- * page leaves unused reaches the second listener, which stands for the menu's accelerators.
+ * Takes the app's chords from the window's key events. This runs before any script of the page, so it gets each key first. Keys that the
+ * page leaves unused reach the second listener, which does the work of a menu's accelerators.
  */
 export function takeWindowChords(keys: KeyTarget, { platform, isSetupUp, waits, press }: ChordServices) {
   const state: KeyboardState = { os: osOf(platform), isSetupUp, isInCodeEditor: false }

@@ -3,7 +3,7 @@
 // Tests, their fixtures and benches may also use what `tests/` offers.
 import path from 'node:path'
 
-/** What of the packages runs anywhere: nothing here imports Node. */
+/** The parts of the packages that run anywhere, since they import nothing of Node. */
 const ANYWHERE = [
   'packages/shared',
   'packages/ai-gateway',
@@ -19,8 +19,8 @@ const ANYWHERE = [
   ].map((room) => `packages/workspace/src/lib/${room}`),
 ]
 /**
- * The rooms of the main process, the lowest first: each may use those before it. Where a lower one needs something of a higher one, that
- * lies below both, or is handed down (`packages/shared/src/joint.ts`).
+ * The rooms of the main process, the lowest first: each may use those before it. If a lower room needs something of a higher one, that
+ * either moves below both or is handed down (`packages/shared/src/joint.ts`).
  */
 const MAIN = [
   'base',
@@ -65,7 +65,7 @@ const ROOMS: Room[] = [
     never: ['main/app'],
     tests: ['main', 'build'],
   })),
-  // What puts the rooms together. A folder that is not in the list above may import nothing.
+  // The files that put the rooms together. A folder that is not in the list above may import nothing.
   ...['app', 'entry.ts', 'room.ts', 'shell-worker.ts'].map((name) => ({ at: `main/${name}`, may: ['main', 'packages', 'src/shared'] })),
   { at: 'main', may: [], never: ['main'] },
   {
@@ -80,7 +80,7 @@ const ROOMS: Room[] = [
 ]
 const inside = (file: string, folder: string) => folder === '' || file === folder || file.startsWith(`${folder}/`)
 
-/** Why `file` must not import `target` (both from the project's root, with `/`), or nothing. */
+/** Returns why `file` must not import `target` (both from the project's root, with `/`), or undefined if it may. */
 export function refusal(file: string, target: string, typesOnly: boolean): string | undefined {
   const room = ROOMS.find(({ at }) => inside(file, at))
   if (!room) return undefined
@@ -96,7 +96,7 @@ export function refusal(file: string, target: string, typesOnly: boolean): strin
   return `${room.at} may import ${may}${room.types ? ` (types also from ${room.types.join(', ')})` : ''}, not ${target}`
 }
 
-/** The project's own file behind an import, or nothing for a package of others. */
+/** Returns the project's own file behind an import, or undefined for an external package. */
 export function targetOf(file: string, wanted: string): string | undefined {
   if (wanted.startsWith('#')) return wanted.slice(1)
   if (wanted.startsWith('.')) return path.posix.join(path.posix.dirname(file), wanted)

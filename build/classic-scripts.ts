@@ -4,7 +4,7 @@ import { build, type Plugin, type Rollup } from 'vite'
 const root = path.resolve(import.meta.dirname, '..')
 
 /**
- * Adds scripts that run without modules to a build: what a window loads before its page, what is put into pages of the web.
+ * Adds scripts that run without modules to a build: those that a window loads before its page, and those that are put into web pages.
  * The keys are file names in the output, the values the entries from the project's root.
  */
 export function classicScripts(entries: Record<string, string>): Plugin {
@@ -20,7 +20,7 @@ export function classicScripts(entries: Record<string, string>): Plugin {
   }
 }
 
-/** One script that runs without modules, with all that `entry` imports. */
+/** Bundles `entry` and all its imports into one script that runs without modules. */
 export async function bundleScript(entry: string): Promise<string> {
   const built = await build({
     root,

@@ -4,7 +4,7 @@ import { runnerImport, type Plugin } from 'vite'
 const SOURCE = path.resolve(import.meta.dirname, '../src/client/components/window/first-frame.tsx')
 const PLACE = '<!--first-frame-->'
 
-/** Writes the window's frame into its page: the browser draws it while the scripts are still on their way. */
+/** Writes the window's frame into its page, so that the browser draws it while the scripts are still loading. */
 export const firstFrame: Plugin = {
   name: 'first-frame',
   apply: 'build',

@@ -6,11 +6,11 @@ import { targetOf } from './arrows.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
 
-/** What a module takes of another one of the project; `names` is missing where it may be any. */
+/** What a module imports from another one of the project. Without `names`, it may use any export. */
 type Import = { from: string; names?: string[]; typesOnly: boolean }
 export type Module = { exports: { name: string; line: number }[]; imports: Import[]; text: string }
 
-/** What a source file gives to others and takes of them. Files are named from the project's root, with `/`. */
+/** Reads what a source file exports and imports. Files are named from the project's root, with `/`. */
 export function readModule(file: string): Module {
   const text = readFileSync(path.join(root, file), 'utf8')
   const { errors, module } = parseSync(file, text, { lang: file.endsWith('x') ? 'tsx' : 'ts' })
@@ -26,7 +26,7 @@ export function readModule(file: string): Module {
   for (const { entries, moduleRequest } of module.staticImports) take(moduleRequest.value, entries)
   const given = module.staticExports.flatMap(({ entries }) => entries)
   for (const entry of given) if (entry.moduleRequest) take(entry.moduleRequest.value, [entry])
-  // A module that is loaded later, or whose types alone are named in the middle of a line.
+  // Dynamic imports, and types that are imported in the middle of a line.
   for (const [, wanted] of text.matchAll(/\bimport\(\s*['"]([^'"]+)['"]/g)) {
     const from = targetOf(file, wanted)
     if (from !== undefined) imports.push({ from, typesOnly: false })
@@ -38,7 +38,7 @@ export function readModule(file: string): Module {
   return { exports, imports, text }
 }
 
-/** A module with all that it needs to run. */
+/** Returns a module and everything that it needs to run. */
 export function modulesBehind(entry: string): string[] {
   const files = new Set([entry])
   for (const file of files)
@@ -46,7 +46,7 @@ export function modulesBehind(entry: string): string[] {
   return Array.from(files).toSorted()
 }
 
-/** Differs as soon as a module, or anything that it needs to run, is written otherwise. */
+/** Changes as soon as the code of a module, or of anything that it needs to run, changes. */
 export function codeHash(entry: string): string {
   const hash = createHash('sha256')
   for (const file of modulesBehind(entry)) hash.update(file).update(readFileSync(path.join(root, file)))

@@ -1,10 +1,10 @@
 import path from 'node:path'
 import type { Rolldown } from 'vite'
 
-/** How a module names what `late()` brings. */
+/** How a module names what it loads with `late()`. */
 const LATE = /\blate(?:<[^>]*>)?\(\s*async \(\) => \(await import\((["'])([^"']+)\1\)/g
 
-/** The areas whose late parts come together, by where their modules lie; each belongs to the first that has it. */
+/** The areas whose late parts are loaded together, by the folders of their modules. Each module belongs to the first area that has it. */
 const AREAS = [
   { name: 'late-files', folder: /components[\\/](?:document-viewers|code-editor|markdown[\\/]document)[\\/]|_app[\\/]files[\\/]/ },
   { name: 'late-settings', folder: /components[\\/](?:settings|setup|provider-settings|add-provider|ostrel-modals)[\\/]/ },
@@ -12,19 +12,19 @@ const AREAS = [
     name: 'late-pages',
     folder: /window[\\/]browser[\\/]|_app[\\/](?:activity|extensions|tasks)[\\/]|components[\\/](?:activity|task)[\\/]/,
   },
-  // Some of it stands in the first picture.
+  // Some of these are part of the first picture.
   { name: 'late-window', folder: /./ },
 ]
 const SHARED = 'late-shared'
 
 /**
- * Lays what `late()` brings into a few files: one for each area, and one for what several of them need. All are fetched soon after the
- * first picture; two hundred small ones would cost the computer more work than that picture.
+ * Bundles what `late()` loads into a few files: one for each area, and one for what several areas need. All are fetched soon after the
+ * first picture. Two hundred small files would cost the computer more work than that picture.
  */
 export function lateParts() {
   const files = new Map<string, string>()
   return {
-    /** Has every module's file known before the modules are laid out. */
+    /** Decides on every module's file before the bundler lays the modules out. */
     arrange(graph: Pick<Rolldown.PluginContext, 'getModuleIds' | 'getModuleInfo'>) {
       files.clear()
       const parts = Array.from(graph.getModuleIds()).flatMap((id) => {
@@ -34,7 +34,7 @@ export function lateParts() {
       })
       for (const area of AREAS) {
         const own = new Set(parts.filter((part) => AREAS.find(({ folder }) => folder.test(part)) === area))
-        // What is added on the way is gone through too.
+        // The loop also visits what is added on the way.
         for (const id of own) for (const needed of graph.getModuleInfo(id)?.importedIds ?? []) own.add(needed)
         for (const id of own) files.set(id, files.has(id) ? SHARED : area.name)
       }
@@ -43,7 +43,7 @@ export function lateParts() {
       debugName: 'late',
       name: (id: string) => files.get(id),
       test: (id: string) => files.has(id),
-      // What a part needs has its file too: otherwise the first area would take what others share.
+      // Each dependency has a file of its own choice, too. Otherwise the first area would take what others share.
       includeDependenciesRecursively: false,
     },
   }

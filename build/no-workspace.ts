@@ -1,4 +1,4 @@
 import { setWorkspaceConfig } from '@tesselwick/workspace/lib/workspace-config.ts'
 
-// Files of tests that share a process: what one of them opened would be the next one's workspace.
+// Test files may share a process. Otherwise the workspace that one of them opened would stay open for the next.
 setWorkspaceConfig(undefined)

@@ -5,7 +5,7 @@ const SYSTEM = `${process.platform}-${process.arch}`
 /** The app's own Node.js, from the project's root. */
 export const OWN_NODE = `node_modules/node-${SYSTEM}/bin/node`
 
-/** What the built app loads or starts from the folders of packages: what its bundle leaves outside, and programs. */
+/** What the built app loads or starts from `node_modules`: the packages that its bundle leaves out, and programs. */
 const PACKAGES = [
   `node-${SYSTEM}`,
   '@napi-rs/keyring',
@@ -18,13 +18,13 @@ const PACKAGES = [
   'pnpm',
   'sharp',
 ]
-/** What serves other systems, builders and readers, or parts of these packages that the app never uses. */
+/** Files for other systems, for building or for reading, and parts of these packages that the app never uses. */
 const LEFT_OUT = [
   '**/*.{d.ts,d.cts,d.mts,ts,map,zip,exe,cmd,ps1}',
   '**/{CHANGELOG,CONTRIBUTING,README,readme,release-notes,eslint.config,tsconfig,Test}.*',
   '**/.*',
   '**/.*/**',
-  // They would have to be built.
+  // These would have to be compiled.
   '{node-liblzma,@mongodb-js}/**',
   'node-*/{include,share}/**',
   '*/{install,src}/**',
@@ -39,7 +39,7 @@ const LEFT_OUT = [
 type Listed = { dependencies?: object; optionalDependencies?: object; os?: string[] }
 type Packages = Partial<Record<string, Listed>>
 
-/** The files of packages that a copy of the app needs beside its own, from the project's root. */
+/** Returns the files of packages that a copy of the app needs besides its own, from the project's root. */
 export function outsideFiles(root: string): string[] {
   const { packages } = JSON.parse(readFileSync(path.join(root, 'node_modules/.package-lock.json'), 'utf8')) as { packages: Packages }
   const taken = new Map<string, string[]>()
@@ -51,7 +51,7 @@ export function outsideFiles(root: string): string[] {
     const code = files.filter((file) => /\.[cm]?js$/.test(file)).map((file) => readFileSync(path.join(root, file), 'utf8'))
     const { dependencies, optionalDependencies } = packages[place]!
     for (const other of Object.keys({ ...dependencies, ...optionalDependencies })) {
-      // Some packages hold what they name as well; what is made for one system is found by a name that is put together.
+      // Some packages bundle the dependencies that they name. Packages for one system are found by a name that is put together at runtime.
       const isMeant = new RegExp(`\\b(?:from|import|require)\\s*\\(?\\s*["']${other}["'/]`)
       if (packages[placeOf(other, place, packages) ?? '']?.os || code.some((text) => isMeant.test(text))) take(other, place)
     }
@@ -60,7 +60,7 @@ export function outsideFiles(root: string): string[] {
   return [...taken.values()].flat()
 }
 
-/** Where Node.js finds a package for files of another: in the nearest `node_modules` above. */
+/** Finds a package as Node.js does: in the nearest `node_modules` above the files that import it. */
 function placeOf(name: string, from: string, packages: Packages): string | undefined {
   for (let at = from; ; at = at.slice(0, Math.max(0, at.lastIndexOf('/node_modules/')))) {
     const place = path.posix.join(at, 'node_modules', name)
@@ -74,7 +74,7 @@ function filesOf(root: string, place: string): string[] {
     readdirSync(path.join(root, place), { recursive: true, withFileTypes: true })
       .filter((entry) => entry.isFile())
       .map((entry) => path.relative(root, path.join(entry.parentPath, entry.name)))
-      // Packages of its own are looked at by themselves.
+      // Packages nested in this one are handled separately.
       .filter((file) => !file.startsWith(`${place}/node_modules/`))
       .filter((file) => !LEFT_OUT.some((pattern) => path.matchesGlob(file.slice('node_modules/'.length), pattern)))
   )

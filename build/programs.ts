@@ -3,12 +3,15 @@ import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { installCommand, locateBrowser } from '@tesselwick/desktop/chromium/locate.ts'
 
-/** Draws a piece of the interface for a quarter of the whole browser's work. Debian has it; elsewhere the whole one does. */
+/**
+ * Draws a piece of the interface with a quarter of the work of the full browser. Debian has a package for it; elsewhere the full browser is
+ * used.
+ */
 export const LIGHT_BROWSER = 'chromium-headless-shell'
 
 /**
- * What the app needs beside a browser, and what its tests need too, by Debian's package name, with the name of one program of each.
- * Whatever they come to need is added here and nowhere else.
+ * What the app needs besides a browser, and what its tests also need: Debian's package name, with the name of one program in it. Add every
+ * new requirement here and nowhere else.
  */
 const APP_PROGRAMS = { bubblewrap: 'bwrap' }
 const TEST_PROGRAMS = {
@@ -25,8 +28,8 @@ const TEST_PROGRAMS = {
 }
 
 /**
- * Sees to the browser and the other programs, for the tests too where `forTests` is set. As root on Debian what is missing gets installed;
- * elsewhere one command is named that does it. Answers whether to go on: the app opens without the others.
+ * Checks that the browser and the other programs are installed, with `forTests` also those for the tests. As root on Debian it installs
+ * what is missing; elsewhere it prints one command that does. Returns whether to go on: the app also opens without the other programs.
  */
 export function ensurePrograms({ forTests = false } = {}): boolean {
   const refusal = browserRefusal()
@@ -61,7 +64,7 @@ function missingPrograms(forTests: boolean): string[] {
   return needed.filter(([, program]) => !placeOf(program)).map(([name]) => name)
 }
 
-/** Where tests look for programs: not among a version manager's stand-ins, which take a second for each start. */
+/** Where tests look for programs. Leaves out the shims of a version manager, which take a second for each start. */
 export const programFolders = () =>
   (process.env.PATH ?? '').split(path.delimiter).filter((folder) => folder && path.basename(folder) !== 'shims')
 
@@ -74,11 +77,11 @@ const isDebian = () => existsSync('/etc/os-release') && /^ID=debian$/m.test(read
 
 function install(packages: string[]): boolean {
   console.log(`Installing ${packages.join(', ')} …`)
-  // One that was broken off would hold up every later one.
+  // An interrupted installation would block every later one.
   spawnSync('dpkg', ['--configure', '-a'])
   const apt = (...args: string[]) =>
     spawnSync('apt-get', args, { encoding: 'utf8', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } })
-  // The lists of a fresh machine are empty or old; without a network they may still do.
+  // The package lists of a fresh machine are empty or old. Without a network, they may still do.
   apt('update', '-qq')
   const { status, stderr } = apt('install', '-y', '-qq', '--no-install-recommends', ...packages)
   if (status !== 0) console.error(stderr)

@@ -4,8 +4,8 @@ import { lateParts } from './late-parts.ts'
 const packages = (names: string) => new RegExp(`node_modules[\\\\/](?:${names})[\\\\/]`)
 
 /**
- * The libraries that every window starts with, in parts of about one size. The browser keeps no compiled code for the app's origin and
- * reads each file on one thread, so one file of all would keep the window waiting for as long as these take together.
+ * The libraries that every window starts with, in parts of about equal size. The browser keeps no compiled code for the app's origin and
+ * reads each file on one thread, so a single file would take as long as all of these together.
  */
 const LIBRARIES = [
   { name: 'react', test: packages('react|react-dom|scheduler|use-sync-external-store') },
@@ -14,33 +14,36 @@ const LIBRARIES = [
   { name: 'editor', test: packages('prosemirror-[a-z-]+|@milkdown') },
   { name: 'markdown', test: packages('marked|remend|unified|yaml|(?:micromark|mdast|hast|unist|remark|rehype)[a-z-]*') },
   { name: 'libraries', test: /node_modules/ },
-  // With all that it needs: it asks for the chat while the rest of the window is still on its way.
+  // Includes its dependencies, since it asks for the chat while the rest of the window is still loading.
   { name: 'chat-ahead', test: /read-chat-ahead\.ts$/ },
-  // Otherwise each module that later parts share with the start would be a file of its own.
+  // Otherwise each module that the start shares with later parts would be a file of its own.
   { name: 'window', test: /[\\/](?:src|packages)[\\/]/ },
 ]
 
 const late = lateParts()
 
-/** Icons of what comes after the start. Each that two late parts share would be a request of its own, for a few hundred bytes. */
+/**
+ * Icons that are only needed after the start. Otherwise each icon that two late parts share would be a request of its own, for a few
+ * hundred bytes.
+ */
 const LATE_ICONS = { name: 'late-icons', test: /node_modules[\\/]lucide-react[\\/]/ }
 
 const REACT_DOM = /react-dom-client\.production\.js$/
 const EDITOR_MODEL = /prosemirror-model[\\/]dist[\\/]index\.js$/
 const SCHEMAS = /zod[\\/]v4[\\/]classic[\\/]schemas\.js$/
 
-/** Lays the window's files and its page out so that the frame is drawn soon, and the interface soon after it. */
+/** Arranges the window's files and its page so that the frame is drawn soon, and the interface soon after it. */
 export const quickStart: Plugin = {
   name: 'quick-start',
   apply: 'build',
   config: () => ({
     build: {
       rolldownOptions: {
-        // Late parts that lie in one file find each other there.
+        // Late parts in the same file may import each other dynamically.
         checks: { ineffectiveDynamicImport: false },
         output: {
           codeSplitting: { groups: [...LIBRARIES.map((group) => ({ ...group, tags: ['$initial' as const] })), late.group, LATE_ICONS] },
-          // One letter beyond ASCII doubles the memory that a file's text takes.
+          // A single character beyond ASCII doubles the memory that a file's text takes.
           minify: { compress: true, mangle: true, codegen: { asciiOnly: true } },
         },
       },
@@ -64,14 +67,17 @@ export const quickStart: Plugin = {
   },
 }
 
-/** Two libraries make errors as they load, and never throw them. For the stack of one, the browser reads its whole file a second time. */
+/**
+ * Two libraries create errors as they load, and never throw them. For the stack of a single one, the browser reads its whole file a second
+ * time.
+ */
 const withoutStacks = (code: string, id: string) =>
   REACT_DOM.test(id)
     ? `const { stackTraceLimit } = Error; Error.stackTraceLimit = 0; ${code}\nError.stackTraceLimit = stackTraceLimit`
     : // It tells the engine by the form of a stack.
       code.replace('new Error("/")', '{ stack: "Error\\n at /" }')
 
-/** Every schema brings what describes it to a model as JSON. Windows only check with them. */
+/** Every schema carries code that describes it to a model as JSON. Windows only validate with schemas. */
 const withoutJsonSchemas = (code: string) =>
   code
     .replaceAll(/^ *inst\._zod\.processJSONSchema = .*;$/gm, '')
@@ -81,8 +87,8 @@ const withoutJsonSchemas = (code: string) =>
     })
 
 /**
- * With its styles in it, the page's first frame waits for no file. The scripts stand behind it, since fetching and reading them slows
- * the browser's drawing down. Each library runs as soon as it is there, not with the last one.
+ * Puts the styles into the page, so that its first frame waits for no file. The scripts come after the frame, since fetching and reading
+ * them slows the browser's drawing down. Each library runs as soon as it has loaded, without waiting for the last one.
  */
 function arrangePage(html: string, readSheet: (file: string) => string): string {
   const script = /<script type="module"[^>]*><\/script>/g

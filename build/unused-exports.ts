@@ -1,12 +1,12 @@
-// `node build/unused-exports.ts`, a step of `npm run check`: whatever is exported is imported somewhere. So what a file exports is what
-// others use of it, and code that nobody uses any more is found by the linter.
+// `node build/unused-exports.ts`, a step of `npm run check`: fails if an export is imported nowhere. So a file's exports are exactly what
+// others use of it, and the linter finds code that nobody uses any more.
 import { globSync } from 'node:fs'
 import path from 'node:path'
 import { readModule, type Module } from './imports.ts'
 
-/** Opened by name: scenes by tests (`tests/browser/open-scene.ts`), the editor in pages, the window's first frame by the build. */
+/** Opened by file name: scenes by tests (`tests/browser/open-scene.ts`), the editor in pages, the window's first frame by the build. */
 const BY_NAME = /scenes\.tsx$|\/(?:start-editor\.ts|first-frame\.tsx)$/
-/** Offered to screens that don't use them yet. */
+/** Exports that no screen uses yet. */
 const OFFERED = new Set([
   'CardPresence',
   'ComposerDraftContext',
@@ -18,7 +18,7 @@ const OFFERED = new Set([
   'useCloseOnWindowBlur',
   'useTargetAgentLastAt',
   'useTaskMessages',
-  // Pieces of the kit come in families.
+  // The kit's components come in families, which stay complete.
   'DialogOverlay',
   'DialogPortal',
   'PopoverAnchor',
@@ -26,7 +26,7 @@ const OFFERED = new Set([
   'SidebarInset',
 ])
 
-/** The exports of these modules that none of the others imports. */
+/** Returns the exports of these modules that none of the others imports. */
 export function unusedExports(modules: ReadonlyMap<string, Module>): string[] {
   const used = new Map(Array.from(modules.keys(), (file) => [file, new Set<string>()]))
   for (const { imports, text } of modules.values())

@@ -1,6 +1,6 @@
 import type { Plugin } from 'vite'
 
-/** Why a built file of the window cannot be shipped, or nothing. */
+/** Returns why a built file of the window can't be shipped, or undefined if it can. */
 export function faultOf(fileName: string, code: string, modules: string[] = []): string | undefined {
   const node = modules.find((id) => /^node:|__vite-browser-external/.test(id))
   if (node) return `${fileName} holds something that needs Node.js (${node}); windows run without it`
@@ -9,7 +9,7 @@ export function faultOf(fileName: string, code: string, modules: string[] = []):
   return undefined
 }
 
-/** The drawing canvas names its fonts relative to a public server. They are built into the app, and asked of nobody else. */
+/** The drawing canvas names its fonts relative to a public server. This builds them into the app, so that no server is asked. */
 export const ownFonts: Plugin = {
   name: 'own-fonts',
   transform: {
@@ -23,7 +23,7 @@ export const ownFonts: Plugin = {
   },
 }
 
-/** Two libraries try for a module of Node.js and do without it where there is none: in a window there never is. */
+/** Two libraries try to load a module of Node.js and do without it if that fails. In a window it always would. */
 export const withoutNode: Plugin = {
   name: 'without-node',
   transform: {
@@ -33,8 +33,8 @@ export const withoutNode: Plugin = {
 }
 
 /**
- * The Word viewer's stylesheet has rules for every editable field of the page, and its component draws all toasts of the window once
- * more. Both stay inside it.
+ * The Word viewer's stylesheet has rules for every editable field of the page, and its component draws all toasts of the window a second
+ * time. This keeps both inside the viewer.
  */
 export const wordViewerInside: Plugin = {
   name: 'word-viewer-inside',

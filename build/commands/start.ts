@@ -5,9 +5,9 @@ import { buildApp, MAIN_FILE } from '../build-app.ts'
 import { ensurePrograms } from '../programs.ts'
 
 if (ensurePrograms() && (await buildApp())) {
-  // Without Node's source maps, which would cost the first window 200 ms; the bundle keeps its names.
+  // Node's source maps would cost the first window 200 ms. The bundle keeps its names without them.
   const line = [process.execPath, MAIN_FILE, ...process.argv.slice(2)]
-  // The app takes this process's place, so that signals and the exit code are its own. No exit writes the cache then.
+  // The app replaces this process, so that signals and the exit code are its own. No exit handler would write the compile cache then.
   flushCompileCache()
   if (process.platform !== 'win32') process.execve?.(process.execPath, line, process.env)
   spawn(process.execPath, line.slice(1), { stdio: 'inherit' }).once('exit', (code) => process.exit(code ?? 1))

@@ -11,20 +11,20 @@ import { readStack, watchStack } from './page-stack.ts'
 import type { Session } from './pipe.ts'
 
 const PING_EVERY_MS = 3000
-/** One that nobody has touched for this long hardly begins to hang, and asking wakes four processes. */
+/** A window that nobody has touched for this long hardly ever starts to hang, and asking it wakes four processes. */
 const AT_REST_AFTER_MS = 30_000
 const PING_AT_REST_MS = 30_000
-/** A page that answers nothing for this long hangs. */
+/** A page that doesn't answer for this long counts as hung. */
 const HUNG_AFTER_MS = 5000
 const DRAWN_WITHIN_MS = 400
-/** A page that draws nothing for this long hangs, and has no picture to give. */
+/** A page that doesn't draw for this long counts as hung, and has no picture to give. */
 const PICTURE_WITHIN_MS = 10_000
 const FOCUS_TOLD_WITHIN_MS = 1000
-/** A display may tell the browser a window's new size before its new state. */
+/** Some displays tell the browser a window's new size before its new state. */
 const PLACE_SETTLED_AFTER_MS = 500
-/** From a page's load to its stack being watched. It can hardly hang before. */
+/** How long after a page's load its stack is watched. It can hardly hang before. */
 export const STACK_WATCHED_AFTER_MS = 1000
-/** The world of the app's own listeners in a page; its scripts see nothing of it. */
+/** The isolated world of the app's own listeners in a page. The page's scripts can't see into it. */
 export const OWN_WORLD = 'tesselwick'
 export const REPORT_NAME = 'tesselwickReport'
 
@@ -33,41 +33,45 @@ export type FreshPage = { session: Session; targetId: string }
 
 type WindowServices = {
   browser: Session
-  /** Where the app's pages live, and where this window begins. */
+  /** The origin of the app's pages, and the address at which this window begins. */
   origin: string
   address: string
-  /** Where the private host answers this window. */
+  /** The address at which the private host answers this window. */
   base: string
-  /** Scripts given over the pipe come before an isolated page's own. To a plain window, the server hands the link over. */
+  /**
+   * Whether the page is isolated. Scripts sent over the pipe then run before the page's own. A plain window gets its link from the server.
+   */
   isIsolated: boolean
-  /** The text of the app's first script; a plain window's page names its file. */
+  /** The text of the app's first script. A plain window's page loads it from a file instead. */
   firstSource?: string
   logger: Logger
   onNews(news: PageNews): void
   answerChord: AppWindow['answerChord']
 }
 
-/** A window with what its neighbours in this folder need of it. */
+/** A window, with what the other modules in this folder need of it. */
 export type OwnWindow = AppWindow & {
   readonly targetId: string
   readonly session: Session
-  /** What the page gets at its next load. */
+  /** What the page is given at its next load. */
   link(): PageLink
   /** Whether a plain window's first page knows which window it is in. */
   isNamed: boolean
-  /** The page's boot values, as soon as they are there. */
+  /** The page's boot values, as soon as they are known. */
   bootValues(): Promise<BootValues>
   setFocused(isFocused: boolean): void
-  /** Has the page tell its news from now on; by itself it begins to when it has loaded. */
+  /** Makes the page report its news from now on. Otherwise it begins to once it has loaded. */
   watch(): void
   /** When the person last pressed a key in the window's page, as `Date.now()` gives it. */
   lastTyped(): number
   crashed(end: PageEnd): void
-  /** The page is no more; `isClosed` when its window closed, not when the whole browser ended. */
+  /** The page is gone. `isClosed` is true if its window closed, false if the whole browser ended. */
   gone(isClosed: boolean): void
 }
 
-/** Takes charge of a fresh page. Every set-up command is sent at once: waiting for an answer would lose the boot script. */
+/**
+ * Takes charge of a fresh page. Sends every set-up command at once: after waiting for an answer, it would be too late for the boot script.
+ */
 export function createAppWindow(id: string, page: FreshPage, boot: BootValues | Promise<BootValues>, services: WindowServices): OwnWindow {
   const { session, targetId } = page
   const { browser, logger } = services
@@ -82,10 +86,10 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   let isFocused = false
   let isHung = false
   let asksBeforeClose = false
-  /** How many pieces of work want the page drawn although nobody may see it. */
+  /** How many tasks need the page to be drawn although it may be hidden. */
   let drawers = 0
   let typedAt = 0
-  /** When anything last happened in the window by the person's hand. */
+  /** When the person last did anything in the window. */
   let usedAt = Date.now()
   let isSettingOut = false
   let isWatched = false
@@ -97,7 +101,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   let isReturning = false
 
   const link = (): PageLink => ({ window: id, base: services.base, bootValues: values })
-  /** The values may be there only after the page has begun; then the script is renewed for its next load. */
+  /** The values may only be known after the page has begun. The script is then renewed for its next load. */
   function renewBootScript() {
     if (!services.isIsolated) return
     const old = bootScript
@@ -127,7 +131,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     isSettingOut = false
     const isInApp = frame.url.startsWith(`${services.origin}/`)
     if (isInApp) address = frame.url
-    // The browser keeps the window from other sites, but not from an empty page, a page's own data or an error.
+    // The browser keeps the window from other sites, but not from an empty page, a `data:` page or an error page.
     const isRefused = isReturning && frame.unreachableUrl === address
     if (!isInApp && address && !isRefused) session.tell('Page.navigate', { url: address })
     isReturning = !isInApp
@@ -140,16 +144,16 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     begun.resolve()
   })
   session.on('Page.loadEventFired', () => {
-    // A plain window's page may have come before anybody listened.
+    // A plain window's page may have loaded before this listener was added.
     if (!address) [address, isReturning] = [services.address, false]
-    // What watches the page would hold up its first picture.
+    // Any earlier, what watches the page would delay its first picture.
     watch()
-    // It goes through all of the page's scripts, which would come before the first picture.
+    // Watching the stack goes through all of the page's scripts, which would delay the first picture.
     if (!hasLoaded) setTimeout(() => isOpen && watchStack(session), STACK_WATCHED_AFTER_MS).unref()
     hasLoaded = true
     news.publish('ready', undefined)
   })
-  // A page that is about to load anew asks the same question as one that closes. A busy one asks it seconds later.
+  // A page that is about to reload asks the same question as one that closes. A busy page asks it seconds later.
   const setsOut = ({ frameId }: { frameId: string }) => {
     if (frameId === targetId) isSettingOut = true
   }
@@ -162,7 +166,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     if (type !== 'beforeunload') return
     if (isSettingOut) return session.tell('Page.handleJavaScriptDialog', { accept: true })
     let isHeld = false
-    // The browser's question is on the screen until it is answered.
+    // The browser's question stays on the screen until it is answered.
     news.publish('closing', {
       hold() {
         isHeld = true
@@ -174,7 +178,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     if (name === REPORT_NAME) hear(JSON.parse(payload) as PageNews)
   })
   session.tell('Page.enable')
-  // Too late for its first page, which has its name from its opener or is known as the one without.
+  // This is too late for the window's first page. That has its name from its opener, or is known as the only one without a name.
   if (!services.isIsolated)
     session.tell('Page.addScriptToEvaluateOnNewDocument', { source: `if (window === window.top) window.name = ${JSON.stringify(id)}` })
   else if (services.firstSource)
@@ -199,7 +203,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     const wasAtRest = isAtRest()
     usedAt = Date.now()
     if (wasAtRest) pingLater()
-    // Pretending the focus for a picture is no news.
+    // Ignore the focus that is only simulated for a picture.
     if (drawers && (said.kind === 'focus' || said.kind === 'blur')) return
     if (said.kind === 'moved') {
       void tellPlace()
@@ -226,7 +230,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     const noticedAt = performance.now()
     const stack = await readStack(session)
     news.publish('hung', { stack, stackMs: Math.round(performance.now() - noticedAt) })
-    // Asked anew: a page that is stopped for its stack answers what it was asked before.
+    // Ask again: a page that was paused to read its stack still answers the earlier question.
     await answer()
     isHung = false
     if (isOpen) news.publish('answering', undefined)
@@ -240,14 +244,14 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   async function setState(state: WindowState) {
     const { windowId, state: now } = await placeOf()
     if (now === state) return
-    // The browser changes from one special state to another only by way of the normal one.
+    // The browser can only change from one special state to another by way of the normal one.
     if (now !== 'normal') await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
     if (state !== 'normal') await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: state } })
   }
   async function show() {
     if ((await placeOf()).state === 'minimized') await setState('normal')
   }
-  /** Tells the focus that the page has: not every display tells the page when it gets it. */
+  /** Reports whether the page has the focus. Not every display tells the page when it gets it. */
   async function tellFocus() {
     const hasFocus = hasBegun && (await runExpression(session, 'document.hasFocus()').catch(() => false)) // The window closed meanwhile.
     if (hasFocus && !drawers) services.onNews({ kind: 'focus' })
@@ -255,7 +259,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   async function whileDrawing<Value>(work: () => Promise<Value>): Promise<Value> {
     drawers += 1
     try {
-      // A minimised window draws only for a screencast, however small, and while it believes it has the focus.
+      // A minimised window draws only for a screencast, however small, and only while it believes that it has the focus.
       if (drawers === 1) {
         await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
         await session.send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 8, maxHeight: 8 })
@@ -266,7 +270,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       if (drawers === 0) {
         session.tell('Page.stopScreencast')
         session.tell('Emulation.setFocusEmulationEnabled', { enabled: false })
-        // What happened to it meanwhile was not heard.
+        // Real changes of the focus were ignored meanwhile.
         void tellFocus()
       }
     }
@@ -285,7 +289,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     async focus() {
       await show()
       await browser.send('Target.activateTarget', { targetId })
-      // A page that hangs is in front too.
+      // A page that hangs can be in front, too.
       await within(FOCUS_TOLD_WITHIN_MS, tellFocus())
     },
     bounds: async () => (await placeOf()).bounds,
@@ -309,7 +313,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       await session.send('Page.reload')
     },
     async handFiles(key, files) {
-      // Only a field for files has the browser give a page some.
+      // The browser only gives files to a page through a file field.
       const { result } = await session.send('Runtime.evaluate', {
         expression: `Object.assign(document.createElement('input'), { type: 'file', multiple: true })`,
       })
@@ -320,7 +324,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       session.tell('Runtime.releaseObject', { objectId })
     },
     async edit(action) {
-      // A key that the page knows nothing of, with the command that the keys stand for.
+      // A key that the page doesn't know, with the editing command that the shortcut stands for.
       await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [action] })
       await session.send('Input.dispatchKeyEvent', { type: 'keyUp' })
     },
@@ -365,24 +369,25 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
 
 const ASK_BEFORE_CLOSE = `if (window === window.top) addEventListener('beforeunload', (event) => event.preventDefault())`
 
-/** Only the window's own page gets the link, no frame in it. */
+/** Gives the link only to the window's own page, not to frames in it. */
 const bootSource = (link: PageLink) =>
   `if (window === window.top) { (${startLink.toString()})('${LINK_NAME}', ${literal(link)}); (${openAsLinks.toString()})() }`
 
-/** Not in frames, nor in the empty page and the errors that a window passes through. */
+/** Runs the script neither in frames, nor in the empty page and the error pages that a window passes through. */
 const inAppPages = (source: string, origin: string) =>
   `if (window === window.top && location.href.startsWith(${JSON.stringify(`${origin}/`)})) (${beforeScripts.toString()})(() => {\n${source}\n})`
 
-/** A value as an expression. Written as a text that is parsed, no key of it can mean anything else. */
+/** Writes a value as an expression. As a string that is parsed, none of its keys can have a special meaning, such as `__proto__`. */
 const literal = (value: unknown) => `JSON.parse(${JSON.stringify(JSON.stringify(value ?? null))})`
 
-/** Lets a page tell what only it can know, by a script of ours out of reach of its own. */
+/** Lets a page report what only it can know, through a script of ours that the page's own scripts can't reach. */
 export function reportFrom<Options>(
   session: Session,
   script: (report: (news: string) => void, options: Options) => void,
   options: Options,
 ) {
-  // Also slows down a guest that floods its console: the browser tells the window of each line, which would hold it up for seconds.
+  // This also slows down a guest that floods its console. The browser tells the window of each line, which would otherwise block it for
+  // seconds.
   session.tell('Runtime.enable')
   session.tell('Runtime.addBinding', { name: REPORT_NAME, executionContextName: OWN_WORLD })
   session.tell('Page.addScriptToEvaluateOnNewDocument', {
@@ -403,7 +408,7 @@ export async function capture(
   options: Protocol.Page.CaptureScreenshotRequest,
 ): Promise<Uint8Array> {
   const taken = session.send('Page.captureScreenshot', options)
-  // A page that nobody sees draws nothing to take a picture of; what is asked comes once it draws.
+  // A hidden page draws nothing to take a picture of. The picture arrives once it draws.
   const isTaken = (await within(DRAWN_WITHIN_MS, taken)) || (await whileDrawing(() => within(PICTURE_WITHIN_MS, taken)))
   if (!isTaken) throw new Error('The page is busy and gives no picture')
   return Buffer.from((await taken).data, 'base64')

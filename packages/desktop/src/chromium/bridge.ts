@@ -11,12 +11,12 @@ import type { AppWindow } from '../types/windows.ts'
 import type { OwnWindow } from './app-window.ts'
 import { decodePath } from './interface-files.ts'
 
-/** The most that one message of a page may hold: a large pasted picture or document. */
+/** The largest message that a page may send: a big pasted picture or document. */
 const MAX_MESSAGE_BYTES = 256 * 1024 * 1024
 
 type BridgeRoom = {
   bridge: Bridge
-  /** Answers `<what>/<window>/<more>` of a page. */
+  /** Answers a page's request for `<what>/<window>/<more>`. */
   answer(what: string, rest: string, request: IncomingMessage, response: ServerResponse): Promise<void>
   openSocket: (rest: string, request: IncomingMessage, socket: Duplex, head: Buffer) => void
   stop(): void
@@ -56,7 +56,7 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
         response.writeHead(200, { 'content-type': 'application/json' }).end(text)
       } catch (error) {
         logger.error(`A page's ask "${more || what}" failed`, error)
-        // The page's own error says as much; no stack leaves this process.
+        // The page's own error says the same. No stack leaves this process.
         response.writeHead(500, { 'content-type': 'application/json' }).end(JSON.stringify(messageOf(error)))
       }
     },
@@ -74,7 +74,7 @@ export function createBridge(windowOf: (id: string) => OwnWindow | undefined, lo
   }
 }
 
-/** What a listener throws is logged, and holds up no other. */
+/** Logs what a listener throws, so that the other listeners still run. */
 function portOn(socket: WebSocket, logger: Logger): Port {
   const news = createPublisher<{ message: { data: PortData }; close: void }>((error, name) =>
     logger.error(`A listener of a page's "${name}" failed`, error),
@@ -94,7 +94,7 @@ function portOn(socket: WebSocket, logger: Logger): Port {
   }
 }
 
-/** The browser tells where a file of the page lies, for files that the person dropped, pasted or chose. */
+/** Asks the browser for the path of a file that the person dropped, pasted or chose in the page. */
 async function pathOfFile(window: OwnWindow, index: number): Promise<string | undefined> {
   const { result } = await window.session.send('Runtime.evaluate', { expression: `${LINK_NAME}.files.get(${index})` })
   if (!result.objectId) return undefined

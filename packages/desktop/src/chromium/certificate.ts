@@ -3,8 +3,8 @@ import { X509Certificate, createHash, generateKeyPairSync, randomBytes, sign } f
 const DAY_MS = 86_400_000
 
 /**
- * A key and a certificate for the loopback server that live as long as this process. `pin` is what Chromium's
- * `--ignore-certificate-errors-spki-list` takes.
+ * Makes a key and a certificate for the loopback server that live as long as this process. `pin` is the value for Chromium's
+ * `--ignore-certificate-errors-spki-list`.
  */
 export function createLoopbackCertificate(hosts: string[], now = Date.now()) {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'prime256v1' })
@@ -30,7 +30,7 @@ export function createLoopbackCertificate(hosts: string[], now = Date.now()) {
   }
 }
 
-/** DER: a tag, the length, the content. */
+/** Encodes a value in DER: a tag, the length, the content. */
 function der(tag: number, ...parts: Buffer[]): Buffer {
   const body = Buffer.concat(parts)
   if (body.length < 128) return Buffer.concat([Buffer.from([tag, body.length]), body])

@@ -25,30 +25,30 @@ type Held = {
   extension: Extension
   granted: ExtensionAccess
   installed: ExtensionInstalled | null
-  /** What it asks for now and has no answer to yet. */
+  /** How many of its requests for access are still unanswered. */
   asks: number
-  /** It was granted more than it was loaded with. */
+  /** It has been granted more access than it was loaded with. */
   isOutdated?: boolean
   reload?: NodeJS.Timeout
 }
 type Loading = Pick<Held, 'granted' | 'installed'>
 
-/** The browser lets an extension that comes from a folder read the person's files, too, wherever it may read every address. */
+/** If an extension from a folder may read every address, the browser also lets it read the person's files. This prevents that. */
 const withoutFiles = (origins: string[]) =>
   Array.from(new Set(origins.filter((one) => !/^file:/i.test(one)).map((one) => (one === '<all_urls>' ? '*://*/*' : one))))
 
 const PAGE_WITHIN_MS = 10_000
 const LOOK_MS = 30
-/** A page that asked for more gets its answer before the extension is loaded anew. */
+/** A page that asked for more access gets its answer before the extension is reloaded. */
 const ANSWERED_AFTER_MS = 500
-/** As browsers draw popups at most. */
+/** The largest popup that browsers draw. */
 const MOST_POPUP = { width: 800, height: 600 }
 
 type ExtensionsOptions = {
   pipe: Pipe
   windows: WindowsRoom
   helper: HelperExtension
-  /** Where the loaded copies lie. */
+  /** The folder of the loaded copies. */
   folder: string
   logger: Logger
 }
@@ -65,7 +65,7 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
   }
   const firstScript = async () => `(${hideApp.toString()})(${JSON.stringify(await helper.id())})`
 
-  /** What is loaded changes one step at a time: else an extension that was just removed could come back with more access. */
+  /** Loads and removals run one at a time. Otherwise an extension that was just removed could come back with more access. */
   let changing: Promise<unknown> = Promise.resolve()
   function inTurn<Value>(change: () => Promise<Value>): Promise<Value> {
     const turn = changing.then(change)
@@ -77,11 +77,11 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
 
   helper.onMessage(async (message, from) => {
     const asked = message as ExtensionAsk
-    // It asks while it is being loaded.
+    // The extension already asks while it is being loaded.
     if ('news' in asked) await changing
     const held = loaded.get(from)
     if (!held) throw new Error('Unknown extension')
-    // What the browser has forgotten since, such as alarms, extensions set up again after its updates.
+    // After an update, extensions set up again what the browser has forgotten, such as alarms.
     if ('news' in asked) return held.installed ?? { reason: 'chrome_update' }
     if ('tab' in asked) {
       const openTab = tabHandler.now()
@@ -106,7 +106,10 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     return isGranted ?? false
   })
 
-  /** The browser would ask once more, in a window of its own. Whatever else the extension asks for gets its answer first. */
+  /**
+   * The browser would ask the person once more, in a window of its own, so the extension is reloaded instead. First, its other requests get
+   * their answers.
+   */
   function reloadSoon(held: Held) {
     if (!held.isOutdated || held.asks) return
     clearTimeout(held.reload)
@@ -120,7 +123,7 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     }, ANSWERED_AFTER_MS).unref()
   }
 
-  /** Its own pages come up beside the app's windows, and nothing in them runs before our script. */
+  /** An extension's own pages open beside the app's windows. Nothing in them runs before our script. */
   windows.onExtensionPage(async ({ session }) => {
     session.tell('Page.addScriptToEvaluateOnNewDocument', { source: await firstScript(), runImmediately: true })
   })
@@ -131,8 +134,8 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
   }
 
   /**
-   * Has the browser know an extension and run nothing of it. Once it is told to forget one, it deletes what that has stored, and of one
-   * that it does not know it deletes nothing.
+   * Loads an extension in a form that runs nothing. When the browser unloads an extension that it knows, it deletes the extension's stored
+   * data; for an unknown one it deletes nothing.
    */
   async function standStill(from: string) {
     const { copy, manifest } = await manifestOf(from)
@@ -152,10 +155,10 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     await cp(from, copy, { recursive: true })
     const worker = manifest.background?.service_worker
     if (worker) {
-      // Beside the extension's own, so that what that one names is found.
+      // The file lies beside the extension's own worker, so that the relative paths in that still work.
       const within = path.posix.dirname(worker.replace(/^\/+/, ''))
       const script = await firstScript()
-      // The browser keeps a worker from one run to the next as long as its name stays.
+      // The browser keeps a worker from one run to the next as long as its name stays the same.
       const mark = createHash('sha256').update(script).digest('hex').slice(0, 12)
       const [firstName, ownName] = ['first', 'worker'].map((name) => `tesselwick-${name}-${mark}.js`)
       const [first, own] = [`./${firstName}`, `./${path.posix.basename(worker)}`].map((name) => JSON.stringify(name))
@@ -180,7 +183,7 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     return extension
   }
 
-  /** A page of the extension that nobody sees, with all that its own pages may do. */
+  /** Opens a hidden page of the extension, which may do all that the extension's own pages may. */
   async function withPage<Value>(id: string, work: (session: Session) => Promise<Value>): Promise<Value> {
     await changing
     const page = workInPage(id, work)
@@ -218,9 +221,9 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     )
   }
 
-  /** Wakes the worker, and has it hear the click with the page as its tab. */
+  /** Wakes the worker, and sends it the click with the page as its tab. */
   async function click(id: string, { guest }: ExtensionPress) {
-    // A message wakes it, whoever hears it.
+    // Any message wakes the worker, even if nothing there listens for it.
     await run(id, `chrome.runtime.sendMessage({ tesselwick: 'wake' }).catch(() => {})`)
     const [worker] = await targetsOf(id, 'service_worker')
     if (!worker) throw new Error('The extension has no worker that could hear the press')

@@ -31,9 +31,9 @@ import { replacePage } from './replace-page.ts'
 
 type PageEditorServices = {
   text: () => TextServices
-  /** Puts a picture into a folder; answers where it lies. */
+  /** Puts a picture into a folder and returns its path. */
   addPicture: (picture: { folder: string; name: string; content: Uint8Array }) => Promise<{ path: string }>
-  /** The editor's script, as it was built. */
+  /** Reads the editor's built script. */
   readBundle: () => Promise<string>
   logger: Logger
 }
@@ -42,10 +42,10 @@ type LoadInput = {
   path: string
   text?: string
   state?: unknown
-  /** What the person did in the page from then on is for the editor. */
+  /** When the editor took over. What the person did in the page since then is passed to the editor. */
   since?: number
 }
-/** What the editor in a page says to its window. */
+/** A message from the editor in a page to its window. */
 type EditorNews = { guest: Guest; generation: number; message: EditorMessage }
 
 /** Why a page cannot be edited, in words for the person. */
@@ -62,7 +62,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
   let script: RunningGuestScript | undefined
   const news = createPublisher<{ message: EditorNews }>((error) => logger.error('a window could not hear the page editor', error))
 
-  /** Whether the frame that speaks is the page that is open for editing. */
+  /** The running edit of a page. Undefined unless the calling frame is the page being edited. */
   const editOf = (guest: Guest, isMain: boolean) => {
     const edit = pageEdits.of(guest)
     return isMain && edit && sameDocument(guests.documentOf(guest.targetId), edit.url) ? edit : undefined
@@ -102,7 +102,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
     return tell(guest, boot)
   }
 
-  /** Puts a picture beside its page, unless it lies there. */
+  /** Puts a picture beside its page, unless it already lies there. */
   async function placePicture(guest: Guest, { generation, path: page }: PageEdit, id: number, asked: PictureAsk) {
     const picture = { folder: path.dirname(page), name: asked.name, content: Buffer.from(asked.content, 'base64') }
     const placed = await ((await isThere(picture)) ? Promise.resolve({ path: picture.name }) : addPicture(picture)).then(
@@ -121,7 +121,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
     const before = guests.documentOf(guest.targetId)
     const url = editAddress(guest.state().address, fileUrlOf(held.path))
     pageEdits.begin(guest, { ...held, generation, url, before, typed: [] })
-    // It tells what there was nobody to hear of before.
+    // The page then reports the edits that nobody was there to receive before.
     tell(guest, { isReplaced: true, editedSince })
     try {
       await replacePage(guest, url)
@@ -135,7 +135,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
   return {
     news,
 
-    /** Has the pages of a session ask here. Before whoever else answers for files. */
+    /** Makes the pages of a session ask here whether they are being edited. Call it before others that answer for files. */
     servePageEditorBoot(session: Pick<Partition, 'beforeRequest' | 'guestScript'>): void {
       session.beforeRequest(
         async (request) => {
@@ -182,19 +182,19 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
       const bytes = await bytesOf(at).catch((error: unknown) => {
         throw error instanceof TextFileError && error.code === 'TOO_LARGE' ? new PageEditError(TOO_LARGE) : error
       })
-      // What has been edited already stays with the editor, whatever became of the file.
+      // If the person has already edited the page, the editor keeps their text whatever happened to the file.
       if (text === undefined && !(await mayWrite(at)))
         throw new PageEditError('You can read this page, but you don’t have permission to change it')
       if (!isUtf8(bytes))
         throw new PageEditError('This page is not UTF-8 text, so editing it here would change characters it does not touch')
-      // It may have gone elsewhere meanwhile.
+      // The tab may show another page by now.
       checkShown()
       const onDisk = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
       if (onDisk.length > MAX_EDITABLE_CHARS) throw new PageEditError(TOO_LARGE)
       return replaceForEditing(guest, { path: file, src: text ?? onDisk, state, version: versionOf(onDisk) }, since)
     },
 
-    /** A stop for an earlier load changes nothing. */
+    /** Ignores a stop that was meant for an earlier load. */
     async stopEditingPage(guest: Guest, generation: number): Promise<void> {
       if (pageEdits.of(guest)?.generation !== generation) return
       pageEdits.end(guest)
@@ -202,12 +202,12 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
       if (isPageEditAddress(address)) await replacePage(guest, withoutPageEditParam(address)).catch(() => {}) // It went elsewhere.
     },
 
-    /** Says something to the editor, unless another load has taken its place. */
+    /** Sends a message to the editor, unless the page has been loaded again since. */
     tellEditor(guest: Guest, generation: number, message: EditorMessage): void {
       if (pageEdits.of(guest)?.generation === generation) tell(guest, message)
     },
 
-    /** An edit ends when its page goes elsewhere, and no step through the history leads back to an old copy. */
+    /** Ends an edit when its page is left, and makes sure that Back never leads to an outdated copy. */
     followPageEdits({ entry, guest }: Pick<BoundGuest, 'entry' | 'guest'>): void {
       entry.disposers.add(() => pageEdits.end(guest))
       guest.on('navigated', ({ address, isWithinPage }) => {

@@ -1,10 +1,10 @@
-/** The encoding that an answer's content type names. */
+/** The encoding named in an answer's content type. */
 export const charsetOf = (contentType: string): string | undefined => /;\s*charset\s*=\s*"?([^\s";]+)/i.exec(contentType)?.[1]
 
-/** How far into a page its own word on its encoding is looked for. */
+/** How far into a page to look for its own statement of its encoding. */
 const HEAD_BYTES = 2048
 
-/** The text of a page that came with the given encoding: its mark counts for more, and its own word where the answer names none. */
+/** The text of a page. Its encoding is given by a byte order mark, or else by the answer (`named`), or else by the page itself. */
 export async function textOfPage(bytes: Buffer, named: string | undefined): Promise<string> {
   const { getBOMEncoding, TextDecoder } = await import('@exodus/bytes/encoding-browser.js')
   const charset =
@@ -13,7 +13,7 @@ export async function textOfPage(bytes: Buffer, named: string | undefined): Prom
     try {
       return new TextDecoder(charset)
     } catch {
-      // No encoding that browsers know: most pages are in this one.
+      // Browsers don't know this encoding. Most pages use UTF-8.
       return new TextDecoder()
     }
   }

@@ -2,17 +2,17 @@ import { decodeEntities, metaContent } from '../text/html-text.ts'
 import { askSite, bodyOf, letGo, thisWeb, type WebServices } from './ask-site.ts'
 import { charsetOf, textOfPage } from './charset.ts'
 
-/** For the whole look-up, reading included. */
+/** For the whole request, including reading. */
 const TIMEOUT_MS = 8000
 /** Some pages put large scripts before their title. */
 const MAX_BYTES = 1024 * 1024
 const TITLE_END = /<\/title\s*>/i
-/** More than any end of a title that comes in two parts. */
+/** Longer than any `</title>` that is split between two chunks. */
 const MAX_TITLE_END_LENGTH = 100
 
 /**
- * The title that a page on the internet gives itself, or nothing. It is asked for without cookies, so a page behind a sign-in answers
- * with its sign-in page's. Rejects when the site can't be reached in time.
+ * The title of a page on the internet, if it has one. The request sends no cookies, so for a page behind a sign-in this is the title of the
+ * sign-in page. Rejects if the site can't be reached in time.
  */
 export async function fetchPageTitle(url: string, userAgent: string, web: WebServices = thisWeb): Promise<string | undefined> {
   const headers = { accept: 'text/html', 'user-agent': userAgent }
@@ -28,17 +28,17 @@ export async function fetchPageTitle(url: string, userAgent: string, web: WebSer
   return pageTitle(html) ?? sharedTitle(html)
 }
 
-/** What a page without a title calls itself where others link to it. */
+/** The title that a page gives for links to it, for pages without a normal one. */
 function sharedTitle(html: string): string | undefined {
   const title = metaContent(html, 'og:title')
   return title && (decodeEntities(title).replace(/\s+/g, ' ').trim() || undefined)
 }
 
-/** The text of a page's top, up to the end of its title. */
+/** The beginning of a page, up to the end of its title. */
 async function readHead(answer: Response, charset: string | undefined): Promise<string> {
   const chunks: Uint8Array[] = []
   let bytes = 0
-  // In all encodings but the rarest a tag is written in the same bytes.
+  // In all but the rarest encodings, tags have the same bytes.
   let end = ''
   for await (const chunk of bodyOf(answer)) {
     chunks.push(chunk)

@@ -92,7 +92,7 @@ test('where nothing can go back, the list says why', async () => {
   await window.getByRole('region', { name: 'Messages' }).getByText('It is short now.').waitFor({ timeout: 60_000 })
   await window.getByRole('button', { name: 'Undo changes' }).click({ timeout: 30_000 })
   const list = window.getByRole('dialog', { name: 'Undo changes to files' })
-  await list.getByText('Too large, or one of too many').waitFor()
+  await list.getByText('No copy was kept: the file was too large').waitFor()
   await expect.poll(() => list.textContent()).toContain('film.mp4')
   expect(await list.getByRole('button', { name: 'Undo changes' }).isDisabled()).toBe(true)
 }, 120_000)

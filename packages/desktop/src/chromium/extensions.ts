@@ -231,7 +231,7 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     const { address: url = '', title = '' } = guest?.state() ?? {}
     const tab = { id: -1, index: 0, windowId: -1, active: true, highlighted: true, pinned: false, incognito: false, url, title }
     await runExpression(sessionOf(sessionId), `void chrome.action.onClicked.dispatch(${JSON.stringify(tab)})`).finally(() =>
-      // Somebody attached keeps it awake.
+      // The attached session keeps the worker awake.
       browser.tell('Target.detachFromTarget', { sessionId }),
     )
   }
@@ -239,14 +239,14 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
   async function showPopup(id: string, address: string, { at }: ExtensionPress) {
     const popup = { type: 'popup', url: address, focused: true, width: 360, height: 400 }
     const placed = { ...popup, left: Math.round(at.x), top: Math.round(at.y) }
-    // The browser refuses places that are mostly off the screen.
+    // The browser refuses a popup that would be mostly off the screen.
     const [there, anywhere] = [placed, popup].map((options) => `chrome.windows.create(${JSON.stringify(options)})`)
     await run(id, `${there}.catch(() => ${anywhere}).then(() => {})`)
     const [page] = (await targetsOf(id)).filter(({ url }) => url === address)
     if (!page) return
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId: page.targetId, flatten: true })
     const session = sessionOf(sessionId)
-    // As large as what it holds, and gone once the person is elsewhere.
+    // Makes the popup as large as its content, and closes it once the person goes elsewhere.
     await runExpression(
       session,
       `new Promise((resolve) => (document.readyState === 'complete' ? resolve() : addEventListener('load', resolve))).then(() => {
@@ -260,7 +260,7 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
   }
 
   return {
-    // The browser runs content scripts in its own tabs alone.
+    // The browser only runs content scripts in its own tabs.
     reachGuests: false,
     load: (from, { granted = { origins: [], permissions: [] }, installed = null } = {}) => inTurn(() => load(from, { granted, installed })),
     unload: (id) =>

@@ -6,12 +6,12 @@ import { extensionId } from '../extension-id.ts'
 import { runExpression } from './app-window.ts'
 import type { Pipe, Session } from './pipe.ts'
 
-/** The app's own small extension, for what the browser tells only extensions. */
+/** The app's own small extension, for what the browser only tells extensions. */
 export type HelperExtension = {
   id(): Promise<string>
-  /** Runs an expression in its worker, where `chrome` is. */
+  /** Runs an expression in the extension's worker, where `chrome` is available. */
   run(expression: string): Promise<unknown>
-  /** Hears what other extensions tell it; the answer is theirs. */
+  /** Listens to messages from other extensions. What the listener returns is sent back to them. */
   onMessage(listener: (message: unknown, from: string) => Promise<unknown>): void
 }
 
@@ -23,7 +23,7 @@ const MANIFEST = {
   background: { service_worker: 'worker.js' },
 }
 const REPORT_NAME = 'tesselwickHeard'
-/** The main process shows downloads; the browser need not. */
+/** The main process shows downloads, so the browser doesn't have to. */
 const WORKER = `
 chrome.downloads.setUiOptions({ enabled: false }).catch(() => {})
 const waiting = new Map()
@@ -38,16 +38,16 @@ const WORKER_WITHIN_MS = 5000
 const WORKER_LOOK_MS = 30
 
 /**
- * The key that gives the helper its id, and the browser's flag by which that id may do what else only the browser's settings can, such
- * as adding a word to the dictionary. In plain windows, that flag has the browser warn the person. Nobody who doesn't know the profile can
- * make an extension of the same id.
+ * Returns the key that gives the helper its id, and the browser's flag that lets this id do what is otherwise left to the browser's
+ * settings, such as adding a word to the dictionary. In plain windows, that flag makes the browser warn the person. Only somebody who knows
+ * the profile can make an extension of the same id.
  */
 export function helperIdentity(appId: string): { key: string; flag: string } {
   const key = createHash('sha256').update(`helper of ${appId}`).digest('base64')
   return { key, flag: `--allowlisted-extension-id=${extensionId(key, '')}` }
 }
 
-/** Loaded when somebody first needs it. */
+/** Loads the extension when it is first needed. */
 export function createHelperExtension({ browser, session: sessionOf }: Pipe, folder: string, key: string): HelperExtension {
   let loading: Promise<{ id: string; session: Session }> | undefined
   let hear: Parameters<HelperExtension['onMessage']>[0] = async () => undefined
@@ -58,7 +58,7 @@ export function createHelperExtension({ browser, session: sessionOf }: Pipe, fol
     await writeFile(path.join(folder, 'worker.js'), WORKER)
     const { id } = await browser.send('Extensions.loadUnpacked', { path: folder })
     const targetId = await workerOf(browser, id)
-    // A worker that somebody is attached to does not fall asleep.
+    // A worker with an attached session doesn't fall asleep.
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
     const session = sessionOf(sessionId)
     session.on('Runtime.bindingCalled', ({ payload }) => {
@@ -90,7 +90,7 @@ export function createHelperExtension({ browser, session: sessionOf }: Pipe, fol
   }
 }
 
-/** The target of an extension's worker, which comes up a moment after the extension has been loaded. */
+/** Returns the target of an extension's worker, which starts a moment after the extension has been loaded. */
 async function workerOf(browser: Session, id: string): Promise<string> {
   for (const latest = Date.now() + WORKER_WITHIN_MS; Date.now() < latest; await wait(WORKER_LOOK_MS)) {
     const { targetInfos } = await browser.send('Target.getTargets', { filter: [{ type: 'service_worker' }] })

@@ -19,7 +19,7 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
-/** What an installed app may do itself ("self") and what pages embedded in it may ask for ("*"). Nothing else works in a window. */
+/** The permissions of the installed app itself ("self") and of pages embedded in it ("*"). Everything else is off in a window. */
 const PERMISSIONS = {
   ...Object.fromEntries(
     [
@@ -30,7 +30,7 @@ const PERMISSIONS = {
       'clipboard-read',
       'clipboard-write',
       'idle-detection',
-      // Without it no video plays in the app's own pages.
+      // Without this, no video plays in the app's own pages.
       'media-playback-while-not-visible',
       'unload',
     ].map((name) => [name, ['self']]),
@@ -48,7 +48,7 @@ export type InterfaceFiles = {
   head: string
 }
 
-/** Answers the built interface. Every address that is no file answers `index.html`. */
+/** Answers a request for the built interface. Every address that isn't a file gets `index.html`. */
 export async function answerInterfaceFile(files: InterfaceFiles, request: IncomingMessage, response: ServerResponse) {
   if (request.method !== 'GET' && request.method !== 'HEAD') return response.writeHead(405).end()
   const wanted = decodePath(request.url ?? '/')
@@ -72,7 +72,7 @@ export async function answerInterfaceFile(files: InterfaceFiles, request: Incomi
   if (!body) return response.writeHead(404).end()
   if (!extension || extension === '.html')
     return send(TYPES['.html'], files.head ? body.toString().replace(/<head[^>]*>/i, (head) => head + files.head) : body)
-  // The build puts a hash into the names below `assets`.
+  // The build puts a hash into the file names below `assets`.
   return send(TYPES[extension], body, wanted.startsWith('/assets/') ? { 'cache-control': 'max-age=31536000, immutable' } : {})
 }
 
@@ -96,7 +96,7 @@ function manifest(name: string) {
   }
 }
 
-/** The path of a request without its query, decoded; nothing when it is malformed. */
+/** Returns the decoded path of a request without its query, or undefined if it is malformed. */
 export function decodePath(address: string): string | undefined {
   try {
     const decoded = decodeURIComponent(address.split(/[?#]/, 1)[0])

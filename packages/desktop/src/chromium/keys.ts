@@ -19,7 +19,7 @@ const NAMED: Record<string, { keyCode: number; text?: string }> = {
 
 type KeyPress = { key: string; code: string; windowsVirtualKeyCode: number; modifiers: number; text?: string }
 
-/** What DevTools needs to know of a key given as "Enter", "a" or "Control+Shift+k". Throws for a name that is no key. */
+/** Returns what DevTools needs to know of a key given as "Enter", "a" or "Control+Shift+k". Throws if the name isn't a key. */
 export function keyPressOf(chord: string): KeyPress {
   const parts = chord === '+' ? ['+'] : chord.split(/\+(?!$)/)
   const name = parts.pop() ?? ''

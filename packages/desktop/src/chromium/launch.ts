@@ -14,12 +14,12 @@ import { createPipe, type Pipe } from './pipe.ts'
 import { screensOf } from './screens.ts'
 import { installCommand, thisComputer, type Computer } from './locate.ts'
 
-/** The browser's own code for a profile that another browser has open. */
+/** The browser's exit code if another browser has the profile open. */
 const PROFILE_IN_USE = 21
-/** A browser that is on its way out holds its profile a little longer. */
+/** A browser that is shutting down holds its profile a little longer. */
 const PROFILE_WAIT_MS = 2000
 const PROFILE_RETRY_MS = 100
-/** A busy computer may take this long for the first answer; after it, none will come. */
+/** A busy computer may take this long for the first answer. After that, none will come. */
 const ANSWER_WAIT_MS = 60_000
 /** The browser keeps pictures in shared memory and crashes where there is little, as in containers. */
 const LEAST_SHARED_MEMORY_BYTES = 512 * 1024 * 1024

@@ -5,10 +5,10 @@ import type { OwnWindow } from '../app-window.ts'
 import { isActing } from './lent-focus.ts'
 import { handOver, noteTyping, pressAgain, runInFrames, runInWindow, SETTLED_WITHIN_MS, tellWatch, typingIn } from './person-keys.ts'
 
-/** An app that takes longer to answer a chord gets the keys after it where they are pressed. */
+/** If the app takes longer to answer a chord, the keys typed after it go to where they were pressed. */
 const CHORD_WITHIN_MS = 1000
 
-/** The person pressed a chord, and their next keys are kept until the app has answered it. */
+/** The person has pressed a chord. Their next keys are kept until the app has answered it. */
 export function noteChord(window: OwnWindow) {
   noteTyping(window)
   const typing = typingIn(window)
@@ -22,33 +22,33 @@ function endKeeping(window: OwnWindow) {
   handOver(window)
 }
 
-/** Brings what the person types after a chord, in the window's own page or a guest, to what the app brings up by it. */
+/** Passes what the person types after a chord, in the window's own page or a guest, to what the app opens in answer to the chord. */
 export async function passChord(window: OwnWindow, answer: () => Promise<void>): Promise<void> {
   const typing = typingIn(window)
   typing.chords++
   noteChord(window)
-  // By waiting for the same, chords are answered in the order in which they were pressed.
+  // All chords wait for the same promise, so they are answered in the order in which they were pressed.
   await keepAll(window)
-  // Whoever answers tells of what fails.
+  // The caller reports errors of the answer.
   await settledWithin(answer(), CHORD_WITHIN_MS)
   // The chord may have closed the window.
   const moved = await runInWindow(window, focusMoved, undefined).catch(() => ({}))
-  // Of several, the last one gives the keys out.
+  // With several chords in progress, only the last one releases the keys.
   if (typing.chords === 1) await collect(window, moved)
   if (--typing.chords === 0) endKeeping(window)
 }
 
-/** Where the app itself acts, it looks after the person's keys. */
+/** Where the app itself is typing, `lent-focus.ts` looks after the person's keys. */
 const guestsOf = (window: OwnWindow) => Array.from(typingIn(window).guests).filter((one) => !isActing(one, window))
 
-/** Any of the guests may get the focus by the chord, and the person's keys before those that are on their way here. */
+/** Any of the guests may get the focus by the chord, and with it keys that the person types before the kept ones arrive. */
 function keepAll(window: OwnWindow): Promise<unknown> {
   for (const one of guestsOf(window)) void runInFrames(one, 'tesselwickGuest.keep()')
-  // A window that is just closing has its chords too.
+  // A chord can also arrive from a window that is closing.
   return runInWindow(window, keepKeys, undefined, true).catch(() => {})
 }
 
-/** Whoever has the focus now is asked last: nothing that is pressed after that can come before what was kept. */
+/** Asks the page that has the focus now last, so that nothing that the person types later can overtake the keys that were kept. */
 async function collect(window: OwnWindow, { from, to }: { from?: string; to?: string }) {
   const { strays } = typingIn(window)
   const ask = async (id: string | undefined) => {
@@ -59,7 +59,7 @@ async function collect(window: OwnWindow, { from, to }: { from?: string; to?: st
   if (from !== to) await ask(from)
   const settle = (isAgain: boolean) => runInWindow(window, settleKeys, undefined, strays.splice(0), isAgain).catch(() => []) // It closed.
   let left = await settle(false)
-  // What is pressed while the window's page gets them waits there.
+  // Keys that the person presses while the window's page receives these wait there.
   while (to === undefined && left.length > 0) {
     await pressAgain(window, left)
     left = await settle(true)

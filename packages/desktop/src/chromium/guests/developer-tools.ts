@@ -6,11 +6,11 @@ import type { Pipe, Session } from '../pipe.ts'
 type Inspected = { session: Session; targetId: string }
 type Point = { x: number; y: number }
 
-/** On a busy computer the tools take long to come up. */
+/** On a busy computer the tools take a long time to open. */
 const TOOLS_WITHIN_MS = 30_000
 const LOOK_MS = 200
 
-/** Opens the browser's tools for a page, at the element of that point if there is one. Answers the tools' own target. */
+/** Opens the browser's developer tools for a page, at the element under the given point if there is one. Returns the tools' own target. */
 export async function openToolsFor(pipe: Pipe, { session, targetId }: Inspected, at?: Point): Promise<string> {
   const point = at && { x: Math.round(at.x), y: Math.round(at.y) }
   const found = point && (await session.send('DOM.getNodeForLocation', point).catch(() => undefined))
@@ -19,7 +19,10 @@ export async function openToolsFor(pipe: Pipe, { session, targetId }: Inspected,
   return tools
 }
 
-/** As if the person had picked the element in the tools. These show one of their own as they come up, so it is looked after twice. */
+/**
+ * Selects the element as if the person had picked it in the tools. The tools select one of their own as they open, so this checks a second
+ * time.
+ */
 async function showElement(pipe: Pipe, tools: string, { backendNodeId, page }: { backendNodeId: number; page: string }): Promise<void> {
   const show = `(async () => {
     if (!document.body?.childElementCount) return false
@@ -31,7 +34,7 @@ async function showElement(pipe: Pipe, tools: string, { backendNodeId, page }: {
   })()`
   let shown = 0
   for (const latest = Date.now() + TOOLS_WITHIN_MS; shown < 2 && Date.now() < latest; await wait(LOOK_MS)) {
-    // Their page comes in a process of its own, which ends the sessions before.
+    // The tools' page moves to a process of its own, which ends its earlier sessions.
     const isShown = await withOwnSession(pipe, tools, (session) => runExpression(session, show)).catch(() => false)
     if (isShown === true) shown++
   }

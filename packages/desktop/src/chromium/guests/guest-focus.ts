@@ -4,7 +4,10 @@ import type { WindowsRoom } from '../windows.ts'
 import type { HeldGuest } from './held-guest.ts'
 import { isBorrowing } from './lent-focus.ts'
 
-/** A page that is made to believe that it has the focus cannot tell when it loses it: then this long after the person's last act. */
+/**
+ * A page that is made to believe that it has the focus can't tell when it loses it. It then counts as focused until this long after the
+ * person's last action.
+ */
 const ACTING_MS = 30_000
 
 /** Follows whether the keyboard is in the page. */
@@ -18,17 +21,17 @@ export function followFocus(one: HeldGuest, window: OwnWindow, windows: WindowsR
     if (!hasFocus || !isBorrowing(one, window)) changed(hasFocus)
   }
   return {
-    /** What the page itself says. */
+    /** What the page itself reports. */
     told(hasFocus: boolean) {
       if (!pretending.size) move(hasFocus)
     },
-    /** The person did something in it. */
+    /** The person did something in the page. */
     acted() {
       if (!pretending.size) return
       move(true)
       acting = setTimeout(move, ACTING_MS, false).unref()
     },
-    /** Something else in the app has it. */
+    /** Something else in the app has taken the focus. */
     lost: () => {
       clearTimeout(acting)
       changed(false)

@@ -2,16 +2,16 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { GuestHistory } from '../../types/guests.ts'
 import type { Session } from '../pipe.ts'
 
-/** Each takes as long as an empty page of its site does, and the person waits for all of them. */
+/** Each entry takes as long as loading an empty page of its site, and the person waits for all of them. */
 const MOST_BEFORE = 7
 const MOST_AFTER = 3
 const PASSED_WITHIN_MS = 3000
 const LOOK_EVERY_MS = 10
 
-/** What only its own page held can't be loaded by another. */
+/** Another page can't load addresses whose content only the old page held, such as `blob:`. */
 const hasPlace = ({ address }: GuestHistory['entries'][number]) => /^(?:https?|file):/i.test(address)
 
-/** The page that was up, with the nearest of those that another page can step to. */
+/** Returns the page that was open, with the nearest history entries that another page can go back or forward to. */
 export function movable({ entries, index, scroll }: GuestHistory): GuestHistory {
   const before = entries.slice(0, index).filter(hasPlace).slice(-MOST_BEFORE)
   const after = entries
@@ -22,8 +22,8 @@ export function movable({ entries, index, scroll }: GuestHistory): GuestHistory 
 }
 
 /**
- * Takes a page through addresses, so that they stand in its list of visited pages: the browser has no other way to fill that. No server is
- * asked. Empty pages come, by a session that is there for that alone, and whoever steps back to one has the real one loaded.
+ * Fills a page's history by taking it through the given addresses: the browser has no other way. No server is asked. The entries are empty
+ * pages, made over a session of their own. When the person goes back to one, the real page is loaded.
  */
 export async function passThrough(
   own: Session,
@@ -38,7 +38,7 @@ export async function passThrough(
       responseCode: 200,
       responseHeaders: [
         { name: 'content-type', value: 'text/html; charset=utf-8' },
-        // The browser must not show it again as it was left.
+        // The browser must not restore the empty page from its cache.
         { name: 'cache-control', value: 'no-store' },
       ],
       body: Buffer.from(`<!doctype html><title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</title>${body}`).toString(
@@ -53,20 +53,20 @@ export async function passThrough(
     title = entry.title
     const url = loadedAddress(entry.address)
     await own.send('Page.navigate', { url })
-    // No event tells that the list has the page with its title, which one that is left earlier loses.
+    // No event says when the history has the page's title. A page that is left before that loses it.
     await until(async () => {
       const listed = await own.send('Page.getNavigationHistory')
       const last = listed.entries[listed.currentIndex]
       return last?.url === url && last.title === title
     })
-    // The browser scrolls whatever page is stepped to to where it was left, and would undo anything else.
+    // The browser scrolls every page that it goes back to to its earlier position, and would undo anything else.
     if (index === up && (scroll.x || scroll.y)) await own.send('Runtime.evaluate', { expression: `scrollTo(${scroll.x}, ${scroll.y})` })
-    // The browser refuses while the page changes its process.
+    // The browser refuses this while the page changes its process.
     if (index === 0) await until(async () => (await own.send('Page.resetNavigationHistory'), true))
   }
 }
 
-/** Tries until it is so, or for as long as one page may take. */
+/** Tries until the condition holds, or for as long as one page may take. */
 export async function until(isSo: () => Promise<boolean>): Promise<void> {
   const last = Date.now() + PASSED_WITHIN_MS
   while (!(await isSo().catch(() => false)) && Date.now() < last) await wait(LOOK_EVERY_MS)

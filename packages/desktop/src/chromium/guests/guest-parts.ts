@@ -7,14 +7,16 @@ import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 type PartsOptions = {
   chords: string[]
-  /** What the script in the page puts before a chord that it tells. */
+  /** The script in the page puts this before each chord that it reports. */
   chordLine: string
-  /** A frame or a worker in the page has come up, and waits. */
+  /** A frame or a worker of the page has started, and waits to be released. */
   attached: (part: GuestPart) => void
   heard: (part: GuestPart, news: GuestPageNews, frame: string) => void
 }
 
-/** Follows the page and everything in it that has a session of its own: the person's keys, for one, may go to a frame of another site. */
+/**
+ * Follows the page and everything in it that has a session of its own. For example, the person's keys may go to a frame of another site.
+ */
 export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { chords, chordLine, attached, heard }: PartsOptions) {
   const hasFrames = (kind: string) => kind === 'page' || kind === 'iframe'
 
@@ -39,7 +41,7 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
       for (const [id, inner] of one.parts) if (inner.session === sessionOf(sessionId)) one.parts.delete(id)
       end(sessionId)
     })
-    // Without a filter: whatever is left out waits for ever.
+    // Don't set a filter: whatever it left out would wait for ever.
     session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
     return part
   }

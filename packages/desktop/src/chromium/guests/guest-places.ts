@@ -2,9 +2,9 @@ import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 type Place = { x: number; y: number }
 
-/** Where a place of a frame is in the page around it. */
+/** Converts a position in a frame to one in the page around it. */
 export async function placeInPage(one: HeldGuest, part: GuestPart, frame: string, place: Place): Promise<Place> {
-  // In a part, places count from the corner of its outermost frame.
+  // Within a part, positions are relative to its outermost frame.
   const around = frame === part.targetId ? part.parent : part
   if (!around) return place
   const corner = await cornerOf(around, frame)
@@ -18,7 +18,7 @@ async function cornerOf({ session }: GuestPart, frameId: string): Promise<Place>
     const [x, y] = model.content
     return { x, y }
   } catch {
-    // The frame went meanwhile.
+    // The frame is gone.
     return { x: 0, y: 0 }
   }
 }

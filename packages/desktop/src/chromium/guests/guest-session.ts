@@ -3,7 +3,7 @@ import { withShownAddresses } from '../partitions/local-files.ts'
 import type { Pipe, Session } from '../pipe.ts'
 import type { HeldGuest } from './held-guest.ts'
 
-/** What concerns a page alone. The others reach the whole browser, its other pages and what other sites have stored. */
+/** Commands that concern only the page. The others reach the whole browser, its other pages and what other sites have stored. */
 const OF_PAGES = new Set(
   (
     'Accessibility Animation Audits CSS Console DOM DOMDebugger DOMSnapshot DOMStorage Debugger Emulation EventBreakpoints Fetch ' +
@@ -15,21 +15,21 @@ const BEYOND_PAGES = new Set([
   'Network.clearBrowserCache',
   'Network.clearBrowserCookies',
   'Network.getAllCookies',
-  // It reads any site, as no page could.
+  // This command reads any site, as no page could.
   'Network.loadNetworkResource',
   'Page.close',
   'Page.crash',
   'Page.setDownloadBehavior',
 ])
 
-/** A session that ends with whoever opened it, and takes along what was set in it. */
+/** Opens a session that ends with its owner, and undoes what was set in it. */
 export async function openSession(
   one: HeldGuest,
   { browser, session: sessionOf }: Pipe,
   send: (to: Session, part: Session, method: string, params: object) => Promise<unknown>,
 ): Promise<GuestSession & { session: Session; close(): void }> {
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId: one.targetId, flatten: true })
-  /** By the id that the connection knows: the page's own has none. */
+  /** Keyed by the id that the connection uses. The page's own session has none. */
   const sessions = new Map<string | undefined, { session: Session; targetId: string }>()
   const hearers = new Set<Parameters<GuestSession['onEvent']>[0]>()
   const enders = new Set<() => void>()

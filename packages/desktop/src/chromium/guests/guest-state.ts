@@ -6,33 +6,33 @@ import { shownAddress } from '../partitions/local-files.ts'
 import { until } from './guest-history.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
 
-/** A load that was given up for the next one, by the person or by the page is no failure. */
+/** The error of a load that was given up for the next one, by the person or the page. It isn't a failure. */
 const ABORTED = -3
-/** A page that has not been left by then stays. */
+/** A page that hasn't been left after this long stays. */
 const SILENCED_FOR_MS = 10_000
-/** An empty page takes no longer, unless it is gone. */
+/** An empty page loads within this time, unless it is gone. */
 const STAND_IN_LOADS_MS = 3000
-/** The page tells the end of its load before it answers this. */
+/** The page reports the end of its load before it answers this. */
 const HAS_LOADED = `new Promise((tell) =>
   document.readyState === 'complete' ? setTimeout(tell) : addEventListener('load', () => setTimeout(tell)))`
 
-/** Draws together what the browser, the page's element and our script in it tell of a page's loads. */
+/** Tracks a page's loads from what the browser, the page's element and our script in the page report. */
 export function trackGuest(one: HeldGuest) {
   const { session, news, targetId } = one
   let state = NEW_GUEST_STATE
-  /** The load under way, until its document is there. */
+  /** The current load, until its document has arrived. */
   let onWay: string | undefined
   let loads = 0
-  /** A document that is there, while its HTTP status is still to come. */
+  /** A document that has arrived, while its HTTP status is still unknown. */
   let committed: { address: string; loader: string } | undefined
-  /** Those who wait for a load to lead somewhere. */
+  /** Callers that wait for a load to produce a document. */
   const awaited = new Map<string, () => void>()
   let settled = ''
   let isGone = false
-  /** The page is being left, and asks nobody any more. */
+  /** The page is being left: don't ask the person anything on its behalf. */
   let isSilenced = false
   let hasStandIn = false
-  /** Whether the list of visited pages still begins with the page that the guest began with. */
+  /** Whether the history still begins with the page that the guest began with. */
   let isFresh = true
 
   function change(part: Partial<GuestState>) {
@@ -84,7 +84,7 @@ export function trackGuest(one: HeldGuest) {
       change({ isLoading: false, stage: 'idle' })
       news.publish('finished', undefined)
     }
-    // Whoever sees that the page is there may step back from it at once.
+    // End the load only after `looked`: a listener may go back from the page as soon as it hears of its end.
     void looked.then(end)
   }
 
@@ -109,7 +109,7 @@ export function trackGuest(one: HeldGuest) {
     if (frame.parentId || hasStandIn) return
     arrive(0)
     const address = shownAddress(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''))
-    // The news of a page may come when it is already being left.
+    // News of a page may arrive when it is already being left.
     const isLast = onWay === undefined || onWay === frame.loaderId
     change({
       address,
@@ -121,7 +121,7 @@ export function trackGuest(one: HeldGuest) {
     })
     if (isLast) onWay = undefined
     if (!frame.unreachableUrl) committed = { address, loader: frame.loaderId }
-    // What a fresh page lists changes once more.
+    // The history of a fresh page changes once more.
     if (frame.unreachableUrl || !isFresh) historyMoved()
   })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -133,7 +133,7 @@ export function trackGuest(one: HeldGuest) {
   })
   session.on('Page.domContentEventFired', isRead)
   session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === targetId && isLoaded())
-  // In a guest, the browser itself answers what a page asks before it is left.
+  // In a guest, the browser itself answers a page's question whether to leave it.
   session.on('Page.javascriptDialogOpening', ({ type: kind, message, defaultPrompt }) => {
     if (kind === 'beforeunload') return
     if (isSilenced) session.tell('Page.handleJavaScriptDialog', { accept: false })
@@ -145,10 +145,10 @@ export function trackGuest(one: HeldGuest) {
 
   return {
     state: () => state,
-    /** Settles once the load's document is there, or nothing comes of it. */
+    /** Settles once the load's document has arrived, or the load has come to nothing. */
     arrival: (loader: string) => new Promise<void>((resolve) => (isGone || settled === loader ? resolve() : awaited.set(loader, resolve))),
     change,
-    /** Answers all that the page asks until it has been left, or nothing came of that. */
+    /** Answers all of the page's dialogs until it has been left, or turns out to stay. */
     silence() {
       if (isSilenced) return
       isSilenced = true
@@ -162,7 +162,7 @@ export function trackGuest(one: HeldGuest) {
       const stops = (['navigated', 'finished', 'crashed', 'gone'] as const).map((name) => news.subscribe(name, speak))
     },
     clearHistory: async () => {
-      // The browser refuses while the page changes its process.
+      // The browser refuses this while the page changes its process.
       await until(async () => (await session.send('Page.resetNavigationHistory'), true))
       await lookAtHistory()
     },
@@ -178,9 +178,9 @@ export function trackGuest(one: HeldGuest) {
     standIn: () => {
       hasStandIn = true
     },
-    /** The list of visited pages begins as it should already. */
+    /** The history already begins as it should. */
     async standInLeft() {
-      // Told later, its end would be taken for that of the next page.
+      // If the empty page reported its end later, that would be taken for the end of the next page.
       await settledWithin(session.send('Runtime.evaluate', { expression: HAS_LOADED, awaitPromise: true }), STAND_IN_LOADS_MS)
       hasStandIn = false
       isFresh = false

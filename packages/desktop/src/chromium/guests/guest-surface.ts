@@ -13,7 +13,7 @@ export function createSurface({ session }: HeldGuest, window: OwnWindow, id: str
     return { width, height }
   }
 
-  /** Lays the page's last picture over it. */
+  /** Covers the page with its last picture meanwhile. */
   async function whileStill<Value>(work: () => Promise<Value>): Promise<Value> {
     const picture = Buffer.from(await takePicture(session, (draw) => window.whileDrawing(draw))).toString('base64')
     const cover = `(() => {

@@ -27,13 +27,13 @@ import { noteTyping, takeStray, typingIn } from './person-keys.ts'
 
 const BUTTONS: GuestButton[] = ['left', 'middle', 'right', 'back', 'forward']
 
-/** They bring a crashed page back, or need none. */
+/** These commands bring a crashed page back, or don't need a living one. */
 const OF_CRASHED = /^Page\.(?:navigate|navigateToHistoryEntry|getNavigationHistory|reload)$/
 
-/** A page that is not busy takes a script sooner. */
+/** A page that isn't busy accepts a script sooner. */
 const SCRIPT_WAIT_MS = 200
 
-/** Of a picture that is made smaller afterwards. */
+/** The quality of a picture that is scaled down afterwards. */
 const WHOLE_QUALITY = 90
 
 type GuestServices = { id: string; window: OwnWindow; pipe: Pipe; windows: WindowsRoom; files: LocalFiles; logger: Logger }
@@ -42,11 +42,11 @@ export type OwnGuest = {
   hearElement(news: ElementNews): void
   hearPage(part: GuestPart, news: GuestPageNews, frame: string): void
   hearPart(part: GuestPart): void
-  /** An empty page stands in for the first one, until that is loaded in its place. Nobody hears of it. */
+  /** An empty page takes the place of the first one until the real page is loaded. No listener is told of it. */
   standIn(): void
-  /** The page may have loaded before anybody could hear of it. */
+  /** Call this in case the page loaded before anybody could listen. */
   catchUp(): void
-  /** Something else in the app has it. */
+  /** Something else in the app has taken the focus. */
   lostFocus(): void
   crashed(end: PageEnd): void
   gone(): void
@@ -65,7 +65,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
 
   typingIn(window).guests.add(one)
   let isGone = false
-  /** A crashed page answers nothing, for ever. */
+  /** A crashed page would never answer. */
   function refuseDead(method: string) {
     if (isGone) throw new Error(`${method}: the page is gone`)
     if (page.state().isCrashed && !OF_CRASHED.test(method)) throw new Error(`${method}: the page has crashed. Load it again`)
@@ -77,9 +77,9 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       refuseDead(what)
       return act(...given)
     }
-  /** To be called before the page is left for another one. Answers whether it may be. */
+  /** Call this before the page is left for another one. Returns whether it may be left. */
   async function mayLeave(isForOtherSite = false): Promise<boolean> {
-    // A page whose next one is held up until the person answers takes no scripts, as if it hung.
+    // A page whose next load waits for the person's answer accepts no scripts, as if it hung.
     leaving.answer(false)
     page.silence()
     return leaving.maySetOut(await makeWay(one, pipe, page.state()), isForOtherSite)
@@ -93,7 +93,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     const setOut = async () => {
       if (await mayLeave(isForOtherSite)) await navigate(address)
     }
-    // The person may take long to answer.
+    // The person may take a long time to answer.
     await Promise.race([leaving.asked(), setOut()])
   }
   async function navigate(address: string) {
@@ -108,14 +108,14 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     }
     refuseDead('load')
   }
-  /** In a guest, the browser leaves the next site what the last one wrote into its window's name. */
+  /** In a guest, the browser lets the next site read what the last one wrote into `window.name`. */
   async function forgetName(): Promise<() => void> {
     if (page.state().isCrashed) return () => {}
     const left = URL.parse(files.loadedAddress(page.state().address))?.origin
     const source = `if (self === top && location.origin !== ${JSON.stringify(left)}) name = ''`
     const added = session.send('Page.addScriptToEvaluateOnNewDocument', { source })
     const remove = ({ identifier }: { identifier: string }) => session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
-    // One that hangs answers nothing, and is left all the same.
+    // A page that hangs never answers. Leave it anyway.
     await settledWithin(added, SCRIPT_WAIT_MS)
     return () => void added.then(remove, () => {}) // It is gone.
   }
@@ -127,7 +127,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     if (await mayLeave()) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     return true
   }
-  /** Commands that the browser would carry out on the app's whole window. */
+  /** Replacements for commands that the browser would carry out on the app's whole window. */
   const instead: Record<string, (params: { ignoreCache?: boolean }) => Promise<void>> = {
     'Page.bringToFront': async () => {},
     'Page.reload': async ({ ignoreCache }) => {
@@ -144,7 +144,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       })
     },
   }
-  /** Sends a command to the page or, where it would do more than that, does what it stands for. */
+  /** Sends a command to the page or, if the command would reach beyond it, runs its replacement. */
   async function send(to: Session, part: Session, method: string, params: object): Promise<unknown> {
     refuseDead(method)
     if (instead[method]) return (await instead[method](params)) ?? {}
@@ -229,7 +229,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         let isThere = !isLast
         if (passed.length) {
           page.standIn()
-          // The page matters more than the way back.
+          // Opening the page matters more than its history.
           await withSession((own) => passThrough(own, { entries: passed, index, scroll }, files.loadedAddress)).catch(
             () => (isThere = false),
           )
@@ -265,7 +265,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       pressKey: whileAlive('pressKey', inputs.pressKey),
       click: whileAlive('click', inputs.click),
       picture: whileAlive('picture', (area) => takePicture(session, (work) => window.whileDrawing(work), area)),
-      // One that the browser itself makes smaller has the page shrink for a moment, before the person's eyes and in films.
+      // When the browser itself scales a picture down, the page shrinks for a moment, visibly to the person and in recordings.
       smallPicture: whileAlive('smallPicture', async ({ width, quality }) => {
         const whole = await capture(session, (work) => window.whileDrawing(work), { format: 'jpeg', quality: WHOLE_QUALITY })
         const { default: sharp } = await import('sharp')
@@ -285,7 +285,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       async answerDialog(isAccepted, text) {
         const { dialog } = page.state()
         if (dialog?.kind === 'beforeunload') return leaving.answer(isAccepted)
-        // An agent may have answered already.
+        // An agent may have answered the dialog already.
         if (dialog) await session.send('Page.handleJavaScriptDialog', { accept: isAccepted, promptText: text })
       },
       async refuseWindow(request) {

@@ -18,21 +18,21 @@ import { watchParts } from './guest-parts.ts'
 import { isClaimed, type GuestCompanion, type GuestPart, type HeldGuest } from './held-guest.ts'
 import { isActing } from './lent-focus.ts'
 
-/** A page makes a guest and has it claimed at about the same time. */
+/** A page creates a guest and has it claimed at about the same time. */
 const CLAIM_WAIT_MS = 10_000
 const WINDOW_LOOK_MS = 50
 const ANSWER_WAIT_MS = 10_000
-/** Windows of one page that wait for their elements. */
+/** How many windows opened by one page may wait for their elements. */
 const MOST_WAITING = 10
-/** With the focus in a guest, the browser would open windows for these, or close the app's. */
+/** While a guest has the focus, the browser would open its own windows for these, or close the app's. */
 const BROWSER_CHORDS = ['t', 'n', 'w', 'Shift+t', 'Shift+n', 'Shift+w'].flatMap((key) => [`Control+${key}`, `Meta+${key}`])
 
-/** A page that hangs from its first moment on answers nothing: it is there all the same, to be closed or loaded anew. */
+/** A page that hangs from the start answers nothing. It still becomes a guest, so that it can be closed or reloaded. */
 const inTime = (answer: Promise<unknown>): Promise<unknown> => withinTimeout(answer, ANSWER_WAIT_MS)
 
 export type GuestsRoom = {
   guests: Guests
-  /** Has a companion take part in each guest that is claimed from now on. */
+  /** Lets a companion take part in each guest that is claimed from now on. */
   accompany(companion: GuestCompanion): void
   attached(page: FreshPage, info: { openerId?: string }): void
   changed(info: { targetId: string; url: string; parentId?: string }): void
@@ -45,11 +45,11 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
   const held = new Map<string, HeldGuest>()
   const own = new Map<HeldGuest, OwnGuest>()
   const companions: GuestCompanion[] = []
-  /** Those who wait for a guest, by window and id. */
+  /** Callers that wait for a guest, by window and id. */
   const claims = new Map<string, (one: HeldGuest) => void>()
   const keyOf = (window: OwnWindow, id: string) => `${window.id} ${id}`
   let chords = BROWSER_CHORDS
-  /** Pages can write into their consoles too, and press none of the app's chords by it. */
+  /** Pages can write into their consoles, too. Without this secret they can't fake a chord. */
   const chordLine = `${CHORD_LINE}${randomUUID()} `
 
   const byId = (window: OwnWindow, id: string) => Array.from(held.values()).find((one) => one.id === id && one.window === window)
@@ -69,17 +69,14 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     else if (news.kind !== 'opens' || nameOpened(window, news)) ownOf(window, news.id)?.hearElement(news)
   })
 
-  /**
-   * The windows that a page opens come up in the order in which its element tells of them. One click could open thousands: then most are
-   * refused.
-   */
+  /** A page's windows open in the order in which its element reports them. One click could open thousands, so most of those are refused. */
   function nameOpened(window: OwnWindow, opens: ElementNews & { kind: 'opens' }) {
     const { id, request } = opens
     const opener = byId(window, id)
     const waiting = Array.from(held.values()).filter((each) => each.opener === opener && !each.guest)
     const one = waiting.find((each) => !each.request)
     if (one) one.request = request
-    // The browser does not tell whose window it is that may not know its opener, as when the person has a link open in a new tab.
+    // The browser doesn't say who opened a window that may not know its opener, for example when the person opens a link in a new tab.
     opens.isApart = !one
     const isWelcome = waiting.length - waiting.filter((each) => !each.request).length <= MOST_WAITING
     if (!isWelcome) tellElement(window, id, `settle(${JSON.stringify(request)}, false)`)
@@ -113,10 +110,10 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     claims.get(keyOf(known.window, known.id))?.(one)
   }
 
-  /** Lets the page live: until here nothing loaded or ran in it. */
+  /** Lets the page run. Until here, nothing has loaded or run in it. */
   async function release(one: HeldGuest, id: string, window: OwnWindow): Promise<Guest> {
     const { session, opener } = one
-    // Its element and those of the windows that it opens have much to tell.
+    // The guest's element, and those of the windows that it opens, have much to report.
     window.watch()
     const made = createGuest(one, { id, window, pipe, windows, files, logger })
     own.set(one, made)
@@ -128,13 +125,13 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     session.tell('Fetch.disable')
     session.tell('Emulation.setScriptExecutionDisabled', { value: false })
     for (const part of one.parts.values()) tellCompanions(one, part)
-    // The page's process has changed. Left before this answer, the next one would tell none of its events.
+    // The page's process has changed. If the page is left before this answer, the next one reports none of its events.
     await inTime(session.send('Page.enable'))
     return made.guest
   }
   /**
-   * A window that a page opened takes no commands before its first document, which would come without them. So an empty one takes its
-   * place, by a session that is there for that alone, and makes way once it has taken them. It keeps its opener and where it came from.
+   * A window that a page opened accepts no commands before its first document, which would load without them. So an empty document takes
+   * its place, by a session of its own, and makes way once the page has accepted the commands. The window keeps its opener and referrer.
    */
   async function show(one: HeldGuest, id: string, window: OwnWindow) {
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId: one.targetId, flatten: true })
@@ -146,7 +143,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     tellElement(window, id, 'adopt()')
     const taken = inTime(one.session.send('Page.enable'))
     const first = await Promise.race([asked, taken.then(() => undefined)])
-    // What is sent with a form could not be sent again.
+    // The data of a submitted form can't be sent again.
     const isHeld = first?.request.method === 'GET'
     if (isHeld) {
       own.get(one)?.standIn()
@@ -155,7 +152,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
       await taken
     }
     browser.tell('Target.detachFromTarget', { sessionId })
-    // Sent over DevTools, this would load the whole window anew.
+    // Sent over DevTools, this command would reload the whole window.
     if (isHeld) tellElement(window, id, 'reload()')
     else void taken.then(() => own.get(one)?.catchUp())
     await taken
@@ -165,7 +162,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     if (isClaimed(one)) for (const companion of companions) companion.attached(one, part)
   }
 
-  /** Where the address came first, the browser does not tell of the window. */
+  /** If the address was set before the listener, the browser sends no event for it, so ask. */
   function lookAgain(targetId: string) {
     browser.send('Target.getTargetInfo', { targetId }).then(
       ({ targetInfo }) => changed(targetInfo),
@@ -174,7 +171,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
   }
   function changed({ targetId, url, parentId }: Parameters<GuestsRoom['changed']>[0]) {
     const one = held.get(targetId)
-    // It learns its window and its first address one after the other.
+    // A guest learns its window and its first address one after the other.
     if (!one || one.id !== undefined || !url.startsWith(GUEST_ADDRESS)) return
     if (!parentId) return void setTimeout(lookAgain, WINDOW_LOOK_MS, targetId).unref()
     const window = windows.byTarget(parentId)
@@ -182,7 +179,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     if (window) arrive(one, { window, id, partition })
   }
 
-  /** One that nobody claims leaves its window. Markup of others does not carry the app's mark. */
+  /** Removes a guest that nobody claims from its window. Elements that come from foreign markup don't carry the app's mark. */
   function removeUnclaimed({ id, targetId, guest, window }: HeldGuest) {
     if (guest || !held.has(targetId)) return
     const unmarked = `document.querySelectorAll('controlledframe:not([data-guest])').forEach((frame) => frame.remove())`
@@ -225,11 +222,11 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
         attached: (part) => tellCompanions(one, part),
         heard: (part, said, frame) => own.get(one)?.hearPage(part, said, frame),
       })
-      // Markup of others could have made it. It lives once the app claims it.
+      // Foreign markup could have created this guest. Its scripts only run once the app claims it.
       if (!opener) session.tell('Emulation.setScriptExecutionDisabled', { value: true })
       session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
       session.tell('Runtime.runIfWaitingForDebugger')
-      // A page stands still until the window that it opens has begun.
+      // A page is paused until the window that it opens has started.
       if (opener) for (const part of opener.parts.values()) part.session.tell('Runtime.runIfWaitingForDebugger')
       else setTimeout(removeUnclaimed, CLAIM_WAIT_MS, one).unref()
     },

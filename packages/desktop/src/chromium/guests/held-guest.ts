@@ -7,18 +7,18 @@ import type { Session } from '../pipe.ts'
 export type HeldGuest = {
   readonly targetId: string
   readonly session: Session
-  /** The page, and what in it has a process or a thread of its own: frames of other sites, workers. By their targets' ids. */
+  /** The page, and the frames of other sites and workers in it that have a process or thread of their own, by target id. */
   readonly parts: Map<string, GuestPart>
   readonly news: ReturnType<typeof createPublisher<GuestEvents>>
   readonly hearers: Set<Parameters<Guest['onCommandEvent']>[0]>
-  /** Known once its element has told; `guest` once the app has claimed it. */
+  /** `id` is known once the guest's element has reported it, `guest` once the app has claimed it. */
   id?: string
   partition?: string
   window?: OwnWindow
   guest?: Guest
-  /** Whether a frame may get the document for which it has set out. Whoever holds up its request asks. */
+  /** Whether a frame may load the document that it is navigating to. Whoever holds up its request asks this. */
   mayGo?: (frame: string) => Promise<boolean>
-  /** For a window that a page opened: whose, and what its element will name. */
+  /** For a window that a page opened: the guest that opened it, and what its element will report. */
   opener?: HeldGuest
   request?: string
 }
@@ -29,22 +29,22 @@ export type GuestPart = {
   readonly kind: string
   readonly address: string
   readonly session: Session
-  /** In which part it is. */
+  /** The part that contains this one. */
   readonly parent?: GuestPart
-  /** The frames of this part by the id of the world in which our script watches them. */
+  /** The frames of this part, by the id of the JavaScript world in which our script watches them. */
   readonly worlds: Map<number, string>
-  /** What is around each of its frames. */
+  /** The parent of each of its frames. */
   readonly frames: Map<string, string | undefined>
 }
 
-/** What a room beside this one adds to guests. */
+/** What another room adds to guests. */
 export type GuestCompanion = {
   /**
-   * A part of a claimed guest has come up. Nothing loads or runs in it yet, and what is sent to its session at once comes before
-   * that happens.
+   * A part of a claimed guest has started. Nothing has loaded or run in it yet. Commands that are sent to its session at once come before
+   * that.
    */
   attached(guest: HeldGuest & { guest: Guest; partition: string }, part: GuestPart): void
-  /** The page asks its element for a permission, in the element's own words, such as "media". Without an answer it is refused. */
+  /** The page asks its element for a permission, named as the element does, such as "media". Without an answer it is refused. */
   permission(guest: HeldGuest & { guest: Guest; partition: string }, ask: { permission: string; address: string }): Promise<boolean>
 }
 

@@ -2,22 +2,22 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { GuestDialog, GuestState } from '../../types/guests.ts'
 import type { HeldGuest } from './held-guest.ts'
 
-/** A page that hangs closes without a word. */
+/** A page that hangs closes without asking. */
 const ANSWERED_WITHIN_MS = 2000
 const QUESTION: GuestDialog = { kind: 'beforeunload', message: '', text: '' }
 
 type Page = { state: () => GuestState; change: (part: Partial<GuestState>) => void }
 
 /**
- * Asks the person before they leave a page that wants that, since it may hold what they entered. In a guest the browser only tells of the
- * page's wish, and goes on.
+ * Asks the person before they leave a page that may hold what they entered and wants to be asked about. In a guest, the browser only
+ * reports the page's wish, and leaves.
  */
 export function createLeaving({ news, parts, session, targetId }: HeldGuest, { change, state }: Page) {
-  /** The person did something in this document since they last agreed to leave it. */
+  /** The person has done something in this document since they last agreed to leave it. */
   let isUsed = false
-  /** An agent did the last thing in it, and goes where it likes. */
+  /** An agent did the last thing in the page, so it may leave without a question. */
   let isAgents = false
-  /** The frame that is on its way from a page that wants to stay. */
+  /** The frame that is navigating away from a page that wants to stay. */
   let onWay: string | undefined
   let question: { answer: (isLeft: boolean) => void; isOnWay: boolean } | undefined
   let tellAsked = Promise.withResolvers<void>()
@@ -53,16 +53,16 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     answer(false)
   })
 
-  // The page goes on meanwhile, and may have asked something else.
+  // The page runs on while the question is open, and may have opened another dialog.
   session.on('Page.javascriptDialogClosed', () => question && change({ dialog: QUESTION }))
-  // Stopped, another one took its place, or it was for another app, as an address of mail is.
+  // The load was stopped or replaced, or its address was for another app, such as `mailto:`.
   news.subscribe('finished', () => {
     onWay = undefined
     if (question?.isOnWay) answer(false)
   })
   for (const end of ['crashed', 'gone'] as const) news.subscribe(end, () => answer(false))
 
-  /** Whether one of these frames says so. One that hangs keeps no other from it. */
+  /** Whether one of these frames answers yes. A frame that hangs doesn't hold up the others. */
   async function isSo(what: 'hasWorker' | 'wantsToStay', isAsked = (_frame: string) => true): Promise<boolean> {
     const { promise, resolve } = Promise.withResolvers<boolean>()
     const asked = Array.from(parts.values()).flatMap(({ session: to, worlds }) =>
@@ -86,14 +86,14 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       isUsed = true
       isAgents = false
     },
-    /** The person goes elsewhere by the app. */
+    /** The person navigates through the app. */
     byPerson: () => void (isAgents = false),
-    /** Whether the app may have the page left. Another site may have a service worker too, of which this page knows nothing. */
+    /** Whether the app may leave the page. Another site may also have a service worker, which this page can't know about. */
     async maySetOut(canBeAsked: boolean, isForOtherSite: boolean): Promise<boolean> {
       if (!canBeAsked || !isUsed || isAgents || !(isForOtherSite || (await hasWorker()))) return true
       return !(await isSo('wantsToStay')) || ask()
     },
-    /** The page itself was on its way there, which our script in it has called off. */
+    /** The page itself was navigating, and our script in it has stopped that. */
     async calledOff(goOn: () => Promise<unknown>) {
       if (!isUsed || isAgents || (await ask())) await goOn()
     },
@@ -101,16 +101,16 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     answer,
     /** Settles once the person is asked the next time. */
     asked: () => tellAsked.promise,
-    /** Whether a frame may get the document for which it has set out. */
+    /** Whether a frame may load the document that it is navigating to. */
     async mayGo(frame: string): Promise<boolean> {
       if (onWay === undefined || (frame !== targetId && frame !== onWay)) return true
       onWay = undefined
       return ask({ isOnWay: true })
     },
     holdsEntries,
-    /** Whether the page may be closed. If not, the person is asked, and `closes` called once they agree. */
+    /** Whether the page may be closed. If not, asks the person, and calls `closes` once they agree. */
     async mayClose(closes: () => void): Promise<boolean> {
-      // Whoever closes a page that asks already has answered.
+      // Closing a page that is already asking counts as an answer.
       if (question || !(await holdsEntries())) return true
       void ask().then((isLeft) => isLeft && closes())
       return false

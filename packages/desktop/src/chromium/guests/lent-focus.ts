@@ -7,23 +7,23 @@ import { OWN_WORLD, type OwnWindow } from '../app-window.ts'
 import type { HeldGuest } from './held-guest.ts'
 import { handOver, lastTypedIn, noteTyping, PAGE_AWAITED_MS, runInWindow, SETTLED_WITHIN_MS, tellWatch, typingIn } from './person-keys.ts'
 
-/** A pause in which the person will hardly press the next key. */
+/** After a pause this long, the person is unlikely to press the next key at once. */
 const TYPING_PAUSE_MS = 300
-/** Whoever types on and on is passed right after one of their keys. */
+/** If the person types without a pause, the app borrows the focus right after one of their keys. */
 const PAUSE_AWAITED_MS = 1000
 const AFTER_KEY_MS = 10
 const LONGEST_WAIT_MS = 3000
-/** How long a page may still get keys that were pressed before the focus went back. */
+/** How long a page may still receive keys that were pressed before it gave the focus back. */
 const COMMAND_TAIL_MS = 500
 
 /**
- * What the focus is borrowed for. It stays with the page from the first act to the last one, such as a key's way down and up. A press takes
- * it by itself.
+ * What the focus is borrowed for. The page keeps it from the first act to the last one, for example from a key's press to its release. A
+ * mouse press takes the focus by itself.
  */
 export type Act = 'first' | 'next' | 'last' | 'only' | 'press'
 
 type Loan = { to: HeldGuest; held: number; isBorrowed: boolean; isOver: boolean; end: () => void; returned: Promise<void> }
-/** The keyboard of one window. Keys for two guests at once would all go to the one that got the focus later. */
+/** The keyboard of one window. If the app typed in two guests at once, all keys would go to the one that got the focus later. */
 type Desk = { turn: Promise<unknown>; loan?: Loan }
 const desks = new WeakMap<OwnWindow, Desk>()
 function deskOf(window: OwnWindow): Desk {
@@ -32,15 +32,15 @@ function deskOf(window: OwnWindow): Desk {
   return desk
 }
 
-/** Whether the page has the focus for the app's own acts alone. */
+/** Whether the page has the focus only for the app's own acts. */
 export function isBorrowing(one: HeldGuest, window: OwnWindow): boolean {
   const { loan } = deskOf(window)
   return loan?.to === one && loan.isBorrowed
 }
-/** Whether the app presses keys in the page, and looks after the person's. */
+/** Whether the app is pressing keys in the page, and looks after the person's keys. */
 export const isActing = (one: HeldGuest, window: OwnWindow): boolean => deskOf(window).loan?.to === one || watches.has(one)
 
-/** Lets the guest have the window's focus for an act, at a moment in which the person does not type, and then gives it back. */
+/** Gives the guest the window's focus for an act, at a moment when the person isn't typing, and then gives it back. */
 export function withFocus<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[], work: () => Promise<Value>): Promise<Value> {
   const desk = deskOf(window)
   const { loan } = desk
@@ -48,7 +48,7 @@ export function withFocus<Value>(one: HeldGuest, window: OwnWindow, act: Act, ke
   if (act === 'first') loan.held += 1
   const done = keys.length ? tellWatch(one, keys, loan.isBorrowed).then(work) : work()
   if (act !== 'last') return done
-  // Whatever comes next may lead the page elsewhere, and the person's keys in it would be lost.
+  // The next command may take the page elsewhere, and the person's keys in it would be lost.
   return done.finally(() => {
     if (--loan.held > 0) return undefined
     loan.end()
@@ -72,7 +72,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
   const borrow = async () => {
     await pauseInTyping(window)
     const [isForeign] = await Promise.all([runInWindow(window, keepKeys, one, false), watchKeys(one, keys)])
-    // Where the person is in this very page, nothing is borrowed.
+    // If the person is in this very page, nothing is borrowed.
     if (!isForeign) await endWatch(one, [])
     else if (act !== 'press') await runInWindow(window, takeFocus, one)
     const over = Promise.withResolvers<void>()
@@ -89,7 +89,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
     }
     setLoan(loan)
     let isTaken = false
-    // A press is still at work in the page by then, which may be busy with it.
+    // By then, the page may still be busy with the press.
     if (isForeign && act === 'press') runInWindow(window, focusTaken, one).then(loan.end, loan.end)
     const taken = work()
     const settled = taken.then(
@@ -113,7 +113,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
     }
     await withinTimeout(over.promise, PAGE_AWAITED_MS)
     const taking = takeBack()
-    // A page that is busy gets to a press later, and takes the focus then.
+    // A busy page handles a press later, and takes the focus only then.
     const whole = taking.then(() => (isTaken || !isForeign ? undefined : settled.then(() => inTurn(takeBack))))
     whole.finally(() => endWatchLater(one)).then(returned.resolve, returned.resolve) // The window closed.
     await taking
@@ -130,11 +130,11 @@ async function pauseInTyping(window: OwnWindow) {
   }
 }
 
-/** Gives the focus back, and the person's keys to who had it. Answers whether the page had it. */
+/** Gives the focus back, and passes on the person's keys to whatever had it. Returns whether the page had it. */
 async function giveBack(one: HeldGuest, window: OwnWindow): Promise<boolean> {
   const wasThere = await runInWindow(window, returnFocus, one, focusNothing)
   const typing = typingIn(window)
-  // By its answer, the page has told of the person's keys that it got.
+  // When this answers, the page has reported all keys of the person that it received.
   await tellWatch(one, [], true, wasThere ? SETTLED_WITHIN_MS : 0)
   const left = await runInWindow(window, settleKeys, one, typing.strays.splice(0))
   if (left.length) noteTyping(window)
@@ -142,7 +142,7 @@ async function giveBack(one: HeldGuest, window: OwnWindow): Promise<boolean> {
   return wasThere
 }
 
-/** The pages whose keys are watched, since the app acts there and the person does not. */
+/** The pages whose keys are watched, because the app acts there and the person doesn't. */
 const watches = new WeakMap<HeldGuest, { stop: () => void; end?: NodeJS.Timeout }>()
 
 function watchKeys(one: HeldGuest, keys: OwnKey[]) {
@@ -158,7 +158,7 @@ function endWatchLater(one: HeldGuest) {
   if (watch) watch.end = setTimeout(() => void endWatch(one), COMMAND_TAIL_MS).unref()
 }
 
-/** From now on, the page's keys are meant for it. */
+/** From now on, keys that the page receives are meant for it. */
 export async function endWatch(one: HeldGuest, keys?: OwnKey[]) {
   const watch = watches.get(one)
   if (!watch) return
@@ -168,7 +168,7 @@ export async function endWatch(one: HeldGuest, keys?: OwnKey[]) {
   await tellWatch(one, keys)
 }
 
-/** A click may lead to another document at once, and the person's next key there. */
+/** A click may open another document at once, which then receives the person's next key. */
 function watchNewDocuments(one: HeldGuest): () => void {
   const hear: Parameters<typeof one.hearers.add>[0] = (method, params, frame = one.targetId) => {
     if (method !== 'Runtime.executionContextCreated') return

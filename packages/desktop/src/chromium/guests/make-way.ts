@@ -8,16 +8,18 @@ import type { HeldGuest } from './held-guest.ts'
 /** A page that is only busy answers sooner. */
 const HANGS_AFTER_MS = 2000
 const ENDED_WITHIN_MS = 500
-/** Whatever comes of a load has come by then. */
+/** Every load has come to something within this time. */
 const LOADED_WITHIN_MS = 60_000
 
 type Paused = Protocol.Fetch.RequestPausedEvent
 
-/** To be called before a page goes elsewhere: keeps it from holding up the next one where it hangs. Answers whether it can still be asked anything. */
+/**
+ * Call this before a page navigates. If the page hangs, this keeps it from blocking the next one. Returns whether the page still answers.
+ */
 export async function makeWay(one: HeldGuest, pipe: Pipe, { isCrashed }: GuestState): Promise<boolean> {
   if (isCrashed) return false
   const isThere = () => true
-  // One that is gone is in nobody's way.
+  // A page that is gone blocks nobody.
   const answered = one.session.send('Runtime.evaluate', { expression: '0' }).then(isThere, isThere)
   const isFree = await withinTimeout(answered, HANGS_AFTER_MS, () => false)
   if (!isFree) await endScriptsForNext(one, pipe).catch(() => {}) // It went meanwhile.
@@ -25,14 +27,16 @@ export async function makeWay(one: HeldGuest, pipe: Pipe, { isCrashed }: GuestSt
 }
 
 /**
- * The next page of a site comes by the same process, and would wait without end for the scripts of one that hangs. Once it has come,
- * nothing reaches them any more, and before that nobody knows whether it is a page at all: a download, or a place within the page, leaves
- * them alone. So they end while its answer is held up.
+ * The next page of a site uses the same process, and would wait for ever for the scripts of one that hangs. Once the next page has loaded,
+ * the old scripts can't be reached any more. Before that, nobody knows whether the address is a page at all: a download, or a position
+ * within the page, leaves the scripts alone. So end them while the page's answer is held up.
  */
 async function endScriptsForNext({ news, session, targetId }: HeldGuest, { browser, session: sessionOf }: Pipe): Promise<void> {
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
   const own = sessionOf(sessionId)
-  /** Settles once they have ended, or the page neither answers nor asks. Only after some hundred questions does a loop of them end. */
+  /**
+   * Settles once the scripts have ended, or if the page neither answers nor asks. A loop of dialogs ends only after some hundred of them.
+   */
   async function endScripts() {
     const isOver = () => true
     const ended = session.send('Runtime.terminateExecution').then(isOver, isOver)
@@ -56,7 +60,7 @@ async function endScriptsForNext({ news, session, targetId }: HeldGuest, { brows
   await own.send('Fetch.enable', { patterns })
 
   const stops = [
-    // The page is asked whether it wants to stay before anything is asked for.
+    // The page is asked whether it wants to stay before any request is sent.
     news.subscribe('started', () => void setTimeout(() => isAskedFor || void endScripts(), HANGS_AFTER_MS).unref()),
     ...(['navigated', 'finished', 'crashed', 'gone'] as const).map((name) => news.subscribe(name, end)),
   ]
@@ -69,9 +73,9 @@ async function endScriptsForNext({ news, session, targetId }: HeldGuest, { brows
   }
 }
 
-/** Whether the browser shows what has come, rather than keep the page or save it. */
+/** Whether the browser shows the response, rather than keeping the old page or saving a download. */
 function isPage({ request, responseHeaders = [], responseStatusCode: status }: Paused): boolean {
-  // It is read by the app, and no server answers.
+  // The app reads these files, so there is no server's answer.
   if (status === undefined) return isLocal(request.url)
   const header = (sought: string) => responseHeaders.find(({ name }) => name.toLowerCase() === sought)?.value.toLowerCase() ?? ''
   const [type] = header('content-type').split(';')

@@ -4,22 +4,22 @@ import { runExpression, type OwnWindow } from '../app-window.ts'
 import { elementOf } from './guest-elements.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
 
-/** A page that is busy for longer is no longer waited for. */
+/** The longest time to wait for a busy page. */
 export const PAGE_AWAITED_MS = 500
 const FRAMES_AWAITED_MS = 30
-/** Whoever typed while a busy page had the focus waits for their letters this long, rather than have them in the wrong order. */
+/** If the person typed while a busy page had the focus, their letters wait this long, so that they don't arrive in the wrong order. */
 export const SETTLED_WITHIN_MS = 1500
 
 /** What the person types in one window and its guests. */
 type Typing = {
-  /** Keys that came to a page for which they were not meant. */
+  /** Keys that arrived in a page for which they weren't meant. */
   strays: StrayKey[]
   typedAt: number
   /** How many chords the app is answering. */
   chords: number
-  /** While keys wait for the answer to a chord: ends that where none comes. */
+  /** The timer that releases the kept keys if no answer to the chord arrives. */
   keeping?: NodeJS.Timeout
-  /** The app has the focus for itself. */
+  /** The app has borrowed the focus. */
   isLent: boolean
   guests: Set<HeldGuest>
 }
@@ -30,11 +30,11 @@ export function typingIn(window: OwnWindow): Typing {
   return typing
 }
 
-/** The person types in one of the window's guests, of which its own page hears nothing. */
+/** The person types in one of the window's guests. The window's own page doesn't receive these keys. */
 export const noteTyping = (window: OwnWindow) => void (typingIn(window).typedAt = Date.now())
 export const lastTypedIn = (window: OwnWindow) => Math.max(window.lastTyped(), typingIn(window).typedAt)
 
-/** The person's keys that came to a page for which they were not meant go to whatever has the focus, once that is the person's. */
+/** Takes a key of the person that arrived in the wrong page. It goes to whatever has the focus, once the person has it back. */
 export function takeStray(window: OwnWindow, key: StrayKey) {
   noteTyping(window)
   typingIn(window).strays.push(key)
@@ -45,7 +45,7 @@ export function handOver(window: OwnWindow) {
   if (isLent || keeping) return
   void pressAgain(window, strays.splice(0))
 }
-/** Settles once the page has them. */
+/** Settles once the page has received the keys. */
 export async function pressAgain(window: OwnWindow, strays: StrayKey[]): Promise<void> {
   const keys = strays.toSorted((one, other) => one.at - other.at)
   const sent: Promise<unknown>[] = []
@@ -64,10 +64,10 @@ const META = 4
 const SHIFT = 8
 /** On macOS, Option types letters too. */
 const LETTER_MODIFIERS = process.platform === 'darwin' ? ALT | SHIFT : SHIFT
-/** On macOS, the system and not the page knows what these keys do. */
+/** On macOS, the system and not the page knows the editing commands of these keys. */
 const MAC_COMMANDS: Record<string, string[]> = { a: ['selectAll'], c: ['copy'], v: ['paste'], x: ['cut'], z: ['undo'] }
 
-/** Runs one of the functions that the window's page has for what keeps the person's keys: a guest's element, or the page itself. */
+/** Runs one of the functions in the window's page that keep the person's keys. They belong to a guest's element or the page itself. */
 export const runInWindow = <Given extends unknown[], Value>(
   window: OwnWindow,
   work: (keeper: null, ...given: Given) => Value,
@@ -79,16 +79,16 @@ export const runInWindow = <Given extends unknown[], Value>(
   return runExpression(window.session, `(${work.toString()})(${[keeper, ...texts].join()})`) as Promise<Value>
 }
 
-/** Which keys are ours; nothing once they all may be the person's again. */
+/** Tells the page which keys are the app's own. Without `keys`, all of them may be the person's again. */
 export const tellWatch = (one: HeldGuest, keys?: OwnKey[], isBorrowed = false, withinMs?: number) =>
   runInFrames(one, `tesselwickGuest.lend(${JSON.stringify(keys)}, ${isBorrowed})`, withinMs)
 
-/** Told to our script in each of the page's frames. */
+/** Runs an expression with our script in each of the page's frames. */
 export async function runInFrames(one: HeldGuest, expression: string, withinMs = PAGE_AWAITED_MS) {
   const tell = ({ session, worlds }: GuestPart) =>
     Promise.all(Array.from(worlds.keys(), (contextId) => session.send('Runtime.evaluate', { expression, contextId }).catch(() => {}))) // It is gone.
   const [page, ...others] = Array.from(one.parts.values(), tell)
   await withinTimeout(page, withinMs)
-  // Dozens of other sites' frames, each in its own process, would hold up every key.
+  // Dozens of frames from other sites, each in its own process, would delay every key.
   if (others.length) await withinTimeout(Promise.all(others), FRAMES_AWAITED_MS)
 }

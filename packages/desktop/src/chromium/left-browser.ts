@@ -5,8 +5,8 @@ import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 
 /**
- * Ends a browser that an app left behind, and notes that this process starts the next one. An app that is killed while its
- * browser starts cannot end it, and the browser does not always notice: it would hold the profile against every later start.
+ * Ends a browser that an earlier app left behind, and records that this process starts the next one. An app that is killed while its
+ * browser starts can't end it, and the browser doesn't always notice: it would then keep every later start from opening the profile.
  */
 export function endLeftBrowser(profile: string): void {
   const file = path.join(path.dirname(profile), 'started-by')
@@ -20,7 +20,7 @@ export function endLeftBrowser(profile: string): void {
   writeFileSync(file, processMark())
 }
 
-/** The browser's own lock is a link that names its computer and process. Windows has none, and ends such a browser's hold itself. */
+/** The browser's own lock is a link that names its computer and process. Windows has no such lock, and releases the profile itself. */
 function holderOf(profile: string): number | undefined {
   try {
     const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(path.join(profile, 'SingletonLock'))) ?? []
@@ -30,7 +30,7 @@ function holderOf(profile: string): number | undefined {
   }
 }
 
-/** Process ids are used again: what runs under this one now may be anything. */
+/** Process ids are reused, so another program may run under this one now. */
 function commandOf(pid: number): string {
   if (process.platform === 'linux') return textOf(`/proc/${pid}/cmdline`)
   try {

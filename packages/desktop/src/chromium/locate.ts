@@ -9,12 +9,12 @@ export type Computer = {
   environment: Record<string, string | undefined>
   home: string
   canRun: (file: string) => boolean
-  /** The text of a file, or nothing. */
+  /** Returns a file's text, or an empty string if it can't be read. */
   read: (file: string) => string
 }
 
 const ON_PATH = ['chromium', 'google-chrome-stable', 'google-chrome', 'chromium-browser', 'microsoft-edge']
-/** Debian's `chromium` is a script that takes 30 ms to find its program and turns extensions on. */
+/** Debian's `chromium` is a script that takes 30 ms to find its program, and turns extensions on. */
 const BEHIND_SCRIPT: Record<string, string> = { '/usr/bin/chromium': '/usr/lib/chromium/chromium' }
 const MACOS_PROGRAMS = ['Google Chrome', 'Chromium', 'Microsoft Edge']
 const WINDOWS_PROGRAMS = [
@@ -23,7 +23,7 @@ const WINDOWS_PROGRAMS = [
   'Microsoft\\Edge\\Application\\msedge.exe',
 ]
 
-/** The browser that draws the windows: the person's choice, else the installed one. */
+/** Finds the browser that draws the windows: the person's choice, otherwise an installed one. */
 export function locateBrowser(chosen: string | undefined, computer: Computer = thisComputer()): string {
   const wanted = chosen || computer.environment.TESSELWICK_BROWSER
   if (wanted) {
@@ -51,12 +51,15 @@ function places({ platform, environment, home }: Computer): string[] {
 
 const CHROME_PACKAGE = 'google-chrome-stable_current_amd64.deb'
 
-/** The one line that installs these of Debian's packages, whose `chromium` stands for any browser. Nothing where the system has others. */
+/**
+ * Returns the command that installs these Debian packages, of which `chromium` stands for any browser. Undefined if the system doesn't use
+ * Debian packages.
+ */
 export function installCommand(packages: string[], { arch, read }: Computer = thisComputer()): string | undefined {
   const release = read('/etc/os-release')
   if (!/^ID(_LIKE)?=.*debian/m.test(release)) return undefined
   const install = 'sudo apt-get update && sudo apt-get install'
-  // Ubuntu's own browser is a snap, which may not read the app's folder.
+  // Ubuntu's own browser is a snap, which can't read the app's folder.
   if (!packages.includes('chromium') || arch !== 'x64' || !/^ID=ubuntu$/m.test(release)) return `${install} ${packages.join(' ')}`
   const files = packages.map((name) => (name === 'chromium' ? `./${CHROME_PACKAGE}` : name))
   return `wget https://dl.google.com/linux/direct/${CHROME_PACKAGE} && ${install} ${files.join(' ')}`

@@ -6,21 +6,22 @@ import type { Origin, OriginAnswer, OriginHandler, RangedAnswer } from '../types
 import { decodePath } from './interface-files.ts'
 
 /**
- * A player that has enough for now leaves the rest of its answer waiting, and six of them would hold every connection that the
- * browser opens to one host: pictures came only after many seconds. It asks for the next part when it needs it.
+ * A media player that has buffered enough leaves the rest of its response waiting. Six of these would use up every connection that the
+ * browser opens to one host, and pictures would take many seconds to load. So send one part at a time: the player asks for the next one
+ * when it needs it.
  */
 const PLAYER_PART_BYTES = 1024 * 1024
 
 type Answer = (rest: string, request: IncomingMessage, response: ServerResponse) => Promise<void>
 type OriginRoom = {
   origin: Origin
-  /** Answers a request whose secret was right; `rest` is what follows the secret. */
+  /** Answers a request with the right secret. `rest` is the part of the path after it. */
   answer: Answer
-  /** Answers a request of anybody. */
+  /** Answers a request that needs no secret. */
   answerOpen: Answer
 }
 
-/** The hosts that other rooms answer, below the private host's address. */
+/** Creates the hosts that other rooms answer, below the private host's address. */
 export function createOrigin(base: () => string, logger: Logger): OriginRoom {
   const hosts = createHosts(logger)
   const openHosts = createHosts(logger)
@@ -62,7 +63,7 @@ function createHosts(logger: Logger): { handle: Origin['handle']; answer: Answer
         })
         await send(answer, request, response)
       } catch (error) {
-        // A page that left early is no fault.
+        // It isn't an error if the page left early.
         if (!ending.signal.aborted) logger.error(`The host "${host}" failed to answer`, error)
         if (response.headersSent) response.destroy()
         else response.writeHead(500).end()
@@ -101,7 +102,10 @@ async function sendRange(answer: RangedAnswer, { method, headers }: IncomingMess
   }
 }
 
-/** As much as was promised, or an error: a file that shrank or grew meanwhile would spoil what follows on the same connection. */
+/**
+ * Yields exactly the promised number of bytes, or throws. If a file shrank or grew meanwhile, it would corrupt the next response on the
+ * same connection.
+ */
 async function* exactly(length: number, body: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array, void> {
   let left = length
   for await (const part of body) {
@@ -118,7 +122,7 @@ async function* exactly(length: number, body: AsyncIterable<Uint8Array>): AsyncG
 
 const toStream = (body: AsyncIterable<Uint8Array>) => (body instanceof Readable ? body : Readable.from(body, { objectMode: false }))
 
-/** The first range a page asks for; nothing for the whole content or for a header that says nothing clear. */
+/** Returns the first range that a page asks for, or undefined for the whole content and for headers that can't be understood. */
 export function rangeOf(header: string | undefined, size: number): { start: number; end: number } | 'outside' | undefined {
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? []
   if (first === undefined || (!first && !last)) return undefined

@@ -1,6 +1,6 @@
 import type { Pipe, Session } from './pipe.ts'
 
-/** For settings that last only as long as the work. */
+/** Runs work with a session of its own, for settings that must end with that work. */
 export async function withOwnSession<Value>(pipe: Pipe, targetId: string, work: (session: Session) => Promise<Value>): Promise<Value> {
   const { sessionId } = await pipe.browser.send('Target.attachToTarget', { targetId, flatten: true })
   try {
@@ -10,7 +10,9 @@ export async function withOwnSession<Value>(pipe: Pipe, targetId: string, work: 
   }
 }
 
-/** The system's id of the process that draws a page. The browser tells it nowhere, but the ids of style sheets begin with it. */
+/**
+ * Returns the system's id of the process that draws a page. The browser has no command for it, but the ids of style sheets begin with it.
+ */
 export async function processOfPage(pipe: Pipe, targetId: string): Promise<number | undefined> {
   const sheet = await withOwnSession(pipe, targetId, async (own) => {
     own.tell('DOM.enable')

@@ -1,20 +1,20 @@
 import type { Session } from './pipe.ts'
 
 const PAUSE_WAIT_MS = 1000
-/** Marks the expression that stops a resting page. */
+/** Marks the expression that pauses an idle page. */
 const OWN_SOURCE = 'tesselwick-look'
 
 /**
- * Lets the page's stack be read later, also while it is busy. WebAssembly on the page's own thread then runs at less than
- * half its speed: heavy engines belong in workers.
+ * Lets the page's stack be read later, even while the page is busy. WebAssembly on the page's own thread then runs at less than
+ * half its speed, so heavy engines belong in workers.
  */
 export function watchStack(session: Session) {
   session.tell('Debugger.enable')
-  // Whatever stops the page, a forgotten `debugger` too, it goes on.
+  // Resume after any pause, even after a forgotten `debugger` statement.
   session.on('Debugger.paused', () => session.tell('Debugger.resume'))
 }
 
-/** One line a call, the innermost first. Empty when the page rests or cannot be stopped. */
+/** Returns one line for each call, the innermost first. Empty if the page is idle or can't be paused. */
 export async function readStack(session: Session): Promise<string> {
   let ownScript = ''
   const stopLooking = session.on('Debugger.scriptParsed', ({ scriptId, url }) => {

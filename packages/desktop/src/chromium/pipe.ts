@@ -7,13 +7,13 @@ type Events = ProtocolMapping.Events
 
 /** One end of the DevTools protocol: the browser itself, or one page of it. */
 export type Session = {
-  /** Rejects with the browser's reason, and when the browser or the page ends first. */
+  /** Rejects with the browser's reason, or if the browser or the page ends first. */
   send<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): Promise<Commands[Method]['returnType']>
   /** Sends without waiting, for commands that may fail because the page is on its way out. */
   tell<Method extends keyof Commands>(method: Method, ...params: Commands[Method]['paramsType']): void
-  /** The same for commands whose names are only known at run time. */
+  /** Like `send`, for commands whose names are only known at run time. */
   sendAny(method: string, params: object): Promise<unknown>
-  /** What a listener throws is logged, and holds up no other. */
+  /** What a listener throws is logged, and doesn't stop the others. */
   on<Event extends keyof Events>(event: Event, listener: (params: Events[Event][0]) => void): () => void
   onAny(listener: (event: string, params: unknown) => void): () => void
 }
@@ -25,7 +25,7 @@ export type Pipe = {
   /** Whether the browser has ever said anything. */
   hasSpoken: () => boolean
   session: (id: string) => Session
-  /** Ends a session whose page is gone: what it still waits for is rejected. */
+  /** Ends a session whose page is gone, and rejects its open calls. */
   end: (id: string) => void
 }
 
@@ -39,7 +39,7 @@ type Message = {
 }
 type Waiting = { method: string; session: string | undefined; resolve(value: unknown): void; reject(error: Error): void }
 
-/** Speaks over the two pipes of `--remote-debugging-pipe`: JSON messages that end in a zero byte. */
+/** Speaks the protocol of `--remote-debugging-pipe`: JSON messages that end in a zero byte. */
 export function createPipe(toBrowser: Writable, fromBrowser: Readable, logger: Pick<Logger, 'error'>): Pipe {
   const waiting = new Map<number, Waiting>()
   const sessions = new Map<string | undefined, Session & { hear(event: string, params: unknown): void }>()
@@ -90,7 +90,7 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable, logger: P
   function take(text: string) {
     const message = JSON.parse(text) as Message
     if (message.id === undefined) {
-      // A crashed page answers nothing that it was asked before.
+      // A crashed page never answers its open calls.
       if (message.method === 'Inspector.targetCrashed') rejectWaiting('the page has crashed', (one) => one.session === message.sessionId)
       if (message.method) sessions.get(message.sessionId)?.hear(message.method, message.params)
       return
@@ -125,7 +125,7 @@ export function createPipe(toBrowser: Writable, fromBrowser: Readable, logger: P
     rejectWaiting('the browser has ended', () => true)
   }
   fromBrowser.on('close', close)
-  // A browser that dies breaks both pipes; "close" tells it.
+  // When the browser dies, both pipes fail. "close" reports it.
   for (const stream of [toBrowser, fromBrowser]) stream.on('error', close)
 
   return {

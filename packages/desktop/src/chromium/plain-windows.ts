@@ -9,7 +9,7 @@ import type { Session } from './pipe.ts'
 import { INTERFACE_HOST, PRIVATE_HOST } from './server.ts'
 import type { MakeWindow, WindowsRoom } from './windows.ts'
 
-/** The rules that a browser has for isolated apps, so that the same ones hold in a plain window. */
+/** The content policy that browsers apply to isolated apps, so that plain windows follow the same rules. */
 export function plainPolicy(port: number) {
   const files = `http://${PRIVATE_HOST}:${port}`
   return {
@@ -24,7 +24,7 @@ export function plainPolicy(port: number) {
   }
 }
 
-/** Put first into a plain window's page: scripts given over the pipe come too late for its first load. */
+/** Comes first in a plain window's page, since scripts sent over the pipe arrive too late for its first load. */
 export const PLAIN_HEAD = '<script src="/boot.js"></script>'
 
 const BOOT_SCRIPT = `if (window === window.top) {
@@ -37,8 +37,8 @@ const BOOT_SCRIPT = `if (window === window.top) {
 }`
 
 /**
- * How a page of a plain window gets its link. The cookie is known to this run's browser alone and is new at each start;
- * pages of other sites in the same profile do not get it sent along.
+ * Gives a page in a plain window its link. Only this run's browser has the cookie, which is new at each start.
+ * Requests from other sites' pages in the same profile don't carry it.
  */
 export function createPlainBoot(rooms: () => WindowsRoom | undefined) {
   const cookie = randomBytes(32).toString('hex')
@@ -47,7 +47,7 @@ export function createPlainBoot(rooms: () => WindowsRoom | undefined) {
       browser.send('Storage.setCookies', {
         cookies: [{ name: 'boot', value: cookie, url: `http://${INTERFACE_HOST}/`, httpOnly: true, sameSite: 'Strict' }],
       }),
-    /** Answers whether the request was one of these. */
+    /** Returns whether the request was one of these. */
     answer(request: IncomingMessage, response: ServerResponse): boolean {
       if (request.url === '/boot.js') {
         response.writeHead(200, { 'content-type': 'text/javascript' }).end(BOOT_SCRIPT)
@@ -57,7 +57,7 @@ export function createPlainBoot(rooms: () => WindowsRoom | undefined) {
       const [, given = ''] = /(?:^|; )boot=([^;]*)/.exec(request.headers.cookie ?? '') ?? []
       const isOurs = given.length === cookie.length && timingSafeEqual(Buffer.from(given), Buffer.from(cookie))
       if (!isOurs || request.method !== 'POST' || request.headers['sec-fetch-site'] !== 'same-origin') response.writeHead(403).end()
-      // A page that goes away while it asks needs no answer.
+      // If the page goes away while it asks, it needs no answer.
       else tellLink(request, response).catch(() => response.destroy())
       return true
     },
@@ -65,7 +65,7 @@ export function createPlainBoot(rooms: () => WindowsRoom | undefined) {
 
   async function tellLink(request: IncomingMessage, response: ServerResponse) {
     const windows = rooms()
-    // A page that was not opened by another has no name yet: it is the one that has not asked.
+    // A page that wasn't opened by another one has no name yet. It is the only one that hasn't asked.
     const window = windows?.byId(await text(request)) ?? windows?.all().find(({ isNamed }) => !isNamed) ?? (await windows?.opening())
     if (!window) return response.writeHead(404).end()
     window.isNamed = true
@@ -74,11 +74,11 @@ export function createPlainBoot(rooms: () => WindowsRoom | undefined) {
   }
 }
 
-/** Windows without the browser's own bars, in a browser that has no isolated apps. */
+/** Opens windows without the browser's own bars, in a browser that doesn't support isolated apps. */
 export function makePlainWindow(browser: Session, launch: LaunchOptions): MakeWindow {
   return async ({ id, address, options, opener }) => {
     const { left, top, width, height } = options.bounds ?? {}
-    // Without a display no bar is seen.
+    // Without a display, nobody sees the browser's bars.
     if (launch.headless) {
       await browser.send('Target.createTarget', { url: address, newWindow: true, left, top, width, height })
       return
@@ -91,7 +91,7 @@ export function makePlainWindow(browser: Session, launch: LaunchOptions): MakeWi
       await opener.session.send('Runtime.evaluate', { expression, userGesture: true })
       return
     }
-    // A second start of the program on the same profile hands the address to the running browser, and ends.
+    // Starting the program again on the same profile passes the address to the running browser. The new process then ends.
     const handOver = spawn(launch.path, [...commonFlags(launch), `--app=${address}`], { stdio: 'ignore' })
     await new Promise<void>((resolve, reject) => {
       handOver.once('error', reject)
@@ -100,7 +100,7 @@ export function makePlainWindow(browser: Session, launch: LaunchOptions): MakeWi
   }
 }
 
-/** Keeps a plain window's page on the app's own origin; an isolated app's page cannot leave it. */
+/** Keeps a plain window's page on the app's own origin. An isolated app's page can't leave it anyway. */
 export function keepOnOrigin({ session, targetId }: FreshPage, origin: string, onOutside: (address: string) => void) {
   session.tell('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] })
   session.on('Fetch.requestPaused', ({ requestId, request, frameId }) => {

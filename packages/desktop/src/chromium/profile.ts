@@ -8,12 +8,14 @@ export type Profile = {
   folder: string
   /** The id under which the browser knows the app in this profile. */
   appId: string
-  /** Whether the browser has installed the app here: an earlier start may have ended before. */
+  /** Whether the browser has installed the app in this profile. An earlier start may have ended before that. */
   isInstalled: boolean
   noteInstalled(): void
 }
 
-/** The browser's profile in the given folder, made at the first start. Rejects with a `DesktopError` when the disk is full. */
+/**
+ * Opens the browser's profile in the given folder, and creates it at the first start. Rejects with a `DesktopError` if the disk is full.
+ */
 export async function openProfile(folder: string): Promise<Profile> {
   const profile = path.join(folder, 'profile')
   const idFile = path.join(folder, 'app-id')
@@ -22,7 +24,7 @@ export async function openProfile(folder: string): Promise<Profile> {
     folder: profile,
     appId,
     isInstalled: existsSync(installed),
-    // Where that fails, the next start notes it.
+    // If this fails, the next start records it.
     noteInstalled: () => void writeFile(installed, '').catch(() => {}),
   })
   try {

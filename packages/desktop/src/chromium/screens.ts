@@ -1,7 +1,7 @@
 import type { Screen } from '../types/system.ts'
 import type { Session } from './pipe.ts'
 
-/** The screens as the browser sees them. A page must be open to ask. */
+/** Returns the screens as the browser sees them. Needs an open page. */
 export async function screensOf(session: Session): Promise<Screen[]> {
   const { screenInfos } = await session.send('Emulation.getScreenInfos')
   return screenInfos.map(({ id, left, top, width, height, availLeft, availTop, availWidth, availHeight, devicePixelRatio, isPrimary }) => ({

@@ -3,26 +3,26 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 
-/** Those that the browser fetches, by its own names for them. Of a language's regions the one first that most people mean. */
+/** The dictionaries that the browser can download, by its own names for them. Of a language's regions, the most common one comes first. */
 const DICTIONARIES = `af bg ca cs cy da de el en-US en-AU en-CA en-GB en-GB-oxendict es es-419 es-AR es-ES es-MX es-US et fa fo fr he hi
   hr hu hy id it ko lt lv nb nl pl pt-BR pt-PT ro ru sh sk sl sq sr sv ta tg tr uk vi`.split(/\s+/)
 
 type Spelling = {
-  /** The person's, the preferred one first. */
+  /** The person's languages, the preferred one first. */
   languages: readonly string[]
   logger: Pick<Logger, 'warn'>
   platform?: NodeJS.Platform
-  /** The browser's profile, before the browser starts on it: a running one does not look there again. */
+  /** The browser's profile. Call this before the browser starts: it reads these settings only then. */
   profile: string
 }
 
 /**
- * The browser would check in the one language that it speaks itself, and underline every word of the person's others. Answers those
- * that it checks in.
+ * Sets the languages of the spellchecker. By itself, the browser would only check its own interface language, and underline every word of
+ * the person's other languages. Returns the languages that it now checks.
  */
 export async function applySpellCheckerLanguages({ languages, logger, platform = process.platform, profile }: Spelling): Promise<string[]> {
   const dictionaries = spellCheckerLanguagesFor(languages, DICTIONARIES)
-  // macOS finds out by itself which language is written.
+  // macOS detects the language of a text by itself.
   if (platform === 'darwin' || !dictionaries.length) return []
   const file = path.join(profile, 'Default', 'Preferences')
   try {
@@ -42,7 +42,7 @@ function ofNewProfile(error: NodeJS.ErrnoException): string {
   throw error
 }
 
-/** For each language its own dictionary, else that of the language as such, else the first of another region. */
+/** Picks a dictionary for each language: its own, otherwise the one without a region, otherwise the first one of another region. */
 export function spellCheckerLanguagesFor(preferred: readonly string[], available: readonly string[]): string[] {
   const found = preferred.flatMap((given) => {
     const tag = given.replaceAll('_', '-').toLowerCase()

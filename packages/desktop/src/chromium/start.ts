@@ -26,7 +26,7 @@ import { watchTargets } from './targets.ts'
 import { createWindows, type WindowsRoom } from './windows.ts'
 import type { Spellchecker } from '../types/spellchecker.ts'
 
-/** What the interface is built for. */
+/** The oldest version that the interface is built for. */
 const OLDEST_BROWSER = 140
 const WITHOUT_GUESTS =
   'Page tabs are off: they need Chromium or Google Chrome 143 or newer, on a computer whose rules allow isolated web apps.'
@@ -70,7 +70,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const { browser } = running.pipe
   base = surface.base
 
-  // By its name, what fails in it is known as the app's own.
+  // With this name, errors in the script are recognised as the app's own.
   const firstSource = firstText && `${firstText}\n//# sourceURL=${surface.origin}/${firstScript}`
   windows = createWindows({ browser, origin: surface.origin, base, isIsolated, firstSource, make, logger })
   const files = createLocalFiles(await localSecret, await downloads)
@@ -120,7 +120,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     capabilities: {
       ...(isIsolated ? { guests: guests.guests, partitions, extensions } : { withoutGuests: WITHOUT_GUESTS }),
       drawing: drawing.drawing,
-      // macOS has a spellchecker of its own, with its own words.
+      // macOS has its own spellchecker, with its own list of words.
       ...(process.platform !== 'darwin' && {
         spellchecker: createSpellchecker({ helper: isIsolated ? helper : undefined, profile: profile.folder, languages: spellLanguages }),
       }),
@@ -136,7 +136,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   }
 }
 
-/** Without a helper that the browser's settings are open to, no word can be added. */
+/** Without a helper that may change the browser's settings, no word can be added. */
 type SpellcheckerOptions = { helper: HelperExtension | undefined; profile: string; languages: readonly string[] }
 
 function createSpellchecker({ helper, languages, profile }: SpellcheckerOptions): Spellchecker {
@@ -148,7 +148,7 @@ function createSpellchecker({ helper, languages, profile }: SpellcheckerOptions)
       helper &&
       (async (word) => {
         const settings = 'chrome.languageSettingsPrivate'
-        // The second answers once the first is done.
+        // The second call answers only once the first has taken effect.
         await helper.run(`${settings}.addSpellcheckWord(${JSON.stringify(word)}), ${settings}.getSpellcheckWords()`)
       }),
   }

@@ -7,13 +7,13 @@ import type { PartitionRules } from '../../partition-rules.ts'
 import type { RuledGuest } from './ruled-guest.ts'
 
 const READ_WITHIN_MS = 5000
-/** A page with many pictures from its server asks as many times. */
+/** A page with many pictures from its server asks once for each of them. */
 const KNOWN_FOR_MS = 10_000
-/** The browser tells it a moment after the page has come. */
+/** The browser knows the certificate a moment after the page has loaded. */
 const LOOKS = 20
 const LOOK_MS = 100
 
-/** The browser's numbers for what is wrong with a certificate. */
+/** The browser's error codes for invalid certificates. */
 const CODES: Record<string, number> = {
   COMMON_NAME_INVALID: -200,
   DATE_INVALID: -201,
@@ -31,7 +31,7 @@ const CODES: Record<string, number> = {
 }
 const UNTRUSTED = -207
 
-/** Has the partition judge certificates that the browser does not trust. */
+/** Lets the partition's rules judge certificates that the browser doesn't trust. */
 export function createCertificates(rules: PartitionRules, logger: Logger) {
   const known = new Map<string, { fingerprint: Promise<string>; at: number }>()
 
@@ -44,8 +44,8 @@ export function createCertificates(rules: PartitionRules, logger: Logger) {
   }
 
   /**
-   * The browser names no certificate before the page is there, so it was read beside it. One that is then another's was not the one
-   * that the app trusts.
+   * The browser doesn't name the certificate before the page has loaded, so the app reads it over a connection of its own. If the page's
+   * certificate turns out to be another one, it isn't the one that the app trusts.
    */
   async function compare({ session }: RuledGuest, url: URL, fingerprint: string) {
     let chain: string[] = []
@@ -70,7 +70,7 @@ export function createCertificates(rules: PartitionRules, logger: Logger) {
     const ask = { guest, address: requestURL, error: `net::${errorType}`, fingerprint, isMainFrame }
     if (!url || !fingerprint || !(await rules.isTrusted(ask))) {
       answer('cancel')
-      // The browser calls it given up, and tells nobody why.
+      // The browser reports this load as aborted, without the reason.
       const code = CODES[errorType.replace('ERR_CERT_', '')] ?? UNTRUSTED
       if (isMainFrame) one.news.publish('failed', { address: requestURL, code, name: errorType, isMainFrame })
       return
@@ -88,7 +88,7 @@ export function createCertificates(rules: PartitionRules, logger: Logger) {
   return {
     follow(one: RuledGuest) {
       const { session } = one
-      // Left to the browser, its own warning would stand in the guest and answer nothing any more.
+      // Otherwise the browser would show its own warning in the guest, which then stops answering.
       session.tell('Security.enable')
       session.tell('Security.setOverrideCertificateErrors', { override: true })
       session.on('Security.certificateError', (told) => void judge(one, told))
@@ -100,7 +100,7 @@ const digitsOf = (fingerprint: string) => fingerprint.replaceAll(':', '').toLowe
 
 function readFingerprint({ hostname, port }: URL): Promise<string> {
   const name = hostname.replace(/^\[|\]$/g, '')
-  // The browser takes these names for this computer, whatever the system says.
+  // The browser always takes these names for this computer, whatever the system's settings say.
   const host = /(?:^|\.)localhost$/.test(name) ? 'localhost' : name
   return new Promise((resolve) => {
     const servername = /^[\d.]+$|:/.test(name) ? undefined : name

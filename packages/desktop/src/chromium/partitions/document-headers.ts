@@ -9,7 +9,10 @@ import type { RuledGuest } from './ruled-guest.ts'
 /** The name under which a window's page asks. */
 const ASK = 'guest-headers'
 type Asked = { guest: string; address: string; method: string; isMainFrame: boolean; status: number; headers: [string, string][] }
-/** What it is told by DevTools comes too late for a document's policies, so its element asks while the answer's head is read. */
+/**
+ * DevTools reports headers too late to change a document's policies. So the guest's element asks for them while the response's headers are
+ * read.
+ */
 type Element = HTMLElement & {
   request: {
     createWebRequestInterceptor(options: object): {
@@ -24,7 +27,7 @@ type HeadersEvent = {
   setResponseHeaders(headers: Headers): void
 }
 
-/** Runs in the window's page; handed over as text. */
+/** Runs in the window's page, to which it is sent as text. */
 function askHeaders(this: Element, guest: string, { base, window }: { base: string; window: string }, name: string) {
   if (this.headersAsked) return
   this.headersAsked = true
@@ -47,7 +50,7 @@ function askHeaders(this: Element, guest: string, { base, window }: { base: stri
   })
 }
 
-/** Has the partitions judge the headers of documents. */
+/** Lets the partitions' rules judge the headers of documents. */
 export function answerDocumentHeaders(bridge: Bridge, find: (guest: string) => { one: RuledGuest; rules: PartitionRules } | undefined) {
   bridge.answerSync(ASK, (value) => {
     const { guest: id, address, method, isMainFrame, status, headers: pairs } = value as Asked
@@ -62,7 +65,7 @@ export function answerDocumentHeaders(bridge: Bridge, find: (guest: string) => {
   })
 }
 
-/** Answers once the guest's element asks. */
+/** Settles once the guest's element asks for the headers. */
 export async function askForDocumentHeaders({ guest, window }: RuledGuest) {
   const given = `${elementOf(guest.id)}, ${JSON.stringify(guest.id)}, ${LINK_NAME}, ${JSON.stringify(ASK)}`
   if (window) await runExpression(window.session, `(${askHeaders.toString()}).call(${given})`)

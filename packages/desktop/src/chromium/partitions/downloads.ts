@@ -9,9 +9,9 @@ import type { Session } from '../pipe.ts'
 import { shownAddress } from './local-files.ts'
 import type { RuledGuest } from './ruled-guest.ts'
 
-/** A download that the browser called off, though it goes on, is looked at: the browser tells no more of it. */
+/** How often to check a download that the browser reports as canceled although it goes on. No more events arrive for it. */
 const LOOK_MS = 500
-/** What an extension hears of a download, as far as it is used here. */
+/** What the browser tells extensions about a download, as far as it is used here. */
 type Item = {
   id: number
   url: string
@@ -28,16 +28,16 @@ type PlaceOf = (download: Download) => Promise<string | undefined>
 type DownloadsOptions = {
   browser: Session
   helper: HelperExtension
-  /** Where downloads lie until they are complete. */
+  /** The folder for incomplete downloads. */
   folder: string
   logger: Logger
-  /** Whose page a frame is in, with where a download of it goes. */
+  /** Finds the guest that a frame belongs to, and where its downloads go. */
   ownerOf: (frame: string) => { one: RuledGuest; placeOf: PlaceOf } | undefined
-  /** For what the app's own windows save: the person's folder for it. */
+  /** Where the app's own windows save files: in the folder that the person chose for that. */
   ownPlaceOf: (fileName: string) => Promise<string>
 }
 
-/** Follows every download of the browser, from when somebody first wants to know. */
+/** Follows all downloads of the browser, from the first `begin` on. */
 export function createDownloads({ browser, helper, folder, logger, ownerOf, ownPlaceOf }: DownloadsOptions) {
   const running = new Map<string, (told: { state: string; receivedBytes: number; totalBytes: number }) => void>()
   let beginning: Promise<void> | undefined
@@ -92,17 +92,17 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
         await rm(staged, { force: true }).catch(() => {}) // Emptied at the next start.
         move({ state: 'failed', isPaused: false })
       }
-      // The browser's own list is nobody's.
+      // Nobody sees the browser's own list of downloads.
       const item = await itemOf(guid).catch(() => undefined)
       if (item) await helper.run(`chrome.downloads.erase({ id: ${item.id} })`).catch(() => {})
     }
-    /** The browser calls it "canceled" whatever ended or held it up. */
+    /** The browser reports "canceled" for whatever ended or interrupted the download. */
     async function stopped() {
       if (isCanceled) return end('canceled')
       for (;;) {
         const item = await itemOf(guid).catch(() => undefined)
         if (isCanceled || isOver) return end('canceled')
-        // It has tried again by itself, and does so no more.
+        // The browser has retried by itself, and has given up.
         if (!item || item.state === 'interrupted') return end(!item || item.error?.startsWith('USER_') ? 'canceled' : 'failed')
         if (item.state === 'complete') return end('completed')
         move({ state: 'progressing', isPaused: item.paused, receivedBytes: item.bytesReceived })
@@ -150,10 +150,10 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
   }
 
   return {
-    /** Nothing is downloaded before it answers. */
+    /** Wait for this before starting any download. */
     begin: () =>
       (beginning ??= (async () => {
-        // What an earlier run has left.
+        // Remove what an earlier run has left.
         await rm(folder, { recursive: true, force: true })
         await mkdir(folder, { recursive: true, mode: 0o700 })
         await helper.id()
@@ -162,13 +162,13 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
   }
 }
 
-/** In one step, also from one disk to another. */
+/** Moves a file so that it appears in one step, even from another disk. */
 async function put(from: string, to: string) {
   try {
     await rename(from, to)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    // A name of its own: another browser may be at work on "film.mp4.part".
+    // Use a unique name: another browser may be writing to "film.mp4.part".
     const beside = path.join(path.dirname(to), `.${randomUUID()}.part`)
     try {
       await copyFile(from, beside)

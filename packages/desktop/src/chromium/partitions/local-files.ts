@@ -7,27 +7,27 @@ import { mimes } from 'hono/utils/mime'
 import type { Header } from '../../types/partitions.ts'
 import { rangeOf } from '../origin.ts'
 
-/** No guest may load a `file:` address. Its pages come from a host that does not exist, and say where they are in the usual way. */
+/** Guests can't load `file:` addresses. Local pages come from a host that doesn't exist, and their addresses are shown as usual. */
 export const LOCAL_HOST = 'local-file.invalid'
 export const LOCAL_PATTERN = `https://*.${LOCAL_HOST}/*`
-/** Of an answer to somebody who asks for parts: the browser asks for the rest of a film when it gets there. */
+/** The most that one response to a request for a range holds. The browser asks for the rest of a film when it gets there. */
 const MOST_BYTES_OF_PART = 8 * 1024 * 1024
 const MOST_BYTES = 256 * 1024 * 1024
 const LONGEST_ADDRESS = 10_000
 
 export type LocalFiles = {
-  /** Where a guest loads an address from: the same one, unless it names a file. */
+  /** The address under which a guest loads this one. Only the addresses of files differ. */
   loadedAddress: (address: string) => string
-  /** Whether a document of this host may ask for that file: one in its folder or below it. */
+  /** Whether a document of this host may load that file: only files in the document's folder or below it. */
   isWithinReach(loaded: string): boolean
 }
 
-/** The address as people know it, for one that a guest has loaded. */
+/** Returns the address that people know, for one that a guest has loaded. */
 export function shownAddress(loaded: string): string {
   return loaded.replace(/^(view-source:)?https:\/\/[0-9a-f]+\.local-file\.invalid(?=$|\/)/i, '$1file://')
 }
 
-/** The same for whatever DevTools tells of a page, however deep the addresses lie in it. */
+/** Does the same for all addresses within a DevTools message, however deep. */
 export function withShownAddresses(told: unknown): unknown {
   if (typeof told === 'string') return told.length < LONGEST_ADDRESS && told.includes(LOCAL_HOST) ? shownAddress(told) : told
   if (typeof told !== 'object' || told === null) return told
@@ -44,9 +44,9 @@ export function withShownAddresses(told: unknown): unknown {
 export const isLocal = (loaded: string) => shownAddress(loaded) !== loaded
 
 /**
- * Each folder's pages have a host of their own, so that those of one folder find nothing that another's have stored, and cannot ask in
- * their name: the secret keeps them from knowing it. It stays with the profile, as what the pages store does. What lies among the
- * downloads has nothing to do with its neighbours: there each page has its own.
+ * Each folder's pages have a host of their own. So pages can't read what those of another folder have stored, nor send requests in their
+ * name: the secret keeps them from guessing the host. The secret is kept in the profile, like the data that the pages store. Downloaded
+ * files have nothing to do with each other, so there each page has its own host.
  */
 export function createLocalFiles(secret: Buffer, downloads: string): LocalFiles {
   const spelled = (pathname: string) => decodeURIComponent(pathname).toLowerCase()
@@ -82,18 +82,20 @@ export async function openLocalSecret(folder: string): Promise<Buffer> {
   const known = await readFile(file).catch(() => undefined)
   if (known?.length === 32) return known
   const secret = randomBytes(32)
-  // Where that fails, what local pages store is not found again.
+  // If this fails, data stored by local pages is lost at the next start.
   await writeFile(file, secret, { mode: 0o600 }).catch(() => {})
   return secret
 }
 
 type LocalAnswer = { status: number; headers: Header[]; body: Uint8Array }
 
-/** A pipe in a file's place would hold the reader for ever. */
+/** Opening a named pipe would otherwise block for ever. */
 const READ_FLAGS = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 const MISSING: LocalAnswer = { status: 404, headers: [], body: Buffer.alloc(0) }
 
-/** Reads a file, or the part of it that is asked for: the open one that it is given, which it closes, or the one that the address names. */
+/**
+ * Reads a file or the requested part of it. Uses `given` if there is one, and closes it; otherwise opens the file that the address names.
+ */
 export async function readLocal(address: string, headers: Header[], given?: FileHandle | null): Promise<LocalAnswer> {
   if (given === null) return MISSING
   try {
@@ -116,7 +118,7 @@ export async function readLocal(address: string, headers: Header[], given?: File
           { name: 'content-type', value: typeOf(pathname, body) },
           { name: 'accept-ranges', value: 'bytes' },
           { name: 'cache-control', value: 'no-store' },
-          // Nobody else learns the host of a folder.
+          // Nobody else may learn a folder's host.
           { name: 'referrer-policy', value: 'same-origin' },
           ...(wanted ? [{ name: 'content-range', value: `bytes ${start}-${start + bytesRead - 1}/${info.size}` }] : []),
         ],
@@ -130,7 +132,7 @@ export async function readLocal(address: string, headers: Header[], given?: File
   }
 }
 
-/** A page that does not say how it is written is read as the browser reads such a file: as UTF-8 where it is. */
+/** If a page doesn't declare its encoding, treat it as the browser treats such a file: as UTF-8 if it is valid UTF-8. */
 function typeOf(pathname: string, body: Buffer): string {
   const [type] = (mimes[path.extname(pathname).slice(1).toLowerCase()] ?? 'application/octet-stream').split(';', 1)
   const isText = /^text\/|javascript|json|xml/.test(type)

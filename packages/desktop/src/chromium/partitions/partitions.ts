@@ -30,7 +30,7 @@ type PartitionsOptions = {
   files: LocalFiles
   helper: HelperExtension
   bridge: Bridge
-  /** Where downloads lie until they are complete. */
+  /** The folder for incomplete downloads. */
   folder: string
   logger: Logger
 }
@@ -111,7 +111,7 @@ function createPartition(name: string, options: PartitionsOptions & { begin: () 
     })
   }
 
-  /** Lends a page of the partition. One that is made for it is never seen. */
+  /** Lends a page of the partition. If there is none, it makes a hidden one. */
   async function withPage<Value>(work: (session: Session) => Promise<Value>): Promise<Value> {
     const [known] = Array.from(guests.keys()).filter(({ guest }) => !guest.state().isCrashed)
     if (known) return work(known.session)
@@ -184,7 +184,7 @@ function createPartition(name: string, options: PartitionsOptions & { begin: () 
 
 const documentsOf = new WeakMap<RuledGuest, ReturnType<typeof followDocuments>>()
 
-/** The first name that is free, by the way of browsers. */
+/** Returns the first free name, numbered as browsers do. */
 function freePlace(folder: string, fileName: string): string {
   const { name, ext } = path.parse(fileName)
   for (let count = 0; ; count++) {

@@ -6,9 +6,9 @@ import { shownAddress } from './local-files.ts'
 import type { RuledGuest } from './ruled-guest.ts'
 import { createScript, type HeldScript } from './scripts.ts'
 
-/** A page that was given a device has opened it by then, or has gone. */
+/** A page that was given access to a device has opened it by then, or is gone. */
 const OPENED_WITHIN_MS = 10_000
-/** The browser's words, and ours. Pages may fill the screen and catch the pointer unless somebody minds. */
+/** The browser's names for permissions, and ours. Pages may go full screen and lock the pointer unless the rules forbid it. */
 const ASKED: Record<string, { kind: Permission; isFree?: boolean } | undefined> = {
   geolocation: { kind: 'geolocation' },
   fullscreen: { kind: 'fullscreen', isFree: true },
@@ -16,14 +16,14 @@ const ASKED: Record<string, { kind: Permission; isFree?: boolean } | undefined> 
 }
 
 export type GuestPermissions = {
-  /** Runs in the page before the browser's own question comes. */
+  /** Runs in the page before the browser asks for a permission itself. */
   script: HeldScript
-  /** What the element asks. */
+  /** Answers a permission request that the guest's element reports. */
   permits(one: RuledGuest, ask: { permission: string; address: string }): Promise<boolean>
 }
 
 export function createPermissions(browser: Session, rules: PartitionRules, guests: Iterable<RuledGuest>): GuestPermissions {
-  /** For how many devices that a page may open now the browser's question is still to come. */
+  /** The devices that a page may open now, and for which the browser hasn't sent its own question yet. */
   const open = new Map<RuledGuest, Map<string, NodeJS.Timeout>>()
   const keyOf = (frame: string, id: number) => `${frame} ${id}`
   function close(one: RuledGuest, key: string) {
@@ -75,7 +75,7 @@ export function createPermissions(browser: Session, rules: PartitionRules, guest
   }
 }
 
-/** By the browser's word, not by the page's. */
+/** Gets the address from the browser, since the page could lie about it. */
 async function addressOf(one: RuledGuest, { id, isMain }: PermissionAsk['frame']): Promise<string | undefined> {
   if (isMain) return one.guest.state().address
   for (const { session, kind } of one.parts.values()) {
@@ -84,7 +84,7 @@ async function addressOf(one: RuledGuest, { id, isMain }: PermissionAsk['frame']
     const waiting = tree ? [{ at: tree.frameTree, around: '' }] : []
     for (let next = waiting.pop(); next; next = waiting.pop()) {
       const { frame, childFrames = [] } = next.at
-      // An empty page speaks as the one that made it.
+      // An empty page has the origin of the page that created it.
       const address = frame.url.startsWith('about:') ? next.around : frame.url
       if (frame.id === id) return shownAddress(address)
       waiting.push(...childFrames.map((at) => ({ at, around: address })))

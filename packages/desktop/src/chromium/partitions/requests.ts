@@ -12,7 +12,7 @@ import type { FrameDocuments, RuledGuest } from './ruled-guest.ts'
 type Paused = Protocol.Fetch.RequestPausedEvent
 type Pattern = Protocol.Fetch.RequestPattern
 
-/** A document tells the browser that it is there by another way than its requests take. */
+/** The browser reports new documents over another channel than their requests, so one may arrive before the other. */
 const DOCUMENT_TOLD_WITHIN_MS = 1000
 
 const TYPES: Record<RequestKind, Protocol.Network.ResourceType[]> = {
@@ -28,14 +28,17 @@ const TYPES: Record<RequestKind, Protocol.Network.ResourceType[]> = {
   cspReport: ['CSPViolationReport'],
   other: ['Other', 'Manifest', 'Prefetch', 'Preflight', 'SignedExchange', 'FedCM'],
 }
-/** The browser can't be asked for these by their type: one wrong pattern, and it holds up nothing. It is asked for all requests then. */
+/**
+ * The browser doesn't accept these types in a pattern, and a single wrong pattern turns all of them off. So they need a pattern for all
+ * requests.
+ */
 const UNNAMED = new Set<Protocol.Network.ResourceType>(['TextTrack', ...TYPES.other.filter((type) => type !== 'Other')])
 const KINDS = new Map(Object.entries(TYPES).flatMap(([kind, types]) => types.map((type) => [type, kind as RequestKind])))
-/** The app's own server gives pages nothing, not even what every program of the computer may read. */
+/** Pages get nothing from the app's own server, not even what every program on the computer may read. */
 const OWN_HOSTS = [INTERFACE_HOST, PRIVATE_HOST]
 const SCHEMES: Record<string, string> = { 'http:': 'http://*', 'https:': 'https://*', 'file:': LOCAL_PATTERN }
 
-/** What the browser is to hold up, and nothing more. */
+/** The patterns for exactly those requests that the browser must pause. */
 function patternsOf({ requests, answers, isSignInAsked }: ReturnType<PartitionRules['watched']>, hasDownload: boolean): Pattern[] {
   const of = ({ kinds, schemes }: RequestFilter, requestStage: Pattern['requestStage']) =>
     (schemes ? schemes.flatMap((scheme) => SCHEMES[scheme] ?? []) : ['http*']).flatMap((urlPattern): Pattern[] =>
@@ -48,13 +51,13 @@ function patternsOf({ requests, answers, isSignInAsked }: ReturnType<PartitionRu
         : [{ urlPattern, requestStage }],
     )
   const isDocument = (kind: RequestKind) => kind === 'mainFrame' || kind === 'subFrame'
-  // Of documents, the element tells the headers; they only wait here until it does.
+  // For documents, the guest's element reports the headers. Here, documents only wait until it does.
   const others = answers.map(({ kinds = REQUEST_KINDS, ...only }) => ({ ...only, kinds: kinds.filter((kind) => !isDocument(kind)) }))
   const patterns = [
     ...OWN_HOSTS.map((host): Pattern => ({ urlPattern: `http*://${host}*`, requestStage: 'Request' })),
-    // A page may want to stay.
+    // The current page may want to stay.
     ...of({ kinds: ['mainFrame'] }, 'Request'),
-    // The browser only hands over a sign-in for what it was to hold up.
+    // The browser only hands over a sign-in for requests that it was told to pause.
     ...(isSignInAsked ? [{}] : requests).flatMap((only) => of(only, 'Request')),
     ...(hasDownload ? [...others, { kinds: ['mainFrame'] as const }] : others).flatMap((only) => of(only, 'Response')),
   ]
@@ -66,24 +69,24 @@ const areDocumentsAsked = (answers: RequestFilter[]) =>
 
 export type GuestRequests = {
   follow(part: GuestPart): void
-  /** Has the browser hold up what the rules ask about now. */
+  /** Makes the browser pause the requests that the rules ask about now. */
   apply(part: GuestPart): void
-  /** Loads an address as a download, whatever it holds. */
+  /** Loads an address as a download, whatever its content. */
   download(address: string): Promise<void>
 }
 
-/** Judges what a guest's page, its frames and its workers ask for. */
+/** Applies the rules to the requests of a guest's page, its frames and its workers. */
 export function createGuestRequests(
   one: RuledGuest,
   { rules, documents, files, logger }: { rules: PartitionRules; documents: FrameDocuments; files: LocalFiles; logger: Logger },
 ): GuestRequests {
   let headersAsked: Promise<void> | undefined
-  /** The address that is to become a download, and its request once it is under way. */
+  /** The address that is to be downloaded, and its request once that has started. */
   let wanted: { address: string; request?: string; begun(): void; failed(error: Error): void } | undefined
 
   const isWanted = ({ resourceType, frameId, networkId }: Paused) =>
     wanted !== undefined && resourceType === 'Document' && frameId === one.targetId && networkId === wanted.request
-  /** Its answer has come: has the page go on with it, as a download, or without it. */
+  /** The response has arrived: let the page continue with it as a download, or refuse it. */
   function takeWanted(status: number, goOn: () => void, giveUp: () => void) {
     if (status < 400) {
       goOn()
@@ -93,7 +96,7 @@ export function createGuestRequests(
       wanted?.failed(new Error(`The server answers with the status ${status}`))
     }
     wanted = undefined
-    // It is let go before the browser holds up less.
+    // Release the request before the browser is told to pause fewer of them.
     for (const part of one.parts.values()) apply(part)
   }
 
@@ -117,8 +120,8 @@ export function createGuestRequests(
   }
 
   /**
-   * A file's request carries the secret host of its document's folder. Answers where it is to be asked for instead, and nothing for
-   * one that has no right to that host.
+   * A request for a file carries the secret host of its document's folder. Returns the address to load instead, or undefined if the
+   * document has no right to that host.
    */
   async function placeOfLocal(part: GuestPart, paused: Paused): Promise<string | undefined> {
     const { url, headers } = paused.request
@@ -130,9 +133,9 @@ export function createGuestRequests(
     const { host } = new URL(url)
     const own = files.loadedAddress(url)
     if (paused.resourceType === 'Document' && paused.frameId === one.targetId)
-      // The app, or a link of a local page, which knows only its own host.
+      // The request comes from the app, or from a link in a local page, which only knows its own host.
       return new URL(own).host === host || hostOfAsking() === host ? own : undefined
-    // It would outlive its page.
+    // A service worker would outlive its page.
     if (Object.keys(headers).some((name) => name.toLowerCase() === 'service-worker')) return undefined
     if (documents.expected.has(asks ?? '') || hostOfAsking() !== host) {
       await settledWithin(part.session.send('Page.getFrameTree'), DOCUMENT_TOLD_WITHIN_MS)
@@ -144,7 +147,7 @@ export function createGuestRequests(
   async function judge(part: GuestPart, paused: Paused): Promise<void> {
     const { session } = part
     const { requestId, request: asked } = paused
-    // At once: the frame may set out for the next page meanwhile.
+    // Read this before any `await`: the frame may start its next navigation meanwhile.
     const pageId = paused.resourceType === 'Document' ? documents.loadFor(paused.frameId) : undefined
     const answer = (responseCode: number, headers: Header[], body: string | Uint8Array = '') =>
       session.tell('Fetch.fulfillRequest', {
@@ -168,7 +171,7 @@ export function createGuestRequests(
     const request = requestOf(paused, pageId)
     const verdict = await rules.verdictOn(request)
     if (verdict === 'block') return refuse()
-    // Out of the reach of its own name, a rule has to know where it lies.
+    // Outside of the document's own folder, a file is only readable if a rule names it.
     if (isLocal(asked.url) && verdict === 'pass' && !files.isWithinReach(asked.url)) return refuse()
     if (isLocal(asked.url) && (verdict === 'pass' || 'file' in verdict)) {
       const { status, headers, body } = await readLocal(request.address, request.headers, verdict === 'pass' ? undefined : verdict.file)
@@ -195,7 +198,7 @@ export function createGuestRequests(
 
   function show({ session }: GuestPart, paused: Paused) {
     const { requestId, responseStatusCode: status = 0, responseHeaders: headers = [] } = paused
-    // The browser goes on to another address by itself.
+    // The browser follows redirects by itself.
     if (status < 200 || (status >= 300 && status < 400)) return session.tell('Fetch.continueResponse', { requestId })
     if (isWanted(paused))
       return takeWanted(
@@ -209,7 +212,7 @@ export function createGuestRequests(
   }
 
   function apply({ session, kind }: GuestPart) {
-    // The requests of these come by their pages' sessions.
+    // The requests of dedicated workers arrive over their pages' sessions.
     if (kind === 'worker') return
     const watched = rules.watched()
     if (!headersAsked && areDocumentsAsked(watched.answers))
@@ -266,7 +269,7 @@ export function createGuestRequests(
   }
 }
 
-/** The name stays, where the server gives one. */
+/** Keeps the file name that the server gives, if any. */
 function asDownload(headers: Header[]): Header[] {
   const is = ({ name }: Header) => name.toLowerCase() === 'content-disposition'
   const [, named = ''] = /^[^;]*(;.*)?$/.exec(headers.find(is)?.value ?? '') ?? []

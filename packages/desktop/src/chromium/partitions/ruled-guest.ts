@@ -1,26 +1,26 @@
 import type { Guest } from '../../types/guests.ts'
 import type { GuestPart, HeldGuest } from '../guests/held-guest.ts'
 
-/** A guest of a partition whose rules hold for it. */
+/** A guest in a partition whose rules apply to it. */
 export type RuledGuest = HeldGuest & { guest: Guest; partition: string }
 
 export type FrameDocuments = {
   follow(part: GuestPart): void
   has(frame: string): boolean
-  /** As it was loaded, whatever its script made of the address since. An empty page speaks as the one that made it. */
+  /** The address as it was loaded, even if a script has changed it since. An empty page has the address of the page that created it. */
   loadedIn(frame: string): string | undefined
-  /** The browser's id of that load, and of the one that is on its way. */
+  /** The browser's ids of the current load, and of the one in progress. */
   loadIn(frame: string): string | undefined
   loadFor(frame: string): string | undefined
-  /** Frames whose next document was answered: until the browser tells of it, nobody knows which of the two asks. */
+  /** Frames whose next document has been answered. Until the browser reports that document, a request may come from either of the two. */
   expected: Set<string>
-  /** What is around the frame. */
+  /** The frame's parent. */
   around(frame: string): string | undefined
 }
 
 type HeldDocument = { parent?: string | undefined; loaded?: string; load?: string }
 
-/** Which document each frame of a guest holds. */
+/** Keeps track of which document each frame of a guest holds. */
 export function followDocuments(one: RuledGuest): FrameDocuments {
   const frames = new Map<string, HeldDocument>([[one.targetId, {}]])
   const expected = new Set<string>()

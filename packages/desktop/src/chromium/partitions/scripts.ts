@@ -5,14 +5,14 @@ import type { GuestPart } from '../guests/held-guest.ts'
 import type { RuledGuest } from './ruled-guest.ts'
 
 export type HeldScript = {
-  /** Has a page or frame, and each of its later documents, run it. */
+  /** Runs the script in a page or frame, and in each of its later documents. */
   addTo(one: RuledGuest, part: GuestPart): void
   running: RunningGuestScript
 }
 
 /**
- * Starts a script in its frame, perhaps among those of the page, which may change whatever it can reach: nothing here goes through that
- * once the page has begun. Handed over as text.
+ * Starts a script in its frame. It may share the JavaScript world with the page's scripts, which can change whatever they can reach. So
+ * nothing here uses the page's globals once the page has begun. It is sent to the page as text.
  */
 function openChannel(name: string, devices: string, run: (channel: object) => void) {
   const holder = globalThis as unknown as Record<string, ((text: string) => void) | undefined>
@@ -26,7 +26,7 @@ function openChannel(name: string, devices: string, run: (channel: object) => vo
   const { parse, stringify } = JSON
   const { keys, setPrototypeOf } = Object
   const { isArray } = Array
-  /** Without what the page may have added to every object. */
+  /** Strips what the page may have added to the prototype of every object. */
   const bare = (value: unknown): unknown => {
     if (typeof value !== 'object' || value === null) return value
     const copy = setPrototypeOf(isArray(value) ? [] : {}, null) as Record<string, unknown>
@@ -46,14 +46,14 @@ function openChannel(name: string, devices: string, run: (channel: object) => vo
   })
 }
 const secretName = () => `t${randomBytes(12).toString('hex')}`
-/** By this event, scripts in a page's midst tell each other of devices. */
+/** The event by which scripts in the page's own world tell each other about devices. */
 const DEVICES = secretName()
 
-/** Which frame a script's world is of, and where each frame's own world is. */
+/** Maps each JavaScript world to its frame, and each frame to its isolated world. */
 type Worlds = { frames: Map<number, string>; own: Map<string, number> }
 
 const worlds = new WeakMap<GuestPart, Worlds>()
-/** Call it for each part from its beginning on. */
+/** Call this for each part as soon as it starts. */
 export function followWorlds(part: GuestPart) {
   const known: Worlds = { frames: new Map(), own: new Map() }
   worlds.set(part, known)
@@ -70,9 +70,9 @@ export function followWorlds(part: GuestPart) {
   })
 }
 
-/** `guestsOf` answers the guests that the script runs in. */
+/** Creates a script that runs in the given guests. */
 export function createScript({ source, world = 'own' }: GuestScript, guests: Iterable<RuledGuest>, removed: () => void): HeldScript {
-  // Nobody guesses it, and no page lists it.
+  // A random name that no page can guess or list.
   const name = secretName()
   const text = `(${openChannel.toString()})(${JSON.stringify(name)}, ${JSON.stringify(DEVICES)}, ${source})`
   const listeners = new Set<Parameters<RunningGuestScript['onMessage']>[0]>()
@@ -102,7 +102,7 @@ export function createScript({ source, world = 'own' }: GuestScript, guests: Ite
       },
       send(guest, value, frame) {
         const one = Array.from(guests).find((each) => each.guest === guest)
-        // The browser copies it from one world to the other, and no page's script stands between.
+        // The browser copies the message from one world to the other, so that no script of the page can intercept it.
         const expression = `dispatchEvent(new CustomEvent(${JSON.stringify(name)}, { detail: ${JSON.stringify(JSON.stringify(value ?? null))} }))`
         for (const part of one?.parts.values() ?? [])
           for (const [id, contextId] of worlds.get(part)?.own ?? [])

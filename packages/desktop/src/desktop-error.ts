@@ -1,6 +1,6 @@
 import type { DesktopErrorKind } from './types/desktop.ts'
 
-/** Why the desktop did not start; `message` is a sentence for the person. */
+/** Why the desktop didn't start. `message` is a sentence for the person. */
 export class DesktopError extends Error {
   override name = 'DesktopError'
   readonly kind: DesktopErrorKind

@@ -1,10 +1,10 @@
 import { statfsSync } from 'node:fs'
 import { DesktopError } from './desktop-error.ts'
 
-/** Below this, the browser cannot write its profile. */
+/** Below this, the browser can't write its profile. */
 const LEAST_FREE_BYTES = 20 * 1024 * 1024
 
-/** A browser on a full disk may open its windows all the same, and then lose what is done in them. */
+/** On a full disk, a browser may still open its windows, and then lose what is done in them. */
 export const isFull = (folder: string): boolean => freeBytes(folder) < LEAST_FREE_BYTES
 
 export function diskFull(cause?: unknown): DesktopError {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 
-/** The id that the browser gives an extension: from its manifest's public key, or else from its folder. */
+/** Returns the id that the browser gives an extension, which it derives from the manifest's public key or, without one, from the folder. */
 export function extensionId(key: string | undefined, folder: string): string {
   const digest = createHash('sha256')
     .update(key === undefined ? folder : Buffer.from(key, 'base64'))

@@ -1,4 +1,4 @@
-/** Keeps the handler that was set last. What `set` answers takes it away again. */
+/** Keeps the handler that was set last. `set` returns a function that removes it. */
 export function keepLastHandler<Handler>() {
   let last: Handler | undefined
   return {

@@ -5,14 +5,14 @@ import type { WindowsRoom } from './windows.ts'
 
 const PAGES = [{ type: 'page' }, { type: 'app' }, { type: 'webview' }, { type: 'other' }]
 
-/** Holds every page that comes up in the browser until its owner, the windows or the guests, has set it up. */
+/** Holds every page that opens in the browser until its owner, the windows or the guests, has set it up. */
 export function watchTargets({ browser, session, end }: Pipe, windows: WindowsRoom, guests: GuestsRoom) {
   const sessions = new Map<string, string>()
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     const { targetId, type, url, openerId } = targetInfo
-    // Those that DevTools commands attach by themselves belong to whoever sent them.
+    // Pages that a DevTools command attached belong to whoever sent that command.
     if (sessions.has(targetId) || !PAGES.some((page) => page.type === type)) return
-    // The browser's own tools look into pages. Only who attaches to them by a command looks into them.
+    // The browser's own developer tools show other pages, so leave them alone. Their page is only attached by an explicit command.
     if (url.startsWith('devtools://')) {
       if (!waitingForDebugger) return
       session(sessionId).tell('Runtime.runIfWaitingForDebugger')
@@ -37,7 +37,7 @@ export function watchTargets({ browser, session, end }: Pipe, windows: WindowsRo
     guests.gone(targetId)
     windows.detached(targetId)
   })
-  // The browser takes commands in their order, so the first window need not wait for these answers.
+  // The browser runs commands in order, so the first window needn't wait for these answers.
   browser.tell('Target.setDiscoverTargets', { discover: true, filter: PAGES })
   browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: PAGES })
 }

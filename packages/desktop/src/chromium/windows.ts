@@ -8,19 +8,19 @@ import { passChord } from './guests/chord-keys.ts'
 import type { Session } from './pipe.ts'
 import { keepOnOrigin } from './plain-windows.ts'
 
-/** The focus passes from a page to a guest in it by way of nowhere. */
+/** When the focus moves from a page to a guest in it, nothing has it for a moment. */
 const FOCUS_SETTLES_MS = 80
 
-/** A window is bounded by its page's coming up: longer than any start of a browser's window takes. */
+/** How long a window's page may take to appear. No start of a browser's window takes longer. */
 const OPENING_WAIT_MS = 20_000
 
-/** What only the browser that has it can show. */
+/** Addresses that only the browser that has them can show. */
 const INSIDE_BROWSER = /^(?:$|(?:about|blob|chrome|chrome-\w+|data|devtools|filesystem|javascript|view-source):)/
 
 const EXTENSION_ADDRESS = 'chrome-extension://'
 
 type WindowRequest = { id: string; address: string; options: WindowOptions; opener: OwnWindow | undefined }
-/** How one kind of window is made. Its page comes up meanwhile or soon after. */
+/** Makes one kind of window. Its page appears meanwhile or soon after. */
 export type MakeWindow = (request: WindowRequest) => Promise<void>
 
 type WindowsServices = {
@@ -38,25 +38,25 @@ export type WindowsRoom = {
   byId(id: string): OwnWindow | undefined
   byTarget(targetId: string): OwnWindow | undefined
   all(): OwnWindow[]
-  /** The window that is being opened, as soon as its page comes up. */
+  /** The window that is being opened, as soon as its page appears. */
   opening(): Promise<OwnWindow | undefined>
-  /** A page came up in the browser: the window being opened, or something that nobody of ours asked for. */
+  /** A page appeared in the browser: the window being opened, or one that the app didn't ask for. */
   attached(page: FreshPage, info: { url: string; openerId?: string }): void
   detached(targetId: string): void
   crashed(targetId: string, end: PageEnd): void
-  /** The browser ended and every window with it. Nobody closed them, so no window tells "closed". */
+  /** The browser ended, and every window with it. Nobody closed them, so no window publishes "closed". */
   end(): void
-  /** Hears what the guest elements of the windows tell. */
+  /** Listens to what the windows' guest elements report. */
   onGuestNews(listener: (window: OwnWindow, news: string) => void): void
-  /** Has the pages of extensions that come up beside the app's windows set up before they load. Without it they are closed. */
+  /** Sets up the pages of extensions that open beside the app's windows, before they load. Without this they are closed. */
   onExtensionPage(take: (page: FreshPage) => Promise<void>): void
-  /** Hears which page or guest has the focus now. */
+  /** Called with the page or guest that has the focus now. */
   onFocus(listener: (targetId: string) => void): void
-  /** A page or a guest in it got or lost the focus. */
+  /** A page, or a guest in it, has got or lost the focus. */
   focusMoved(window: OwnWindow, targetId: string, hasFocus: boolean): void
 }
 
-/** A plain window opens where the browser likes. */
+/** A plain window opens wherever the browser puts it. */
 async function arrange(window: OwnWindow, { bounds, state }: WindowOptions) {
   if (bounds) await window.setBounds(bounds)
   if (state) await window.setState(state)
@@ -67,9 +67,9 @@ export function createWindows(services: WindowsServices): WindowsRoom {
   const news = createPublisher<{ opened: AppWindow; outside: { address: string; window: AppWindow | undefined } }>((error, name) =>
     logger.error(`A listener of the windows' "${name}" failed`, error),
   )
-  /** By target, the one last in front first. */
+  /** The most recently focused window comes first. */
   let open: OwnWindow[] = []
-  /** Opened one after the other, so that the next page to come up is known to be the one that was asked for. */
+  /** Windows open one at a time, so that the next page to appear is known to be the requested one. */
   let turn: Promise<unknown> = Promise.resolve()
   let opening: (WindowRequest & { made: PromiseWithResolvers<OwnWindow>; isMade: boolean }) | undefined
   const focused = new Map<OwnWindow, Set<string>>()
@@ -78,7 +78,7 @@ export function createWindows(services: WindowsServices): WindowsRoom {
   let hearGuest: Parameters<WindowsRoom['onGuestNews']>[0] = () => {}
   let takeExtensionPage: Parameters<WindowsRoom['onExtensionPage']>[0] = async () => {}
 
-  /** `made` settles as soon as the page comes up, before it loads, so that whoever asked can hear all of its events. */
+  /** `made` settles as soon as the page appears, before it loads, so that the caller can listen to all of its events. */
   async function openNow(options: WindowOptions, made: PromiseWithResolvers<OwnWindow>) {
     const opener = open.find((window) => window.isOpen())
     const address = new URL(options.path ?? '/', `${origin}/`).href
@@ -115,7 +115,7 @@ export function createWindows(services: WindowsServices): WindowsRoom {
     news.publish('opened', window)
   }
 
-  /** Tells of an address that another program can show. Those of the private host hold this run's secret: they go to nobody. */
+  /** Reports an address that another program can show. Addresses of the private host contain this run's secret, so nobody gets them. */
   function tellOutside(address: string, window: OwnWindow | undefined) {
     const isOwn = address.startsWith(`${origin}/`) || address.startsWith(new URL(services.base).origin)
     if (!isOwn && !INSIDE_BROWSER.test(address)) news.publish('outside', { address, window })
@@ -132,7 +132,7 @@ export function createWindows(services: WindowsServices): WindowsRoom {
     focused.set(window, held)
     held.delete(targetId)
     if (hasFocus) {
-      // Only one has it, and not every page tells that it lost it.
+      // Only one page has the focus, and not every page reports that it lost it.
       held.clear()
       held.add(targetId)
       hearFocus(targetId)
@@ -142,7 +142,7 @@ export function createWindows(services: WindowsServices): WindowsRoom {
     } else setTimeout(() => held.size || window.setFocused(false), FOCUS_SETTLES_MS).unref()
   }
 
-  /** The app opens its windows itself; whatever else comes up was a way out of it, and loads nothing. */
+  /** The app opens its windows itself. Any other page comes from a link out of the app: report its address, and load nothing. */
   function turnAway({ session, targetId }: FreshPage, info: { url: string; openerId?: string }) {
     const window = open.find((one) => one.targetId === info.openerId) ?? open[0]
     const turn = (address: string) => {
@@ -151,14 +151,14 @@ export function createWindows(services: WindowsServices): WindowsRoom {
       tellOutside(address, window)
       browser.tell('Target.closeTarget', { targetId })
     }
-    /** Pages of extensions, such as their popups, are no way out. */
+    /** Pages of extensions, such as their popups, may open. */
     const letIn = () => {
       stopEmpty()
       void takeExtensionPage({ session, targetId }).finally(() => session.tell('Fetch.disable'))
     }
-    // A page that another opened says where it goes only once it sets out.
+    // A page that another one opened has its address only once it starts to navigate.
     const stop = session.on('Page.frameStartedNavigating', ({ url }) => turn(url))
-    // An empty page goes nowhere.
+    // An empty page never navigates.
     const stopEmpty = session.on('Page.loadEventFired', () => turn(''))
     session.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
     session.tell('Page.enable')

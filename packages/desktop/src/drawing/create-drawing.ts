@@ -5,31 +5,34 @@ import { startDrawingBrowser, type DrawingBrowser } from './drawing-browser.ts'
 import { makeWindow, type OwnDrawingWindow } from './drawing-window.ts'
 
 export type DrawingSettings = {
-  /** The browser's program. */
+  /** The path of the browser's program. */
   browserPath: string
-  /** For its profile. Made where it is missing. */
+  /** The folder for the browser's profile, which is created if it is missing. */
   folder: string
   /** The only hosts that drawn pages may load from, over HTTPS. */
   hosts: readonly string[]
   logger: Logger
-  /** Drawn at the same time; the others wait. */
+  /** How many pages are drawn at the same time. Others wait. */
   mostWindows?: number
   idleMs?: number
   mostMemoryBytes?: number
 }
 
-/** A browser that takes longer to start and open one, on however busy a computer, does not answer at all. */
+/** Even on a busy computer, a browser that takes longer to start and open a window isn't going to answer. */
 const WINDOW_MS = 90_000
 
 export type DrawingRoom = {
   drawing: Drawing
-  /** Ends the browser; nothing is drawn any more. */
+  /** Ends the browser. Later drawings fail. */
   stop(): Promise<void>
 }
 
 type Drawer = { window: Promise<OwnDrawingWindow>; isBusy: boolean }
 
-/** The windows in which pages are drawn. The browser behind them starts with the first drawing, and ends once nobody draws any more. */
+/**
+ * Creates the windows in which pages are drawn. The browser behind them starts with the first drawing, and ends once it has been idle for a
+ * while.
+ */
 export function createDrawing(settings: DrawingSettings): DrawingRoom {
   const { logger, mostWindows = 3, idleMs = 30_000 } = settings
   const drawers = new Set<Drawer>()
@@ -38,7 +41,7 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
   let browser: Promise<DrawingBrowser> | undefined
   let isStopped = false
 
-  /** The private session that the windows share: one browser, which keeps nothing. */
+  /** Starts the browser that all windows share, or returns the running one. It keeps nothing on disk. */
   function drawingSession(): Promise<DrawingBrowser> {
     if (isStopped) return Promise.reject(new Error('The desktop has stopped'))
     if (browser) return browser
@@ -91,13 +94,13 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
     } finally {
       drawer.isBusy = false
       if (!isUsable) close(drawer)
-      // Who asked last is served first: what a person looks at now is what was asked for last.
+      // Serve the latest request first, since it is for what the person is looking at now.
       waiting.pop()?.()
       if (!Array.from(drawers).some(({ isBusy }) => isBusy)) idle = setTimeout(() => void rest(), idleMs).unref()
     }
   }
 
-  /** Ends what still runs in it too: a page that loops for ever would hold its window for ever. */
+  /** Closes the window, which also ends its scripts. Otherwise a page with an endless loop would occupy it for ever. */
   function close(drawer: Drawer) {
     drawers.delete(drawer)
     drawer.window.then(

@@ -8,32 +8,33 @@ import type { DrawingSettings } from './create-drawing.ts'
 export type DrawingBrowser = {
   pipe: Pipe
   hosts: readonly string[]
-  /** For what is drawn from a file. */
+  /** The folder for pages that are drawn from a file. */
   folder: string
   ended: Promise<unknown>
   end(): Promise<unknown>
 }
 
-/** Of one page's process: it is ended, and its drawing fails. */
+/** The limit for one page's process. Above it, the process is ended and its drawing fails. */
 const MOST_MEMORY_BYTES = 1024 * 1024 * 1024
 const MEMORY_LOOK_MS = 250
 const SCRIPT_HEAP_MB = 512
 
-/** Calls between browsers send datagrams, which look no name up and pass by every filter. */
+/** WebRTC sends datagrams without looking up a name, so no other filter stops them. */
 const PREFERENCES = { webrtc: { ip_handling_policy: 'disable_non_proxied_udp' } }
 
-/** A browser without a window that finds no other computer, this one included, except for the given hosts. */
+/** Starts a browser without visible windows that can't reach any computer, this one included, except the given hosts. */
 export async function startDrawingBrowser(settings: DrawingSettings): Promise<DrawingBrowser> {
   const { browserPath, folder, hosts, logger, mostMemoryBytes = MOST_MEMORY_BYTES } = settings
   const flags = [
-    // Holds for numbers too, and for what no request filter sees, such as sockets. A proxy would look names up by itself.
+    // This also holds for numeric addresses, and for connections that no request filter sees, such as sockets. A proxy would look names up
+    // itself.
     `--host-resolver-rules=${['MAP * ~NOTFOUND', ...hosts.map((host) => `EXCLUDE ${host}`)].join(', ')}`,
     '--no-proxy-server',
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-extensions',
-    // A page that was left would go on taking memory. Each window would load two pages for the suggestions of its address field, which
-    // nobody sees: half the work of a start.
+    // Without these, pages that were left would keep taking memory, and each window would load two hidden pages for the suggestions of its
+    // address field: half the work of a start.
     '--disable-features=BackForwardCache,SpareRendererForSitePerProcess,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
     `--js-flags=--max-old-space-size=${SCRIPT_HEAP_MB}`,
     '--mute-audio',
@@ -45,7 +46,7 @@ export async function startDrawingBrowser(settings: DrawingSettings): Promise<Dr
     browser.send('Target.setDiscoverTargets', { discover: true }),
   )
   const { pipe, ended, kill } = running
-  // Windows that pages open.
+  // Closes windows that pages open.
   pipe.browser.on('Target.targetCreated', ({ targetInfo: { openerId, targetId } }) => {
     if (openerId) pipe.browser.tell('Target.closeTarget', { targetId })
   })
@@ -56,7 +57,7 @@ export async function startDrawingBrowser(settings: DrawingSettings): Promise<Dr
     hosts,
     folder,
     ended,
-    // Nothing in it is worth a farewell.
+    // The browser has nothing to save, so kill it.
     end() {
       kill()
       return ended
@@ -64,7 +65,7 @@ export async function startDrawingBrowser(settings: DrawingSettings): Promise<Dr
   }
 }
 
-/** Only Linux tells cheaply how much memory a process has. Elsewhere the limits of scripts and of time must do. */
+/** Only Linux reports a process's memory cheaply. Elsewhere, the limits on scripts and time must be enough. */
 async function endLargeProcesses({ browser }: Pipe, mostBytes: number) {
   if (process.platform !== 'linux') return
   const { processInfo } = await browser.send('SystemInfo.getProcessInfo').catch(() => ({ processInfo: [] }))

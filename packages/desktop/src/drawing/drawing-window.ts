@@ -7,21 +7,21 @@ import type { DrawingBrowser } from './drawing-browser.ts'
 import { answerPageRequests } from './page-requests.ts'
 
 export type OwnDrawingWindow = {
-  /** Fails as soon as the page's process ends or the page breaks its bounds. */
+  /** Fails as soon as the page's process ends or the page exceeds its limits. */
   lend<Value>(work: (window: DrawingWindow) => Promise<Value>): Promise<Value>
-  /** Whether the next document finds nothing of the last one. */
+  /** Whether the last document has left nothing behind that the next one could find. */
   isClean(): boolean
   close(): void
 }
 
-/** Nothing of the page runs before it has come: only a slow disk or a busy computer can take so long. */
+/** Before the document has opened, none of its scripts run, so only a slow disk or a busy computer can take this long. */
 const OPENING_MS = 20_000
 
-/** A window with a store of its own, so that it shares no process with another one and its end is the end of all that ran in it. */
+/** Opens a window with its own storage. So it shares no process with others, and closing it ends everything that ran in it. */
 export async function makeWindow({ pipe, hosts, folder }: DrawingBrowser): Promise<OwnDrawingWindow> {
   const { browser } = pipe
   const { browserContextId } = await browser.send('Target.createBrowserContext', { disposeOnDetach: true })
-  // These and no others: none.
+  // Grants exactly these permissions: none.
   browser.tell('Browser.grantPermissions', { browserContextId, permissions: [] })
   browser.tell('Browser.setDownloadBehavior', { browserContextId, behavior: 'deny' })
   const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', browserContextId })
@@ -41,14 +41,14 @@ export async function makeWindow({ pipe, hosts, folder }: DrawingBrowser): Promi
   const soon = <Value>(answer: Promise<Value>, ms: number, what: string) =>
     withinTimeout(Promise.race([answer, broken.promise]), ms, () => new Error(`${what} took too long`))
 
-  /** Answers whether all of the page was there in time. */
+  /** Returns whether the whole page has loaded in time. */
   async function arrive(url: string, withinMs: number): Promise<boolean> {
     const loaded = Promise.withResolvers<true>()
     let isThere = false
     const stop = page.onAny((event, params) => {
       const { frame, frameId } = params as { frame?: { id: string }; frameId?: string }
       if (event === 'Page.frameNavigated' && frame?.id === targetId) isThere = true
-      // A page that tried to leave is never told that it has loaded.
+      // For a page that tried to navigate away, `loadEventFired` never comes.
       const isOver = event === 'Page.loadEventFired' || (event === 'Page.frameStoppedLoading' && frameId === targetId)
       if (isThere && isOver) loaded.resolve(true)
     })
@@ -65,14 +65,14 @@ export async function makeWindow({ pipe, hosts, folder }: DrawingBrowser): Promi
 
   const window: DrawingWindow = {
     async load({ width, height, theme, withinMs, ...document }) {
-      // Its scripts may have left something behind, or still run.
+      // The document's scripts may have left something behind, or still run.
       if (document.hasScripts) isClean = false
       page.tell('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false })
       page.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: theme }] })
       return arrive(requests.begin(document), withinMs)
     },
     async run(script, withinMs) {
-      // Apart from the page's own scripts, which may have changed what this one calls.
+      // Runs apart from the page's own scripts, which may have changed the functions that this one calls.
       const { executionContextId: contextId } = await soon(
         page.send('Page.createIsolatedWorld', { frameId: targetId }),
         withinMs,
@@ -97,7 +97,7 @@ export async function makeWindow({ pipe, hosts, folder }: DrawingBrowser): Promi
     },
     async loadSaved(saved, withinMs) {
       isClean = false
-      // The browser reads such pages from files alone.
+      // The browser only opens saved pages from files.
       const file = path.join(folder, `${crypto.randomUUID()}.mhtml`)
       const address = pathToFileURL(file).href
       try {

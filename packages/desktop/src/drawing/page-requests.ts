@@ -5,13 +5,13 @@ import type { DrawnDocument } from '../types/drawing.ts'
 type Limits = { targetId: string; hosts: readonly string[]; onTooMany: () => void }
 type Asked = Pick<DrawnDocument, 'path' | 'read' | 'hasScripts'>
 
-/** More than any page asks for that can be drawn in time. */
+/** More than any page requests that can be drawn in time. */
 const MOST_REQUESTS = 1000
 const MOST_BYTES = 128 * 1024 * 1024
 
 /**
- * Answers all that a drawn page asks for. The browser itself opens no file: a page comes from an address that does not exist, each
- * from another one, so that none finds what an earlier one stored.
+ * Answers all requests of a drawn page. The browser itself opens no file: each page comes from an invented address of its own, so that
+ * it can't find what an earlier page stored.
  */
 export function answerPageRequests(page: Session, { targetId, hosts, onTooMany }: Limits) {
   let asked: Asked | undefined
@@ -19,18 +19,18 @@ export function answerPageRequests(page: Session, { targetId, hosts, onTooMany }
   let requests = 0
   let bytes = 0
   let isOpening = false
-  /** The one address that the browser may open by itself. */
+  /** The only address that the browser may open by itself. */
   let saved: string | undefined
 
   async function answer({ requestId, request, frameId, resourceType }: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     if (++requests > MOST_REQUESTS) return onTooMany()
     const refuse = (errorReason: 'AccessDenied' | 'Aborted') => {
-      // A frame would show the browser's own words for what went wrong.
+      // Otherwise the frame would show the browser's error page.
       if (resourceType === 'Document' && frameId !== targetId) page.tell('Fetch.fulfillRequest', { requestId, responseCode: 200 })
       else page.tell('Fetch.failRequest', { requestId, errorReason })
     }
     const isPage = resourceType === 'Document' && frameId === targetId
-    // Where else a page wants to go is nobody's wish. Given up without a word, the page that stands is kept.
+    // The page tries to navigate away. Aborting the request keeps the current page.
     if (isPage && !isOpening) return refuse('Aborted')
     if (isPage) isOpening = false
     if (isPage && request.url === saved) return page.tell('Fetch.continueRequest', { requestId })
@@ -51,7 +51,7 @@ export function answerPageRequests(page: Session, { targetId, hosts, onTooMany }
         body: Buffer.from(file.body).toString('base64'),
       })
     } catch {
-      // Not to be read, or no address that a program wrote: the page goes without it.
+      // The file can't be read, or the page's address is malformed. The page goes on without it.
       refuse('AccessDenied')
     }
   }
@@ -59,17 +59,17 @@ export function answerPageRequests(page: Session, { targetId, hosts, onTooMany }
   page.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
 
   return {
-    /** From here on the requests are those of this document. Answers its address. */
+    /** From here on, requests belong to this document. Returns its address. */
     begin(document: Asked): string {
       asked = document
       saved = undefined
-      // Documents without scripts leave nothing behind, and share a process from one to the next.
+      // Documents without scripts leave nothing behind, so they share a host, and with it a process.
       host = document.hasScripts ? `${crypto.randomUUID()}.invalid` : 'sheet.invalid'
       requests = bytes = 0
       isOpening = true
       return `https://${host}${document.path.split('/').map(encodeURIComponent).join('/')}`
     },
-    /** The same for a saved page, which brings along all that it shows. */
+    /** Does the same for a saved page, which contains all that it shows. */
     beginSaved(address: string) {
       asked = undefined
       saved = address

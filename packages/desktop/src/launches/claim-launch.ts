@@ -11,7 +11,7 @@ type LaunchServices = {
   run: RunProgram
   logger: Logger
   appName: string
-  /** How this app is started, without what a person adds. */
+  /** The command that starts this app, without arguments that the person added. */
   command?: string[]
   platform?: NodeJS.Platform
   environment?: Record<string, string | undefined>
@@ -25,9 +25,9 @@ type LaunchNews = {
 }
 
 /**
- * Answers whether this is the first launch of its name; any other has handed its arguments to the first by then, and ends.
- * The first one's own links and files are told too, so that there is one road for them. Throws, with a sentence for the
- * person, when the first does not answer.
+ * Returns whether this is the first launch of this name. If not, it has handed its arguments to the first one, and should end.
+ * The first launch receives its own links and files as events, too, so that both come the same way. Throws, with a sentence for the
+ * person, if the first launch doesn't answer.
  */
 export async function claimLaunch(
   options: LaunchOptions,
@@ -75,23 +75,23 @@ export async function claimLaunch(
   }
 }
 
-/** Stands for the kept values of a name that somebody listens to. */
+/** Marks a name that already has a listener, so that no values are kept for it. */
 const HEARD: unknown[] = []
 
-/** An AppImage lies at a path of its own on every launch; its file does not. */
+/** An AppImage is mounted at a new path on every launch. `APPIMAGE` holds the path of its file. */
 function startCommand({ APPIMAGE }: Record<string, string | undefined>): string[] {
   return APPIMAGE ? [APPIMAGE] : [process.execPath, ...process.execArgv, process.argv[1]]
 }
 
 let next: { command: string[]; workingFolder: string } | undefined
 
-/** Starts the command in the last moment of this process. The later call counts. */
+/** Starts the command when this process exits. A later call replaces an earlier one. */
 function restartOnExit(command: string[], workingFolder: string): void {
   if (!next) {
     process.on('exit', () => {
       if (!next) return
       const [program, ...args] = next.command
-      // Starting is done when `spawn` answers; the new process waits until this one has let go of its place.
+      // The process has started when `spawn` returns. It waits until this one has given up its place.
       spawn(program, args, { cwd: next.workingFolder, detached: true, stdio: 'ignore' }).on('error', () => {}).unref() // prettier-ignore
     })
   }

@@ -16,12 +16,12 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { handOver, listen, type LaunchMessage } from './hand-over.ts'
 
-/** The first may be busy starting. */
+/** The first launch may still be busy starting. */
 const ANSWER_WITHIN_MS = 10_000
 const TRY_AGAIN_MS = 30
-/** What a socket's path may hold on macOS, which takes least: 104 bytes with the zero at the end. */
+/** The longest path of a socket on macOS, which has the lowest limit: 104 bytes including the zero at the end. */
 const MAX_PATH_BYTES = 103
-/** What is put behind the folder: a name, a number or a random text, and the dots. */
+/** What is added to the folder's path: a name, a number or a random text, and the dots. */
 const OWN_PATH_BYTES = 40
 
 type PlaceOptions = {
@@ -34,14 +34,14 @@ type PlaceOptions = {
 }
 type Place = { release: () => Promise<void> }
 
-/** Where the holder of the one place listens, and how to become the holder where it has ended. */
+/** How to find the process that holds the place, and how to take the place once that process has ended. */
 type Claim = {
   holder(): string | undefined
-  /** Nothing when another process was faster. */
+  /** Undefined if another process was faster. */
   take(onMessage: PlaceOptions['onMessage']): Promise<Server | undefined>
 }
 
-/** The one place of this name, or nothing when another process holds it; that one has taken the message then. */
+/** Claims the only place of this name. Returns undefined if another process holds it and has taken the message. */
 export async function claimPlace(options: PlaceOptions): Promise<Place | undefined> {
   const { platform = process.platform, answerWithinMs = ANSWER_WITHIN_MS } = options
   const claim = platform === 'win32' ? claimPipe(options) : claimSocket(options)
@@ -56,9 +56,9 @@ export async function claimPlace(options: PlaceOptions): Promise<Place | undefin
 }
 
 /**
- * Each holder listens on a socket of its own, and a link with the next number leads there. Making a link fails where there is
- * one: of several processes that find the last holder dead, exactly one comes next. The last links stay when their process
- * ends, so that nobody who looked a moment too early takes an older number for free.
+ * Each holder listens on its own socket, to which a link with the next number leads. Creating a link fails if it already
+ * exists, so of several processes that find the last holder dead, exactly one succeeds it. The last links stay when their process
+ * ends. Otherwise a process that looked a moment too early could take an older number.
  */
 function claimSocket({ folder, name }: PlaceOptions): Claim {
   const place = folderForSockets(folder, OWN_PATH_BYTES)
@@ -81,7 +81,7 @@ function claimSocket({ folder, name }: PlaceOptions): Claim {
       const number = last + 1
       const socket = `${key}-${randomBytes(6).toString('hex')}`
       const server = await listen(path.join(place, socket), onMessage)
-      // From here to the answer nothing waits, so no message is taken before the place is ours.
+      // Nothing is awaited between here and the return, so no message arrives before this process holds the place.
       if (!linkTo(socket, linkOf(number))) return void server.close()
       const [highest, , ...older] = numbers()
       if (highest !== number) {
@@ -97,19 +97,19 @@ function claimSocket({ folder, name }: PlaceOptions): Claim {
   }
 }
 
-/** The folder, or a private one with a shorter path where a socket so many bytes behind it could not be made. */
+/** Returns the folder, or a private one with a shorter path if a socket with so many more bytes in its path couldn't be made there. */
 export function folderForSockets(folder: string, bytesBehind: number): string {
   if (process.platform === 'win32' || Buffer.byteLength(folder) + bytesBehind <= MAX_PATH_BYTES) return folder
   makePrivate(shortPlace())
   return shortPlace()
 }
 
-/** Others of this computer may have taken as many of these names, by accident or not, before the person is left without one. */
+/** Other accounts may have taken some of these names, by accident or on purpose. So there are several to choose from. */
 const SHORT_PLACES = 20
 
 /**
- * Whoever writes here can pass for the running app, and is then told what the next start was to open. So it is a folder of this
- * person's own: the first that there is, so that each start finds the same, or the first free name.
+ * Anybody who can write to this folder could pretend to be the running app, and receive what the next launch was to open. So it must belong
+ * to the person: the first such folder, so that each launch finds the same one, or otherwise the first free name.
  */
 export function shortPlace(root = '/tmp'): string {
   const account = process.getuid?.()
@@ -129,7 +129,7 @@ function linkTo(target: string, link: string): boolean {
   }
 }
 
-/** A pipe's name is free again when its process ends. Others could guess it, so a secret of the person is part of it. */
+/** A pipe's name becomes free when its process ends. So that others can't guess it, it contains a secret of the person. */
 function claimPipe({ folder, name }: PlaceOptions): Claim {
   mkdirSync(folder, { recursive: true })
   const pipe = `\\\\.\\pipe\\tesselwick-${hashOf(keptSecret(path.join(folder, 'pipe-secret')), folder, name)}`
@@ -143,7 +143,7 @@ function claimPipe({ folder, name }: PlaceOptions): Claim {
   }
 }
 
-/** Made once, whole: of two processes that make it at the same time, both read the same. */
+/** Creates the file in one step. If two processes do so at the same time, both read the same secret. */
 function keptSecret(file: string): string {
   const own = `${file}.${process.pid}`
   writeFileSync(own, randomBytes(16).toString('hex'), { mode: 0o600 })
@@ -159,7 +159,7 @@ function keptSecret(file: string): string {
 
 const hashOf = (...parts: string[]) => createHash('sha256').update(parts.join('\0')).digest('hex').slice(0, 16)
 
-/** Only the person reaches a socket in it, whatever the socket's own rights are. */
+/** Only the person can reach a socket in this folder, whatever the socket's own rights are. */
 function makePrivate(folder: string) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const state = lstatSync(folder)

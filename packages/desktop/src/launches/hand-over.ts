@@ -2,14 +2,15 @@ import { connect, createServer, type Server, type Socket } from 'node:net'
 
 export type LaunchMessage = { arguments: string[]; workingFolder: string }
 
-/** More than a system lets a command line hold. */
+/** Longer than any system's command line. */
 const MAX_MESSAGE_LENGTH = 4 * 1024 * 1024
 const SPEAK_WITHIN_MS = 5000
 const TAKEN = 'taken\n'
 
 /**
- * Gives the message to the process that listens there. "gone" when none does; "busy" when it did not take the message, and
- * may yet.
+ * Gives the message to the process that listens at this address. Returns "gone" if there is none, and "busy" if the process didn't take the
+ * message in time,
+ * though it still may.
  */
 export function handOver(address: string, message: LaunchMessage, withinMs: number): Promise<'taken' | 'gone' | 'busy'> {
   return new Promise((resolve) => {
@@ -33,7 +34,7 @@ export function handOver(address: string, message: LaunchMessage, withinMs: numb
   })
 }
 
-/** Takes messages at this address for as long as the process runs, without keeping it running. */
+/** Receives messages at this address while the process runs, without keeping it running. */
 export async function listen(address: string, onMessage: (message: LaunchMessage) => void): Promise<Server> {
   const server = createServer((socket) => receive(socket, onMessage))
   await new Promise<void>((resolve, reject) => {
@@ -48,7 +49,7 @@ function receive(socket: Socket, onMessage: (message: LaunchMessage) => void) {
   const timer = setTimeout(() => socket.destroy(), SPEAK_WITHIN_MS)
   timer.unref()
   socket.setEncoding('utf8')
-  // Who leaves early has not handed anything over.
+  // A client that disconnects early hasn't handed anything over.
   socket.on('error', () => socket.destroy())
   socket.on('close', () => clearTimeout(timer))
   socket.on('data', (more) => {

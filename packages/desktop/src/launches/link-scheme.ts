@@ -16,10 +16,10 @@ type LinkSchemeOptions = {
 }
 
 const TOOL_MS = 15_000
-/** The entry in the system's menu that comes with the app's package. No start writes one of this name. */
+/** The menu entry that comes with the app's package. The app itself never writes a file of this name. */
 export const PACKAGE_ENTRY = 'tesselwick-app.desktop'
 
-/** Makes the command the one that opens links of the scheme, for this person. Answers whether the system took it. */
+/** Makes the command the person's default for links of this scheme. Returns whether the system accepted that. */
 export async function registerLinkScheme(options: LinkSchemeOptions): Promise<boolean> {
   const { run, logger, environment } = options
   const failed = (why: string) => {
@@ -30,7 +30,7 @@ export async function registerLinkScheme(options: LinkSchemeOptions): Promise<bo
   try {
     steps = await stepsOf(options)
   } catch (error) {
-    // The person's folder for it is closed to them, or its disk is full.
+    // The person can't write to that folder, or the disk is full.
     return failed(String(error))
   }
   for (const { program, args, isOptional } of steps) {
@@ -53,7 +53,7 @@ async function linuxSteps({ scheme, appName, command, environment }: LinkSchemeO
   const id = `${scheme}.desktop`
   const systemFolders = (environment.XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':').filter(Boolean)
   if (systemFolders.some((data) => existsSync(path.join(data, 'applications', PACKAGE_ENTRY)))) {
-    // The person's own would hide the package's, and outlive it.
+    // The person's own entry would hide the package's, and remain after the package is removed.
     if (existsSync(path.join(folder, id))) await rm(path.join(folder, id))
     for (const kept of [environment.XDG_CONFIG_HOME || path.join(home, '.config'), folder])
       await forget(id, path.join(kept, 'mimeapps.list'))
@@ -70,7 +70,7 @@ async function linuxSteps({ scheme, appName, command, environment }: LinkSchemeO
   ]
 }
 
-/** Takes an entry out of the person's choices of what opens what. Lines that name no other go. */
+/** Removes an entry from the person's default applications. Lines that name no other entry are removed. */
 async function forget(id: string, list: string) {
   if (!existsSync(list)) return
   const text = await readFile(list, 'utf8')
@@ -82,20 +82,20 @@ async function forget(id: string, list: string) {
     return others.length ? `${type}${others.join(';')};` : []
   })
   if (lines.join('\n') === text) return
-  // Some keep it elsewhere, with a link in its place.
+  // Some people keep this file elsewhere, behind a link.
   const file = await realpath(list)
   await writeFile(`${file}.new`, lines.join('\n'))
   await rename(`${file}.new`, file)
 }
 
-/** In quotes, where four characters are escaped; then as a value of the file, where each backslash is escaped again. */
+/** Quotes an argument, which escapes four characters, and then escapes each backslash again, as the values in this file require. */
 const quoteForEntry = (text: string) =>
   `"${text
     .replace(/["`$\\]/g, '\\$&')
     .replaceAll('\\', '\\\\')
     .replaceAll('%', '%%')}"`
 
-/** The system hands links to app bundles alone, as events: a small one passes them on as an argument. */
+/** macOS only passes links to app bundles, as events. So this creates a small bundle that passes them on as an argument. */
 function macSteps({ scheme, appName, command, environment }: LinkSchemeOptions): Step[] {
   const bundle = path.posix.join(environment.HOME || homedir(), `Applications/${appName} Links.app`)
   const [program, ...args] = command.map(quoteForAppleScript)

@@ -5,12 +5,12 @@ import { fileURLToPath } from 'node:url'
 export type SortedArguments = {
   links: string[]
   files: string[]
-  /** Options with their values, and whatever is neither a link nor a file. */
+  /** Options with their values, and everything that is neither a link nor a file. */
   rest: string[]
 }
 
 /**
- * What a launch was asked to open. An argument behind an option without "=" belongs to that option; behind "--" come only
+ * Sorts what a launch was asked to open. An argument after an option without "=" belongs to that option. After "--" there are only
  * links and files.
  */
 export function sortArguments(launch: { arguments: string[]; workingFolder: string }, linkScheme: string): SortedArguments {

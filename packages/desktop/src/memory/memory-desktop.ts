@@ -13,13 +13,13 @@ import { rethrow } from './rethrow.ts'
 
 export type { MemoryWindow } from './memory-windows.ts'
 
-/** A desktop without a browser, with what a test does in the person's, the pages' and the system's place. */
+/** A desktop without a browser, with methods that play the person, the pages and the system. */
 type MemoryDesktop = Omit<Desktop, 'windows' | 'origin' | 'capabilities'> & {
   windows: Omit<Windows, 'open' | 'list' | 'inFront'> & {
     open(...options: Parameters<Windows['open']>): Promise<MemoryWindow>
     list(): MemoryWindow[]
     inFront(): MemoryWindow | undefined
-    /** A page wants to leave the app. */
+    /** A page tries to leave the app. */
     goOutside(address: string, window?: AppWindow): void
   }
   origin: MemoryOrigin
@@ -36,8 +36,8 @@ type MemoryDesktop = Omit<Desktop, 'windows' | 'origin' | 'capabilities'> & {
 }
 
 /**
- * The desktop on which everything above it is tested. What a listener or a handler throws reaches the test, as an uncaught
- * error where nobody waits for it.
+ * The desktop with which everything above it is tested. Errors in listeners and handlers reach the test, as uncaught
+ * errors if nobody awaits them.
  */
 export function createMemoryDesktop(): MemoryDesktop {
   const news = createPublisher<{ gone: { reason: string } }>(rethrow)

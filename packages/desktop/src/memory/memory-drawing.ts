@@ -1,11 +1,11 @@
 import type { Drawing, DrawnDocument } from '../types/drawing.ts'
 import { PICTURE } from './picture.ts'
 
-/** Windows out of sight in which nothing is drawn. */
+/** A hidden drawing browser that draws nothing. */
 export type MemoryDrawing = Drawing & {
-  /** What was shown, oldest first: documents, and saved pages as their text. */
+  /** What was drawn, oldest first: documents, and saved pages as their text. */
   shown: (DrawnDocument | string)[]
-  /** Answers the scripts that are run; without it, each comes to nothing. */
+  /** Sets the results of scripts. Without it, each returns undefined. */
   onRun(answer: (script: string) => unknown): void
 }
 

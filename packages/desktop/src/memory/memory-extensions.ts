@@ -5,14 +5,14 @@ import { keepLastHandler } from '../last-handler.ts'
 import type { Extension, ExtensionAccess, ExtensionPress, Extensions } from '../types/extensions.ts'
 import type { Guest } from '../types/guests.ts'
 
-/** Extensions of which only the manifests are read. What they do is played by the test. */
+/** Extensions of which only the manifests are read. The test plays their behaviour. */
 export type MemoryExtensions = Extensions & {
-  /** What the app did with extensions, oldest first: the method with the extension's id and what it was given. */
+  /** What the app did with extensions, oldest first: the method, the extension's id and the arguments. */
   done: { what: 'load' | 'unload' | 'remove' | 'press' | 'run'; id: string; with?: unknown }[]
-  /** Decides what `run` answers; without it, nothing. */
+  /** Sets what `run` returns. Without it, undefined. */
   onRun(answer: (id: string, expression: string) => unknown): void
   setIdle(id: string, isIdle: boolean): void
-  /** A running extension wants a tab, or more access. */
+  /** A running extension asks for a tab, or for more access. */
   askTab(id: string, ask: { address?: string; isActive?: boolean }): Promise<Guest | undefined>
   askAccess(id: string, access: ExtensionAccess): Promise<boolean>
 }

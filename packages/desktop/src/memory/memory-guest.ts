@@ -4,31 +4,31 @@ import type { AppWindow } from '../types/windows.ts'
 import { PICTURE } from './picture.ts'
 import { rethrow } from './rethrow.ts'
 
-/** What an address leads to. One that is promised keeps the page waiting, and `loads` keeps it loading once it is there. */
+/** What an address leads to. The page waits for a promised answer. Once the page is there, it keeps loading until `loads` settles. */
 export type Site = (address: string) => MemoryPageAnswer | Promise<MemoryPageAnswer>
 type MemoryPageAnswer =
   | { title: string; status?: number; icons?: string[]; text?: string; loads?: Promise<unknown> }
-  /** The browser's name of the failure and its number. */
+  /** The browser's name for the failure, and its number. */
   | { error: string; code?: number }
 
-/** A page of the web, played by the test. */
+/** A web page, played by the test. */
 export type MemoryGuest = Guest & {
-  /** What was done to the page, oldest first: the method, such as `type` or `command`, with what it was given. */
+  /** What was done to the page, oldest first: the method, such as `type` or `command`, and its arguments. */
   done: { what: string; with: unknown }[]
-  /** The sessions that are open, oldest first. */
+  /** The open sessions, oldest first. */
   sessions: MemoryGuestSession[]
-  /** Answers the DevTools commands of the guest and its sessions; without it, each answers an empty object. */
+  /** Sets the answers to DevTools commands of the guest and its sessions. Without it, each gets an empty object. */
   onCommand(answer: (method: string, params: object, from: { session?: GuestSession; target?: string }) => unknown): void
-  /** The page's browser tells something over DevTools, to the app and to every session. */
+  /** Sends a DevTools event to the app and every session. */
   tellCommandEvent(method: string, params: unknown): void
-  /** The page goes somewhere by itself, or the person follows a link. */
+  /** The page navigates by itself, or the person follows a link. */
   go(address: string): Promise<void>
   moveWithin(address: string): void
-  /** Something about the page changes, such as its sound or who has the focus. */
+  /** Something about the page changes, such as its sound or its focus. */
   change(part: Partial<GuestState>): void
-  /** The page asks, and stands still until the app answers. */
+  /** The page opens a dialog, and is blocked until the app answers. */
   ask(dialog: GuestDialog): Promise<{ isAccepted: boolean; text?: string }>
-  /** Any other event: a menu, input, a window that the page wants. */
+  /** Publishes any other event: a menu, input, a window that the page wants to open. */
   tell<Name extends keyof GuestEvents>(name: Name, event: GuestEvents[Name]): void
   crash(): void
 }
@@ -36,7 +36,7 @@ export type MemoryGuest = Guest & {
 type MemoryGuestSession = GuestSession & { tell: (method: string, params: unknown, session?: string) => void }
 
 const SURFACE = { width: 800, height: 600 }
-/** The browser's number for a failure without a further reason. */
+/** The browser's number for a failure without a specific reason. */
 const FAILED = -2
 
 export function createMemoryGuest(id: string, window: AppWindow, site: Site): MemoryGuest {
@@ -58,7 +58,7 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     state = { ...state, ...part, canGoBack: index > 0, canGoForward: index < entries.length - 1 }
     if (isOpen) news.publish('changed', state)
   }
-  /** Answers why it came to nothing. `place` is where the page stands in the list once it is there. */
+  /** Returns the reason if the load fails. `place` is the page's index in the history once it is there. */
   async function travel(address: string, place: number): Promise<string | undefined> {
     const own = ++load
     change({ isLoading: true, stage: 'waiting', isCrashed: false })

@@ -5,13 +5,13 @@ import { createMemoryGuest, type MemoryGuest, type Site } from './memory-guest.t
 export type MemoryGuests = Omit<Guests, 'claim' | 'of'> & {
   claim(window: AppWindow, id: string): Promise<MemoryGuest>
   of(id: string): MemoryGuest | undefined
-  /** Decides what an address leads to. Without it, each is a page that is called by its address. */
+  /** Sets what addresses lead to. Without it, each leads to a page whose title is the address. */
   onLoad(site: Site): void
-  /** What the app takes from the guests' keys. */
+  /** The chords that the app takes from the guests' keys. */
   chords(): string[]
 }
 
-/** A guest exists as soon as it is claimed: no page has to make its element first. */
+/** Creates guests that exist as soon as they are claimed: no page has to create their element first. */
 export function createMemoryGuests(): MemoryGuests {
   const open = new Map<string, MemoryGuest>()
   let site: Site = (address) => ({ title: address })

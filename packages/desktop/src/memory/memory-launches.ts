@@ -5,9 +5,9 @@ import { rethrow } from './rethrow.ts'
 type LaunchNews = { arguments: { arguments: string[]; workingFolder: string }; link: string; files: string[]; activate: void }
 
 export type MemoryLaunches = Launches & {
-  /** A later launch asks for this. */
+  /** A later launch asks for something. */
   tell<Name extends keyof LaunchNews>(name: Name, value: LaunchNews[Name]): void
-  /** The extra arguments of each restart that was asked for. */
+  /** The extra arguments of each requested restart. */
   restarts: string[][]
 }
 

@@ -2,7 +2,7 @@ import { buffer } from 'node:stream/consumers'
 import type { Origin, OriginAnswer, OriginHandler, OriginRequest } from '../types/origin.ts'
 
 export type MemoryOrigin = Origin & {
-  /** Asks like a page's `fetch`, for an address that `addressOf` gave. Ranges are answered as the app's server does. */
+  /** Sends a request like a page's `fetch`, to an address from `addressOf`. Ranges are answered as the app's server does. */
   fetch(
     address: string,
     request?: Partial<Pick<OriginRequest, 'method' | 'headers' | 'signal'>> & { body?: string | Uint8Array },
@@ -21,7 +21,7 @@ export function createMemoryOrigin(): MemoryOrigin {
         if (handlers.get(host) === handler) handlers.delete(host)
       }
     },
-    // No page of this desktop runs anything: there is nobody to keep the secret from.
+    // This desktop's pages run no scripts, so there is nobody to keep the secret from.
     handleOpen(host, handler) {
       return this.handle(host, handler)
     },

@@ -18,30 +18,30 @@ import { rethrow } from './rethrow.ts'
 
 type AskedRequest = Partial<GuestRequest> & Pick<GuestRequest, 'guest' | 'address'>
 
-/** A partition whose pages, servers and browser are played by the test. */
+/** A partition for which the test plays the pages, the servers and the browser. */
 type MemoryPartition = Partition &
   Pick<PartitionRules, 'permissionFor' | 'credentialsFor' | 'isTrusted'> & {
-    /** A page asks for something: what becomes of it, and the headers that are sent. */
+    /** A page sends a request. Returns the verdict, and the headers that are sent. */
     request(asked: AskedRequest): Promise<{ verdict: RequestVerdict; headers: Header[] }>
-    /** A server answers: the headers that the page sees. */
+    /** A server responds. Returns the headers that the page sees. */
     answer(asked: AskedRequest, answer: AnswerHead): Header[]
-    /** A page downloads something. Answers once its place is known, which is nothing for a refused one. */
+    /** A page starts a download. Resolves once its path is known, which is undefined if the app refused it. */
     startDownload(file: { address: string; fileName?: string; askedAddress?: string; guest?: Guest }): Promise<MemoryDownload>
-    /** What `download` was asked for. */
+    /** The calls of `download`. */
     asked: { guest: Guest; address: string }[]
-    /** What was cleared, oldest first. */
+    /** The arguments of each `clear`, oldest first. */
     cleared: NonNullable<Parameters<Partition['clear']>[0]>[]
     identity(): Identity
     scripts: MemoryScript[]
   }
 export type MemoryScript = GuestScript & {
-  /** What was sent to the pages. */
+  /** The messages that were sent to the pages. */
   sent: { guest: Guest; value: unknown; frame?: GuestFrame }[]
-  /** The script in a page says something. */
+  /** The script in a page sends a message. */
   say(guest: Guest, value: unknown, frame?: GuestFrame): void
 }
 type MemoryDownload = Download & {
-  /** Where the file goes; nothing for one that nobody wanted. */
+  /** The file's path, or undefined if the app refused the download. */
   place: string | undefined
   move(progress: Partial<DownloadProgress>): void
 }

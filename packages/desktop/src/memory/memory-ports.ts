@@ -1,6 +1,6 @@
 import type { Port, PortData } from '../types/bridge.ts'
 
-/** The page's end of a port: as much of a browser's socket as a procedure client uses. */
+/** The page's end of a port: the parts of a browser's socket that a procedure client uses. */
 export type PagePort = Port & {
   readonly readyState: number
   addEventListener(name: 'open', listener: () => void): void
@@ -9,7 +9,7 @@ export type PagePort = Port & {
 const OPEN = 1
 const CLOSED = 3
 
-/** Two ends of one port. Messages arrive in order, each in a turn of its own, as copies. */
+/** Creates the two ends of a port. Messages arrive in order, as copies, each in a turn of the event loop of its own. */
 export function createPorts(): { main: Port; page: PagePort } {
   let isOpen = true
   let sentOff: Promise<void> = Promise.resolve()

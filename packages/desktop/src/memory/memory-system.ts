@@ -3,13 +3,13 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { Notification, Screen, System } from '../types/system.ts'
 import { rethrow } from './rethrow.ts'
 
-/** What the test's person and system answer. Change it at any time. */
+/** How the test's person and system answer. May be changed at any time. */
 type SystemAnswers = {
-  /** What the next dialogs answer; none: the person cancels. */
+  /** What the next dialogs return. If it is empty, the person cancels. */
   chosen: string[]
-  /** Why nothing can be sealed. */
+  /** The reason why nothing can be sealed, if so. */
   withoutKeyring: string | undefined
-  /** Why opening, showing, copying and trashing fail. */
+  /** The reason why opening, showing, copying and trashing fail, if so. */
   failure: string | undefined
   screens: Screen[]
   pointer: { x: number; y: number } | undefined
@@ -20,9 +20,9 @@ type SystemNews = { suspend: void; resume: void; screens: Screen[] }
 
 export type MemorySystem = System & {
   answers: SystemAnswers
-  /** What the system was asked to do, oldest first; no file is touched. */
+  /** What the system was asked to do, oldest first. No file is touched. */
   done: { what: 'trash' | 'openAddress' | 'openPath' | 'reveal' | 'copyFiles'; with: unknown }[]
-  /** Those that are shown now. */
+  /** The notifications on the screen. */
   notifications: Notification[]
   tell<Name extends keyof SystemNews>(name: Name, value: SystemNews[Name]): void
 }

@@ -7,22 +7,22 @@ import { rethrow } from './rethrow.ts'
 
 /** A window's page, played by the test. */
 type MemoryPage = {
-  /** Path, query and fragment. */
+  /** The path, query and fragment of the address. */
   path: string
-  /** What the page got at its last load. */
+  /** The boot values of the page's last load. */
   boot(): Promise<BootValues>
   openPort(name?: string): PagePort
   /** Throws what the handler throws. */
   askSync(name: string, value?: unknown): unknown
-  /** Plays the page's scripts for `run`; without it, every expression answers nothing. */
+  /** Plays the page's scripts for `run`. Without it, every expression returns undefined. */
   onRun(evaluate: (expression: string) => unknown): void
 }
 
 export type MemoryWindow = AppWindow & {
   page: MemoryPage
-  /** The person closes the window: answers whether it went, or is held by the app. */
+  /** The person closes the window. Returns false if the app keeps it open. */
   closeByPerson(): boolean
-  /** The person moves it or changes its state. */
+  /** The person moves the window or changes its state. */
   move(place: { bounds?: Partial<Bounds>; state?: WindowState }): void
   blur(): void
   crash(): void
@@ -87,7 +87,7 @@ export function createMemoryWindows() {
       on: <Name extends 'opened' | 'outside'>(name: Name, listener: (event: WindowsNews[Name]) => void) => news.subscribe(name, listener),
       goOutside: (address: string, window?: AppWindow) => news.publish('outside', { address, window }),
     },
-    /** As when the browser ends: no window tells "closed". */
+    /** Ends all windows as when the browser ends: none publishes "closed". */
     endAll: () => {
       for (const one of open.slice()) one.end()
     },
@@ -211,7 +211,7 @@ function createWindow(id: string, options: WindowOptions, room: Room): Held {
   return held
 }
 
-/** A value as it arrives on the other side: as JSON carries it. */
+/** Returns a value as it arrives on the other side, after a trip through JSON. */
 function carry(value: unknown): unknown {
   return value === undefined ? undefined : (JSON.parse(JSON.stringify(value)) as unknown)
 }

@@ -1,4 +1,4 @@
-/** One transparent pixel as a PNG, for whoever asks what a page looks like. */
+/** One transparent pixel as a PNG, which stands for any picture of a page. */
 export const PICTURE: Uint8Array = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==',
   'base64',

@@ -1,4 +1,4 @@
-/** For publishers: a fault in a listener fails the test and holds up no other listener. */
+/** Error handler for publishers. An error in a listener fails the test, and doesn't stop the other listeners. */
 export function rethrow(error: unknown): void {
   queueMicrotask(() => {
     throw error

@@ -1,16 +1,16 @@
 import type { ScriptChannel } from '../types/partitions.ts'
 
-/** What a page asks before it gets a device, and what it hears. */
+/** What a page asks before it gets a device, and the answer. */
 export type DeviceAsk = { id: number; audio: boolean; video: boolean } | { id: number; notifications: true } | { id: number; isOver: true }
 export type DeviceAnswer = { id: number; isAllowed: boolean; audio?: string; video?: string }
 
-/** Other scripts of the app hear of what was opened (`ScriptChannel.onDevices`). */
+/** Other scripts of the app are told which devices were opened (`ScriptChannel.onDevices`). */
 type DeviceChannel = Omit<ScriptChannel, 'onDevices'> & { tellDevices(stream: MediaStream): void }
 
 /**
- * Runs in every frame of a guest, among the page's own scripts and before them. The browser's question names neither the device nor the
- * frame, so this asks first. A page may change whatever it can reach to get at a device that it did not ask for: nothing here goes through
- * what it can reach. Handed over as text: it may use nothing from outside itself.
+ * Runs in every frame of a guest, in the same JavaScript world as the page's own scripts and before them. The browser's permission question
+ * names neither the device nor the frame, so this asks first. A page might change any global to get at a device that it didn't ask for, so
+ * nothing here uses globals once the page's scripts run. It is sent to the page as text, so it may use nothing from outside itself.
  */
 export function askForDevices(channel: DeviceChannel) {
   const { apply } = Reflect
@@ -39,7 +39,7 @@ export function askForDevices(channel: DeviceChannel) {
   // oxlint-disable-next-line typescript/unbound-method -- It is called for its own object.
   const list = devices?.enumerateDevices
   if (devices && open && list) {
-    /** Their names are told only once the page has a device. */
+    /** Devices have names only once the page has been given one. */
     const exchange = (
       target: MediaDevices,
       asked: MediaStreamConstraints,
@@ -67,11 +67,11 @@ export function askForDevices(channel: DeviceChannel) {
       ]) as Promise<MediaStream>
 
     const openAsked = (target: MediaDevices, constraints: MediaStreamConstraints | undefined) => {
-      // Read once: the page's own object may say something else the next time.
+      // Read the properties only once: the page's object might return something else the next time.
       const asked = { audio: constraints?.audio, video: constraints?.video }
       const audio = Boolean(asked.audio)
       const video = Boolean(asked.video)
-      // The browser says what is wrong with it.
+      // Let the browser report what is wrong with the call.
       if (!audio && !video) return apply(open, target, [asked]) as Promise<MediaStream>
       return new OwnPromise<MediaStream>((resolve, reject) => {
         ask({ audio, video }, (answer) => {

@@ -1,6 +1,9 @@
 import { link } from './live-link.ts'
 
-/** Asks the main process and stands still until it answers, some 3 ms later: for the start and for leaving. Throws what the handler throws. */
+/**
+ * Asks the main process and blocks until it answers, after about 3 ms. Only use it at the start and when leaving. Throws what the handler
+ * throws.
+ */
 export function askSync(name: string, value: unknown): unknown {
   return askMain('ask', encodeURIComponent(name), value)
 }

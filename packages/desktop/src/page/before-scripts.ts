@@ -1,6 +1,6 @@
 /**
- * Calls `run` once the page has its root element: before any of its own scripts, and before it is drawn. The parser lets observers run
- * ahead of each script. Handed over as text: it may use nothing from outside itself.
+ * Calls `run` once the page has its root element: before any of the page's scripts, and before it is drawn. This works because the parser
+ * runs mutation observers before each script. It is sent to the page as text, so it may use nothing from outside itself.
  */
 export function beforeScripts(run: () => void) {
   const observer = new MutationObserver(() => {

@@ -4,7 +4,7 @@ const shown = new Map<number, File>()
 Object.assign(link, { files: shown })
 let last = 0
 
-/** Where a file lies that the person dropped, pasted or chose; nothing for one that the page made itself. */
+/** Returns the path of a file that the person dropped, pasted or chose, or undefined for a file that the page created. */
 export async function pathOfFile(file: File): Promise<string | undefined> {
   const index = ++last
   shown.set(index, file)

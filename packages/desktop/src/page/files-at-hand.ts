@@ -1,4 +1,4 @@
 import { link } from './live-link.ts'
 
-/** The files of this computer that the main process handed to the page under a key; none while they are on their way. */
+/** Returns the files that the main process handed to the page under a key. Empty until they have arrived. */
 export const filesAtHand = (key: number): readonly File[] => (link.atHand?.key === key ? link.atHand.files : [])

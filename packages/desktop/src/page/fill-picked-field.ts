@@ -1,7 +1,7 @@
 /**
- * Gives a field its value that people pick there: a date, a time, a colour or a place on a scale. Such a field takes no typed text. Answers
- * false for a text field and all that may be one, and in words why any other one does not take the value. It is handed over as text: it
- * may use nothing from outside itself.
+ * Sets the value of a field in which people pick one: a date, a time, a colour or a number on a slider. Such fields accept no typed text.
+ * Returns false for text fields and everything that may be one. If another field doesn't take the value, returns the reason in words. It is
+ * sent to the page as text, so it may use nothing from outside itself.
  */
 export function fillPickedField(element: Element | null, text: string): boolean | string {
   if (element?.matches('select, button, input:is([type=checkbox], [type=radio], [type=file], [type=button], [type=submit], [type=reset])'))
@@ -18,7 +18,7 @@ export function fillPickedField(element: Element | null, text: string): boolean 
   }
   if (!field || !(field.type in examples) || field.readOnly) return false
   const { type, value: before } = field
-  // Past what the page's own scripts have put in the way to hear of each change.
+  // Uses the prototype's own setter. The page's scripts may have replaced the element's to notice each change.
   const { prototype } = (field.ownerDocument.defaultView ?? window).HTMLInputElement
   const put = (value: string) => Object.getOwnPropertyDescriptor(prototype, 'value')?.set?.call(field, value)
   put(text)

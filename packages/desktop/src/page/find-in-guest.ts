@@ -1,13 +1,13 @@
 export type FindInGuest = {
-  /** Marks every place of the text and answers how many there are. */
+  /** Marks every match and returns how many there are. */
   search(text: string, isCaseSensitive: boolean): number
-  /** Shows the place with this number, or none, as the one that was gone to. */
+  /** Highlights the match with this number as the current one, or none. */
   show(index: number | undefined): void
-  /** Takes the marks away. The place gone to may stay selected. */
+  /** Removes the marks. The current match may stay selected. */
   end(keepsSelection: boolean): void
 }
 
-/** Runs in a frame apart from its page's scripts. It is handed over as text: it may use nothing from outside itself. */
+/** Runs in a frame, isolated from its page's scripts. It is sent to the frame as text, so it may use nothing from outside itself. */
 export function findInGuest(): FindInGuest {
   const [ALL, ACTIVE] = ['tesselwick-found', 'tesselwick-found-active']
   const MOST = 10_000
@@ -17,7 +17,10 @@ export function findInGuest(): FindInGuest {
   let active: Range | undefined
 
   type Piece = { node: Text; from: number }
-  /** The texts that the page shows, as runs that no block interrupts: a word may be half bold. */
+  /**
+   * Yields the text that the page shows, in runs that no block element interrupts. A word may span several elements, for example if half of
+   * it is bold.
+   */
   function* runsIn(root: Document | ShadowRoot): Generator<{ text: string; pieces: Piece[] }> {
     const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
     const inner: ShadowRoot[] = []

@@ -1,4 +1,4 @@
-/** Takes the keyboard from a guest that has it. One that is only blurred gets it back from the browser a moment later. */
+/** Takes the focus away from a guest. If the guest were only blurred, the browser would give it back a moment later. */
 export function focusNothing(): void {
   const other = document.createElement('span')
   other.tabIndex = -1

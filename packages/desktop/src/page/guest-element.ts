@@ -2,22 +2,22 @@ import { GUEST_ADDRESS } from './guest-address.ts'
 import { CHORD_LINE, GUEST_NEWS, type ElementNews } from './guest-news.ts'
 
 export type GuestElement = {
-  /** Put it into the page to make the guest, take it out to end it. Moving it loads it again. */
+  /** Add it to the page to start the guest, remove it to end the guest. Moving it reloads the guest. */
   element: HTMLElement
   back(): void
   forward(): void
   reload(): void
   stop(): void
   setZoom(factor: number): void
-  /** Stops the guest's sound without telling its page. */
+  /** Mutes the guest without its page noticing. */
   mute(isMuted: boolean): void
 }
 
 export type GuestElementOptions = {
   id: string
-  /** `persist:<name>` keeps its cookies beyond this run. */
+  /** `persist:<name>` keeps cookies and other data beyond this run. */
   partition: string
-  /** The request of the event "opens" that this page answers. It has the partition of the page that asked. */
+  /** The request of the "opens" event to which this page belongs. The page gets the partition of the one that asked. */
   opened?: string
 }
 
@@ -31,7 +31,7 @@ type ControlledFrame = HTMLElement & {
   stop(): void
   setZoom(factor: number): Promise<void>
   setAudioMuted(isMuted: boolean): void
-  /** The main process answers what the element has asked. */
+  /** Gives the element the main process's answer to a permission request. */
   settle?: (request: string, isAllowed: boolean) => void
   mute?: (isMuted: boolean) => void
   /** Shows the window that another guest's page opened, once the main process is ready for it. */
@@ -48,12 +48,13 @@ type FrameEvents = {
 }
 type OpenedWindow = { attach(frame: HTMLElement): void; discard(): void }
 
-/** The windows that pages have asked for, until an element shows them. */
+/** The windows that pages have asked to open, until an element shows them. */
 const opened = new Map<string, OpenedWindow>()
 let lastRequest = 0
 
 /**
- * A page of the web inside this window. The main process claims it under the same id and loads its first address; until then
+ * Creates an element that shows a web page inside this window. The main process claims it under the same id and loads its first address.
+ * Until then,
  * nothing loads in it.
  */
 export function createGuestElement({ id, partition, opened: request }: GuestElementOptions): GuestElement {
@@ -99,7 +100,7 @@ function listen(frame: ControlledFrame, id: string) {
   on('audiostatechanged', ({ audible }) => tell({ kind: 'sound', id, isAudible: audible }))
   on('consolemessage', ({ message: line }) => line.startsWith(CHORD_LINE) && tell({ kind: 'chord', id, line }))
   on('close', () => tell({ kind: 'closes', id }))
-  // While others of its site come up and keep it busy, the browser may give the window the clicks into the page.
+  // While other pages of the site start and keep it busy, the browser may send clicks on the page to the window instead.
   const passOn = (event: MouseEvent) => {
     const { altKey, button, clientX, clientY, ctrlKey, detail: count, metaKey, shiftKey } = event
     const { left, top, width } = frame.getBoundingClientRect()
@@ -109,9 +110,9 @@ function listen(frame: ControlledFrame, id: string) {
   }
   frame.addEventListener('click', passOn)
   frame.addEventListener('auxclick', passOn)
-  // The main process answers it. Left to the element, it is turned down at once.
+  // The main process answers the dialog. Otherwise the element would refuse it at once.
   on('dialog', (event) => event.preventDefault())
-  // The browser's own menu would come up; the page's frames tell what lies under the pointer.
+  // Prevent the browser's own menu. The page's frames report what is under the pointer.
   frame.contextMenus.addEventListener('show', (event) => event.preventDefault())
   on('permissionrequest', (event) => {
     event.preventDefault()

@@ -1,6 +1,6 @@
 import type { GuestMenu } from '../types/guests.ts'
 
-/** The event of the window's page by which its guest elements reach the main process. */
+/** The event of the window's page through which its guest elements reach the main process. */
 export const GUEST_NEWS = 'tesselwick-guest'
 
 /** How the lines of a page's console begin by which our script in it tells of a chord. What follows is the secret, then the chord. */

@@ -9,13 +9,13 @@ export async function textOfPage(bytes: Buffer, named: string | undefined): Prom
   const { getBOMEncoding, TextDecoder } = await import('@exodus/bytes/encoding-browser.js')
   const charset =
     getBOMEncoding(bytes) ?? named ?? /<meta[^>]+charset\s*=\s*["']?([\w-]+)/i.exec(bytes.toString('latin1', 0, HEAD_BYTES))?.[1]
-  const decoder = () => {
+  const decoderFor = (name: string | undefined) => {
     try {
-      return new TextDecoder(charset)
+      return new TextDecoder(name)
     } catch {
       // Browsers don't know this encoding. Most pages use UTF-8.
       return new TextDecoder()
     }
   }
-  return decoder().decode(bytes)
+  return decoderFor(charset).decode(bytes)
 }

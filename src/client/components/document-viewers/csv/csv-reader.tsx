@@ -49,12 +49,12 @@ function TableReader({ filename, isGlance, url }: TableReaderProps & { filename?
   if (!data) return <FileLoading />
   return (
     <Fragment key={data.url}>
-      {data.large ? <LargeGrid file={data.large} /> : <ParsedGrid filename={filename} isCut={data.isCut} text={data.text} />}
+      {data.large ? <LargeGrid file={data.large} /> : <CsvGrid filename={filename} isCut={data.isCut} text={data.text} />}
     </Fragment>
   )
 }
 
-function ParsedGrid({ filename, isCut, text }: { filename: string | undefined; isCut: boolean; text: string }) {
+function CsvGrid({ filename, isCut, text }: { filename: string | undefined; isCut: boolean; text: string }) {
   const table = useMemo(() => (filename === undefined ? parseJsonLines(text) : parseDelimited(filename, text)), [filename, text])
   const ask = useGridAsk()
   return <ReadGrid {...table} isCut={isCut} {...(ask && { onAsk: (block, anchor) => ask(table, block, anchor) })} />

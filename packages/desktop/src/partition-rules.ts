@@ -18,13 +18,13 @@ type Handlers = Pick<
   Partition,
   'beforeRequest' | 'beforeHeaders' | 'onHeaders' | 'onPermission' | 'onSignIn' | 'onCertificate' | 'onDownload'
 >
-/** What is to be known of requests, and which of them. */
+/** A handler, and the requests that it wants. */
 type Watched = { handler: unknown; only: RequestFilter }
 
-/** The handlers of one partition and what they come to together, whatever browser asks them. */
+/** The handlers of a partition and their combined answers, independent of the browser. */
 export type PartitionRules = {
   handlers: Handlers
-  /** Which requests somebody wants to judge, and whose answers. */
+  /** Which requests and which responses the handlers want to judge. */
   watched(): {
     requests: RequestFilter[]
     answers: RequestFilter[]
@@ -33,7 +33,7 @@ export type PartitionRules = {
     isPermissionAsked: boolean
   }
   verdictOn(request: GuestRequest): Promise<RequestVerdict>
-  /** Nothing where no handler changes them. */
+  /** Undefined if no handler changes the headers. */
   headersToSend(request: GuestRequest): Header[] | undefined
   headersToShow(request: GuestRequest, answer: AnswerHead): Header[] | undefined
   permissionFor: (ask: PermissionAsk) => Promise<PermissionAnswer | undefined>
@@ -46,7 +46,7 @@ const schemeOf = (address: string) => address.slice(0, address.indexOf(':') + 1)
 const covers = ({ kinds, schemes }: RequestFilter, { kind, address }: GuestRequest) =>
   (!kinds || kinds.includes(kind)) && (!schemes || schemes.includes(schemeOf(address)))
 
-/** A handler that fails counts as a no. `changed` is called when `watched` answers something else than before. */
+/** A handler that fails counts as a no. `changed` is called whenever the result of `watched` changes. */
 export function createPartitionRules(logger: Pick<Logger, 'error'>, changed = () => {}): PartitionRules {
   const requests: (Watched & { handler: Parameters<Partition['beforeRequest']>[0] })[] = []
   const sent: (Watched & { handler: Parameters<Partition['beforeHeaders']>[0] })[] = []
@@ -66,7 +66,7 @@ export function createPartitionRules(logger: Pick<Logger, 'error'>, changed = ()
       changed()
     }
   }
-  /** The first answer that says something, and `refusal` where a handler fails. Handlers that are added meanwhile are not asked. */
+  /** Returns the first answer that decides, or `refusal` if a handler fails. Handlers that are added meanwhile aren't asked. */
   async function firstOf<Ask, Answer>(
     handlers: ((ask: Ask) => Answer | undefined | Promise<Answer | undefined>)[],
     ask: Ask,

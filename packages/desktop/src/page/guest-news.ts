@@ -3,30 +3,30 @@ import type { GuestMenu } from '../types/guests.ts'
 /** The event of the window's page through which its guest elements reach the main process. */
 export const GUEST_NEWS = 'tesselwick-guest'
 
-/** How the lines of a page's console begin by which our script in it tells of a chord. What follows is the secret, then the chord. */
+/** How a console line begins with which our script in a page reports a chord. The secret follows, then the chord. */
 export const CHORD_LINE = 'tesselwick-chord '
 
-/** How long a page keeps the keys after a chord for an app that does not answer it. */
+/** How long a page keeps the keys after a chord if the app doesn't answer it. */
 export const KEYS_KEPT_MS = 3000
 
-/** What only a guest's element hears; `id` is the guest's. */
+/** News that only a guest's element receives. `id` is the guest's. */
 export type ElementNews = { id: string } & (
   | { kind: 'failed'; address: string; code: number; name: string; isMainFrame: boolean }
   | { kind: 'sound'; isAudible?: boolean; isMuted?: boolean }
   | { kind: 'closes' }
-  /** The person clicked into the page, and the browser gave the click to the window. The place is the page's own. */
+  /** The person clicked on the page, but the browser sent the click to the window. The position is in the page's own pixels. */
   | { kind: 'click'; x: number; y: number; button: number; count: number; modifiers: number }
   /** A line of the page's console that may be a chord. */
   | { kind: 'chord'; line: string }
   | { kind: 'permission'; request: string; permission: string; address: string }
   | { kind: 'opens'; request: string; address: string; placement: string; isApart?: boolean; width?: number; height?: number }
-  /** The element shows the window that another guest's page opened. */
+  /** The element now shows the window that another guest's page opened. */
   | { kind: 'adopted'; request: string }
 )
 
-/** What a script beside the page's own tells, from each of its frames. Places are the frame's own. */
+/** What our isolated script reports from each frame of a page. Positions are relative to the frame. */
 export type GuestPageNews =
-  /** A document has begun. */
+  /** A document has started. */
   | { kind: 'document'; status: number }
   | { kind: 'title'; title: string; icons: string[] }
   | { kind: 'focus' }
@@ -35,16 +35,16 @@ export type GuestPageNews =
   | { kind: 'escape' }
   | { kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number; isWriting?: boolean }
   | { kind: 'menu'; menu: PageMenu }
-  /** The page wants to stay, and what was to take its place was called off. */
+  /** The page wants to stay, so the script has stopped its navigation. */
   | { kind: 'leaving'; address: string }
-  /** The person pressed a chord, and their next keys are kept. Which one it is comes by the page's console. */
+  /** The person pressed a chord, and their next keys are kept. The page's console tells which chord it is. */
   | { kind: 'chord' }
-  /** A key that is not for this page: the app had the focus lent to it, or is about to answer a chord. */
+  /** A key that isn't meant for this page: the app has borrowed the focus, or is about to answer a chord. */
   | { kind: 'stray'; key: StrayKey }
 
 export type PageMenu = Omit<GuestMenu, 'document' | 'frame'>
 export type StrayKey = {
-  /** When it was pressed: the pages that heard of it may tell so in any order. */
+  /** When the key was pressed. Keys from several pages may be reported in any order. */
   at: number
   isDown: boolean
   key: string
@@ -54,5 +54,5 @@ export type StrayKey = {
   location: number
   isRepeat: boolean
 }
-/** A key that the app is about to send, as the page will hear it. */
+/** A key that the app is about to send, as the page will receive it. */
 export type OwnKey = { isDown: boolean; key?: string; keyCode?: number }

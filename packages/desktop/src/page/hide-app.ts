@@ -1,13 +1,13 @@
-/** What an extension asks of the app, by way of the app's own extension. */
+/** What an extension asks the app, through the app's own extension. */
 export type ExtensionAsk =
   | { tab: { address: string; isActive: boolean } }
   | { access: { origins: string[]; permissions: string[] } }
-  /** What is new of it, as its listeners hear it. */
+  /** The extension asks what its `onInstalled` listeners should be told. */
   | { news: true }
 
 /**
- * Runs first in an extension's worker and in each of its pages. The app's windows are windows of the same browser: without this, an
- * extension that closes all tabs would close them. Handed over as text: it may use nothing from outside itself.
+ * Runs first in an extension's worker and in each of its pages. The app's windows are windows of the same browser, so an extension that
+ * closes all tabs would otherwise close them. It is sent as text, so it may use nothing from outside itself.
  */
 export function hideApp(helper: string) {
   type Api = Record<string, unknown>
@@ -29,7 +29,7 @@ export function hideApp(helper: string) {
     const own = (await allWindows({ populate: true })).filter(({ type }) => type === 'app')
     return { windows: new Set(own.map(({ id }) => id)), tabs: new Set(own.flatMap((window) => (window.tabs ?? []).map(({ id }) => id))) }
   }
-  /** Extensions call with a last function too, in place of a promise. */
+  /** Extensions may pass a callback as the last argument, instead of using the promise. */
   const replace = (api: Api, name: string, work: Call) => {
     if (typeof api[name] !== 'function') return
     api[name] = (...given: unknown[]) => {
@@ -48,7 +48,7 @@ export function hideApp(helper: string) {
   const isOwnPage = (address: string) => address.startsWith(ownAddress(''))
   async function openTab({ url = 'about:blank', active = true }: { url?: string; active?: boolean } = {}) {
     const address = /^[a-z][a-z\d+.-]*:/i.test(url) ? url : ownAddress(url)
-    // Its own pages do not load in the app's tabs.
+    // An extension's own pages don't load in the app's tabs.
     if (isOwnPage(address)) return ((await createWindow({ type: 'popup', url: address })) as Window).tabs?.[0]
     await ask({ tab: { address, isActive: active } })
     return {
@@ -80,7 +80,7 @@ export function hideApp(helper: string) {
   })
   const news = runtime.onInstalled as Api | undefined
   if (news) {
-    // To the browser each load is an install, and extensions would greet the person at every start.
+    // The browser takes each load for an install, so extensions would greet the person at every start.
     const heard = new Map<unknown, Call>()
     const [add, remove] = [native(news, 'addListener'), native(news, 'removeListener')]
     news.addListener = (hear: Call) => {
@@ -96,7 +96,7 @@ export function hideApp(helper: string) {
   }
   if (permissions) {
     const holds = native(permissions, 'contains')
-    // Every address but those of files is all that an extension gets.
+    // An extension never gets access to files, so asking for all URLs means all web addresses.
     const contains = (asked: { origins?: string[]; permissions?: string[] } = {}) =>
       holds({ ...asked, ...(asked.origins && { origins: asked.origins.map((one) => (one === '<all_urls>' ? '*://*/*' : one)) }) })
     replace(permissions, 'contains', (asked) => contains(asked as { origins?: string[] }))
@@ -107,18 +107,18 @@ export function hideApp(helper: string) {
   }
 
   if (chrome.debugger) {
-    // The pages in the app's tabs are as far from extensions as its windows.
+    // Extensions can't reach the pages in the app's tabs, just as they can't reach its windows.
     replace(chrome.debugger, 'getTargets', () => [])
     for (const name of ['attach', 'sendCommand', 'detach'])
       replace(chrome.debugger, name, () => {
         throw new Error('There is no tab to debug.')
       })
   }
-  // Without leave to manage others, an extension has only what concerns itself.
+  // Without the permission to manage other extensions, `management` only has what concerns the extension itself.
   if (typeof management?.['getAll'] === 'function') {
     const all = native(management, 'getAll')
     replace(management, 'getAll', async () => ((await all()) as { id: string }[]).filter(({ id }) => id !== helper))
-    // Without the app's own extension, the others would see the app's windows again.
+    // If an extension could turn off the app's own one, extensions would see the app's windows again.
     for (const name of Object.keys(management)) {
       if (typeof management[name] !== 'function' || name === 'getAll') continue
       const call = native(management, name)
@@ -143,7 +143,7 @@ export function hideApp(helper: string) {
       return found
     })
   }
-  /** Everything else that acts on a tab or a window, or on the one in front where none is named. */
+  /** Wraps all other functions that act on a tab or a window, or on the one in front if none is given. */
   const guard = (api: Api, kind: 'tabs' | 'windows', free: string[]) => {
     for (const name of Object.keys(api)) {
       if (typeof api[name] !== 'function' || free.includes(name)) continue

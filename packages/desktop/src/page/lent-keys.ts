@@ -1,27 +1,31 @@
 import type { StrayKey } from './guest-news.ts'
 
-/** What keeps the person's keys: a guest's element while the app acts in its page or answers a chord of it, or the window's own page. */
+/**
+ * An element that keeps the person's keys: a guest's while the app acts in its page or answers a chord, or the root of the window's own
+ * page.
+ */
 type Keeper = HTMLElement & {
-  /** Who had the focus before. */
+  /** The element that had the focus before. */
   lender?: Element | null
   hold?: (event: KeyboardEvent) => void
   held?: StrayKey[]
-  /** Kept keys that the app is pressing again. Whatever else is pressed meanwhile comes after them. */
+  /** Kept keys that the app is pressing again. Other keys pressed meanwhile come after them. */
   due?: StrayKey[] | undefined
-  /** The last of them that came. */
+  /** The last of these keys that has arrived. */
   again?: KeyboardEvent
   /** All keys wait: for those that the guest's page may still have, or for the answer to a chord. */
   isSettling?: boolean
   since?: number
-  /** It has the focus now, or will not take it any more. */
+  /** Called once the element has the focus, or isn't going to take it any more. */
   taken?: () => void
 }
 
-// Each is handed over as text: it may use nothing from outside itself.
+// Each of these functions is sent to the page as text, so it may use nothing from outside itself.
 
 /**
- * Until the browser sends the person's keys to a guest that has got the focus, they still come to the window, where no field has it by then.
- * After a chord all of them are kept. Answers whether anything else has the focus now; where nothing has, a guest needs none of this.
+ * Keeps the person's keys. When a guest gets the focus, the browser still sends keys to the window for a moment, where no field has the
+ * focus by then. After a chord, all keys are kept. Returns whether another element has the focus now; if none has, a guest needs none of
+ * this.
  */
 export function keepKeys(keeper: Keeper | null, isAfterChord: boolean): boolean {
   const isElsewhere = document.activeElement !== keeper
@@ -32,9 +36,9 @@ export function keepKeys(keeper: Keeper | null, isAfterChord: boolean): boolean 
   keeper.due = undefined
   keeper.since = performance.now()
   keeper.hold ??= (event) => {
-    // The app may have answered it already. Keys that nobody asks for any more are kept no longer.
+    // The app may have answered the chord already. Stop keeping keys that nobody has asked for in time.
     if (!event.isTrusted || event.defaultPrevented || performance.now() - (keeper.since ?? 0) > 3000) return
-    // What an input method makes of its keys comes to the field anyway.
+    // The text from an input method reaches the field anyway.
     if (event.keyCode === 229) return
     if (document.activeElement !== keeper && !keeper.isSettling) return
     const [next] = keeper.due ?? []
@@ -55,10 +59,10 @@ export function keepKeys(keeper: Keeper | null, isAfterChord: boolean): boolean 
   return isElsewhere
 }
 
-/** Letters wait for the answer to a chord: the next chord waits with them, as it may lead elsewhere. */
+/** Whether letters are waiting for the answer to a chord. The next chord then waits with them, since it may move the focus. */
 export function hasLettersWaiting({ again, due, held = [], isSettling, since = 0 }: Keeper, event: KeyboardEvent): boolean {
   if (!isSettling || performance.now() - since > 3000) return false
-  // It may itself be one of those that are pressed again.
+  // The chord may itself be one of the keys that are pressed again.
   if (again === event) return false
   const [next] = due ?? []
   if (next) return !next.isDown || next.code !== event.code || next.key !== event.key
@@ -68,11 +72,11 @@ export function hasLettersWaiting({ again, due, held = [], isSettling, since = 0
 export function takeFocus(guest: Keeper | null): void {
   if (!guest) return
   guest.lender = document.activeElement
-  // The window may keep its own focus from a guest that the person doesn't see.
+  // The guest's own `focus` may be overridden, to keep the focus from a guest that the person doesn't see.
   ;(Object.getPrototypeOf(guest) as HTMLElement).focus.call(guest, { preventScroll: true })
 }
 
-/** Until a press has brought the focus to the guest, or is over without. */
+/** Waits until a press has brought the focus to the guest, or is over without doing so. */
 export async function focusTaken(guest: Keeper | null): Promise<void> {
   if (!guest) return
   if (document.activeElement !== guest) guest.lender = document.activeElement
@@ -84,8 +88,8 @@ export async function focusTaken(guest: Keeper | null): Promise<void> {
 }
 
 /**
- * What the app brings up for a chord may take the focus a moment later than the chord is answered, and once the window has drawn it. Others
- * leave it where it is.
+ * Waits for the focus to move after a chord. What the app opens may take it a moment after the chord is answered, once the window has drawn
+ * it. Other chords leave the focus where it is.
  */
 export async function focusMoved(keeper: Keeper | null): Promise<{ from?: string; to?: string }> {
   const idOf = (element?: Element | null) => (element instanceof HTMLElement ? element.dataset.guest : undefined)
@@ -95,7 +99,7 @@ export async function focusMoved(keeper: Keeper | null): Promise<{ from?: string
   return { from: idOf(keeper?.lender), to: idOf(document.activeElement) }
 }
 
-/** Unless the person has moved on meanwhile. */
+/** Returns the focus to the element that had it, unless the person has moved on. */
 export function returnFocus(guest: Keeper | null, focusNothing: () => void): boolean {
   if (!guest?.hold || document.activeElement !== guest) return false
   guest.isSettling = true
@@ -103,22 +107,22 @@ export function returnFocus(guest: Keeper | null, focusNothing: () => void): boo
   addEventListener('keyup', guest.hold, true)
   if (guest.lender instanceof HTMLElement && guest.lender !== document.body && guest.lender !== guest)
     guest.lender.focus({ preventScroll: true })
-  // Who had it may be out of sight by now.
+  // The element that had the focus may be hidden by now.
   if (document.activeElement === guest) focusNothing()
   return true
 }
 
 /**
- * Types what the person typed meanwhile, here and in the guest's page, before their next key can come. Where it was more than letters,
- * it is answered, to be pressed again.
+ * Types what the person typed meanwhile, here and in the guest's page, before their next key can arrive. If that was more than letters,
+ * returns the keys, to be pressed again.
  */
 export function settleKeys(keeper: Keeper | null, strays: StrayKey[], isAgain = false): StrayKey[] {
-  // Another chord was among them, whose answer the others wait for.
+  // These keys included another chord, and the rest wait for its answer.
   if (isAgain && !keeper?.due) return []
   const keys = [...(keeper?.held ?? []), ...strays].toSorted((one, other) => one.at - other.at)
   keeper?.taken?.()
   if (keeper?.hold) {
-    // The window's page goes on listening: later, its own scripts would hear each key first.
+    // The window's page keeps its listener. If it were added again later, the page's own scripts would get each key first.
     if (keeper !== document.documentElement) {
       removeEventListener('keydown', keeper.hold, true)
       removeEventListener('keyup', keeper.hold, true)
@@ -130,7 +134,7 @@ export function settleKeys(keeper: Keeper | null, strays: StrayKey[], isAgain = 
   const pressed = keys.filter(({ isDown }) => isDown)
   const isText = pressed.every(({ key, modifiers }) => Array.from(key).length === 1 && (modifiers & ~8) === 0)
   const text = pressed.map(({ key }) => key).join('')
-  // With the focus in a guest, the text would still go to the window's last field.
+  // While a guest has the focus, the text would still go to the window's last field.
   const isHere = !document.activeElement?.matches('[data-guest]')
   if (isHere && text && isText && document.execCommand('insertText', false, text)) return []
   if (isHere && keeper === document.documentElement && keys.length > 0) {

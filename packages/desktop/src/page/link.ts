@@ -4,21 +4,21 @@ import type { BootValues } from '../types/windows.ts'
 export type PageLink = {
   /** The window's id. */
   window: string
-  /** Where the app's private host answers; it ends in this run's secret. */
+  /** The address of the app's private host. It ends in this run's secret. */
   base: string
-  /** Missing when they were not there yet as the page was made: the page then asks for them. */
+  /** Missing if they weren't known when the page was created. The page then asks for them. */
   bootValues?: BootValues
 }
 
-/** The link as the page finds it. */
+/** The link as the page sees it. */
 export type LivePageLink = PageLink & {
-  /** What the main process handed over last (`handFiles`). */
+  /** The files that the main process handed over last (`handFiles`). */
   atHand?: { key: number; files: File[] }
 }
 
 export const LINK_NAME = 'tesselwickDesktop'
 
-/** Runs in the page, handed over as text: it may use nothing from outside itself. */
+/** Runs in the page. It is sent there as text, so it may use nothing from outside itself. */
 export function startLink(name: string, link: PageLink) {
   Object.assign(window, { [name]: link })
 }

@@ -1,6 +1,6 @@
 import DOMPurify, { type Config } from 'dompurify'
 
-/** What the window's libraries write that a sanitiser would take for foreign. */
+/** Markup that the window's libraries need, and that a sanitiser would otherwise remove. */
 const SETTINGS: Config = {
   FORCE_BODY: true, // Keep a leading <style>.
   ADD_TAGS: ['foreignobject', 'semantics', 'annotation'], // Diagrams and formulas.
@@ -15,9 +15,9 @@ type Policy = {
 }
 
 /**
- * The window's policy for text that becomes markup or a script's address. Import this module before everything else: markup
- * is sanitised, scripts come from the built files only, and text never becomes a script. What `DOMParser` reads passes
- * as it is, so never move nodes of a parsed document into the window.
+ * The window's policy for text that becomes markup or a script's address. Import this module before everything else. Markup
+ * is sanitised, scripts come only from the built files, and text never becomes a script. What `DOMParser` reads isn't
+ * sanitised, so never move nodes of a parsed document into the window.
  */
 const contentPolicy: Policy = {
   createHTML: (text, _type, sink) => (sink === 'DOMParser parseFromString' ? text : DOMPurify.sanitize(text, SETTINGS)),
@@ -32,7 +32,7 @@ const { trustedTypes } = globalThis as { trustedTypes?: Factory }
 trustedTypes?.createPolicy('default', contentPolicy)
 if (trustedTypes) shareSanitiserPolicy(trustedTypes)
 
-/** Libraries make sanitisers of their own, each of which asks for the same policy. The browser allows it once. */
+/** Libraries create their own sanitisers, each of which asks for the same policy. The browser allows that only once. */
 function shareSanitiserPolicy(factory: Factory) {
   const create = factory.createPolicy.bind(factory)
   let shared: unknown

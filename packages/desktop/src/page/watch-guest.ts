@@ -1,24 +1,27 @@
 import type { GuestPageNews, OwnKey, PageMenu } from './guest-news.ts'
 
-/** The world's own global by which the main process speaks to the script. */
+/** The global in the script's own JavaScript world through which the main process calls it. */
 type GuestWatch = {
   /**
-   * These keys come from the app. Where the page has the focus only for them, all others are the person's and not for it; until this is
-   * called with nothing.
+   * Announces keys that the app is about to send. With `isBorrowed`, the page has the focus only for them, and all other keys are the
+   * person's and meant for another page. Call it without keys to end this.
    */
   lend(keys: OwnKey[] | undefined, isBorrowed: boolean): void
-  /** The person pressed a chord elsewhere in the window: their keys may be for what the app brings up by it, until `lend` is called. */
+  /**
+   * The person pressed a chord elsewhere in the window. Until `lend` is called, their keys may be meant for what the app opens in answer to
+   * it.
+   */
   keep(): void
-  /** Whether the page asks the person to stay: it hears the same as when it is left. */
+  /** Whether the page wants the person to stay. To find out, the page gets the same event as when it is left. */
   wantsToStay(): boolean
-  /** Whether a service worker answers for the pages of this site, which nobody can hold up then. */
+  /** Whether a service worker answers requests for this site's pages. Nobody can hold those up. */
   hasWorker(): boolean
 }
 
 type GuestWatchOptions = { chords: string[]; chordLine: string; keysKeptMs: number }
 
 /**
- * Runs in every frame of a guest before its scripts, apart from them. It is handed over as text: it may use nothing from outside
+ * Runs in every frame of a guest before its scripts, isolated from them. It is sent there as text, so it may use nothing from outside
  * itself.
  */
 export function watchGuest(report: (news: string) => void, { chords, chordLine, keysKeptMs }: GuestWatchOptions) {
@@ -30,9 +33,9 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   let own: OwnKey[] = []
   let isLent = false
   let isAppActing = false
-  /** After a chord, until when the person's keys may be for what the app brings up by it. */
+  /** Until this time, the person's keys may be meant for what the app opens in answer to a chord. */
   let keptUntil = 0
-  /** They are more than keys such as Shift: the next chord waits with them, as it may lead elsewhere. */
+  /** The kept keys are more than modifiers such as Shift. The next chord then waits with them, since it may move the focus. */
   let areLettersKept = false
   const watch: GuestWatch = {
     lend(keys, isBorrowed) {
@@ -68,7 +71,10 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     tell({ kind: 'stray', key: { at, isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers: modifiersOf(event) } })
   }
 
-  /** A Cyrillic keyboard types none of the letters by which chords are named, and a French one digits only with Shift: their place tells. */
+  /**
+   * Chords are named by letters that a Cyrillic keyboard doesn't type, and by digits that a French one types only with Shift. So use the
+   * key's position.
+   */
   function chordOf({ altKey, code, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): string {
     const held = [ctrlKey && 'Control', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Meta'].filter(Boolean)
     const typed = [...held, key.length === 1 ? key.toLowerCase() : key].join('+')
@@ -78,7 +84,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   }
 
   let toldAt = -Infinity
-  /** Keys and turns of the wheel come by the dozen. */
+  /** Keys and turns of the wheel come in great numbers, so only one in 100 ms is reported. */
   function tellInput(input: 'key' | 'wheel', event: Event, more: { x: number; y: number } | { isWriting?: boolean }) {
     if (event.timeStamp - toldAt < 100) return
     toldAt = event.timeStamp
@@ -87,18 +93,18 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
     const isOwn = isOwnKey(event)
-    // A chord of the browser, such as Ctrl+W, would act on the whole window. Every frame stops it.
+    // A browser shortcut such as Ctrl+W would act on the whole window. Every frame prevents that.
     const chord = chordOf(event)
     const isKept = event.timeStamp < keptUntil
     if (event.type === 'keydown' && chords.includes(chord) && !(isKept && areLettersKept)) {
       event.preventDefault()
       event.stopImmediatePropagation()
-      // While another site's page is about to take this one's place, nobody hears what is reported.
+      // Use the console, since nobody receives `tell` while another site's page is about to replace this one.
       console.debug(chordLine + chord)
       if (isAppActing) return
       keptUntil = event.timeStamp + keysKeptMs
       tell({ kind: 'chord' })
-      // What an input method makes of its keys, all of them 229, comes to the page anyway.
+      // The text from an input method (whose keys all have the code 229) reaches the page anyway.
     } else if (!isOwn && (isLent || (isKept && event.keyCode !== 229))) stray(event)
     else if (event.type === 'keydown' && !isOwn) {
       const [into] = event.composedPath()
@@ -107,10 +113,10 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       if (chord === 'Escape') tellEscape(event)
     }
   }
-  /** The page itself may close something by it. */
+  /** The page itself may close something with Escape. */
   function tellEscape(event: KeyboardEvent) {
     if (event.isComposing || document.fullscreenElement || document.querySelector('dialog:modal, :popover-open')) return
-    // Once the page's own listeners have had it.
+    // Wait until the page's own listeners have run.
     setTimeout(() => event.defaultPrevented || tell({ kind: 'escape' }))
   }
   addEventListener('keydown', onKey, true)
@@ -125,7 +131,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   )
   addEventListener('wheel', (event) => event.isTrusted && tellInput('wheel', event, { x: event.clientX, y: event.clientY }), passive)
 
-  /** Fields that were for a password when the person came to them: the page may show it by now. */
+  /** Fields that were password fields when the person entered them. The page may show their text by now. */
   const secret = new WeakSet<Element>()
   addEventListener(
     'focusin',
@@ -177,12 +183,12 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     (event) => {
       if (!event.isTrusted) return
       const menu = menuAt(event)
-      // Once the page's own listeners have had it.
+      // Wait until the page's own listeners have run.
       setTimeout(() => event.defaultPrevented || tell({ kind: 'menu', menu }))
     },
     true,
   )
-  // A frame whose neighbour takes the focus is told of it before that one has it.
+  // When the focus moves from one frame to another, the first one is told before the second has it.
   addEventListener('focus', () => tell({ kind: 'focus' }))
   addEventListener('blur', () => tell({ kind: 'blur' }))
   if (document.hasFocus()) tell({ kind: 'focus' })
@@ -191,7 +197,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   navigation.addEventListener('navigate', (event) => {
     const { cancelable, destination, downloadRequest, formData } = event
     const isLeaving = !destination.sameDocument && downloadRequest === null && URL.parse(destination.url)?.origin === location.origin
-    // What is sent with a form could not be sent again.
+    // The data of a submitted form can't be sent again.
     if (!cancelable || !isLeaving || formData || !watch.hasWorker() || !watch.wantsToStay()) return
     event.preventDefault()
     tell({ kind: 'leaving', address: destination.url })
@@ -215,11 +221,11 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     tellTitle()
     const options = { childList: true, subtree: true, characterData: true, attributeFilter: ['href', 'rel'] }
     if (document.head) new MutationObserver(tellTitle).observe(document.head, options)
-    // Some pages name themselves within their body.
+    // Some pages have their title in the body.
     document.addEventListener('DOMContentLoaded', tellTitle)
   }
   if (document.body) return watchHead()
-  // Whatever follows the head may take long to come.
+  // What follows the head may take a long time to arrive.
   const observer = new MutationObserver(() => {
     if (!document.body) return
     observer.disconnect()

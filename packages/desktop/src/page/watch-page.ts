@@ -1,20 +1,20 @@
-/** What happens to a page that only the page can tell. */
+/** What happens to a page that only the page itself can report. */
 export type PageNews =
   | { kind: 'focus' }
   | { kind: 'blur' }
-  /** Its window moved, changed its size or was minimised or brought back. */
+  /** The page's window was moved, resized, minimised or restored. */
   | { kind: 'moved' }
   /** The person followed a link out of the app. */
   | { kind: 'outside'; address: string }
   /** The person presses keys in the window's own page. */
   | { kind: 'typing' }
-  /** The person presses something in it. */
+  /** The person presses a mouse button in it. */
   | { kind: 'press' }
-  /** One of its guest elements tells something, as text. */
+  /** One of its guest elements reports something, as text. */
   | { kind: 'guest'; news: string }
 
 /**
- * Runs in each page of a window before its scripts, apart from them. It is handed over as text: it may use nothing from
+ * Runs in each page of a window before its scripts, isolated from them. It is sent there as text, so it may use nothing from
  * outside itself.
  */
 export function watchPage(report: (news: string) => void, { guestNews }: { guestNews: string }) {
@@ -37,15 +37,15 @@ export function watchPage(report: (news: string) => void, { guestNews }: { guest
   )
   addEventListener('pointerdown', () => tell({ kind: 'press' }), { capture: true, passive: true })
   let place = ''
-  // Dragging a window by its bar tells the page nothing; the pointer comes back to it afterwards.
+  // The page gets no event when its window is dragged by the bar, but the pointer comes back to the page afterwards.
   const look = () => {
-    // The window's outer size may follow its inner one, and nothing tells of it.
+    // The window's outer size may change after its inner one, without an event.
     const now = [screenX, screenY, outerWidth, outerHeight, innerWidth, innerHeight, document.visibilityState].join()
     if (place && now !== place) tell({ kind: 'moved' })
     place = now
   }
   for (const name of ['load', 'resize', 'focus', 'blur', 'pointermove', 'visibilitychange']) addEventListener(name, look, { passive: true })
-  // The first page of a window is watched only once it has loaded.
+  // A window's first page is watched only once it has loaded.
   if (document.readyState === 'complete') look()
   const keepLink = (event: MouseEvent) => {
     const link = event.composedPath().find((one): one is HTMLAnchorElement => one instanceof HTMLAnchorElement && one.href !== '')
@@ -59,13 +59,13 @@ export function watchPage(report: (news: string) => void, { guestNews }: { guest
 }
 
 /**
- * Pages open no windows of their own: what they would show there is a link that the person follows. Opened the browser's way, a
- * window would flash up before it is turned away, and one for the page's own data stops this page for ever. Handed over as text.
+ * The app's pages open no windows of their own: turns `window.open` into a link that the person follows. A window that the browser opens
+ * would flash up before it is closed, and one for a `data:` address would block this page for ever. It is sent to the page as text.
  */
 export function openAsLinks() {
   window.open = (address = '', target) => {
     const link = document.createElement('a')
-    // For a link, no name means this window; here it means a new one.
+    // A link without a target opens in this window, but `window.open` without one opens a new window.
     Object.assign(link, { href: String(address), target: target || '_blank', hidden: true })
     document.documentElement.append(link)
     link.click()

@@ -1,16 +1,16 @@
 export type Correction = { word: string; by: string }
 
 /**
- * The word at the caret, where the person writes and the browser checks their spelling: a right click puts the caret into the word under
- * the pointer first. With a correction, that word is changed as if the person typed it, unless another one is there by now. Numbers,
- * addresses and paths are no words. It is also handed over as text: it may use nothing from outside itself.
+ * Returns the word at the caret, where the person writes and the browser checks their spelling. (A right click first puts the caret into
+ * the word under the pointer.) With a correction, replaces that word as if the person had typed it, unless another word is there by now.
+ * Numbers, addresses and paths don't count as words. It is also sent to pages as text, so it may use nothing from outside itself.
  */
 export function wordAtCaret(correction?: Correction): string | undefined {
   let root: Document | ShadowRoot = document
   while (root.activeElement?.shadowRoot?.activeElement) root = root.activeElement.shadowRoot
   const at = root.activeElement
   const field = at instanceof HTMLTextAreaElement || (at instanceof HTMLInputElement && /^(?:text|search)$/.test(at.type)) ? at : undefined
-  // What is selected within a shadow root, in Chromium only that root tells.
+  // In Chromium, only the shadow root itself knows what is selected in it.
   const selection = 'getSelection' in root ? root.getSelection() : getSelection()
   const node = selection?.anchorNode === selection?.focusNode && selection?.focusNode instanceof Text ? selection.focusNode : undefined
   const holder = field ?? node?.parentElement
@@ -24,7 +24,7 @@ export function wordAtCaret(correction?: Correction): string | undefined {
     Array.from(part.found.matchAll(pattern), ({ 0: found, index }) => ({ found, start: part.start + index })).find(
       ({ found, start }) => start <= from && to <= start + found.length,
     )
-  // A whole book may be written in one field.
+  // Look only at the text near the caret: one field may hold a whole book.
   const start = Math.max(0, from - 200)
   const piece = around(/\S+/g, { found: text.slice(start, from + 200), start })
   if (!piece || /[\d@\\=<>{}]|\p{L}[._]\p{L}|^[~.]*\/|\/.*\//u.test(piece.found)) return undefined
@@ -34,7 +34,7 @@ export function wordAtCaret(correction?: Correction): string | undefined {
   if (found.length < 2 || found.length > 60) return undefined
   const end = word.start + found.length
 
-  /** A word may go on in the next element, as where half of it is bold. */
+  /** A word may go on in the next element, for example if half of it is bold. */
   const letterBeside = (side: 'previousSibling' | 'nextSibling', letter: RegExp) => {
     const isInline = (one: Node | null) => !(one instanceof Element) || getComputedStyle(one).display === 'inline'
     let one: Node | null = node ?? null
@@ -49,7 +49,7 @@ export function wordAtCaret(correction?: Correction): string | undefined {
   if (correction.word !== found) return undefined
   if (field) field.setSelectionRange(word.start, end)
   else if (node) selection?.setBaseAndExtent(node, word.start, node, end)
-  // Editors hear only then of what is selected.
+  // Wait, since editors learn of the new selection only later.
   setTimeout(() => document.execCommand('insertText', false, correction.by))
   return found
 }

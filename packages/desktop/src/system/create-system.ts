@@ -12,7 +12,7 @@ import { createSealing, systemKeyring, type Keyring } from './sealing.ts'
 import { watchSystem } from './watch-system.ts'
 import { createWindowsSystem } from './windows.ts'
 
-/** What of this computer it stands on; tests hand in their own. */
+/** What the system module uses of this computer. Tests pass their own. */
 export type SystemTools = {
   platform?: NodeJS.Platform
   environment?: Record<string, string | undefined>
@@ -20,7 +20,7 @@ export type SystemTools = {
   moveToTrash?: (paths: string[]) => Promise<void>
 }
 
-/** The `system` module for `startDesktop`. Outside programs run only through the runner that is handed in. */
+/** Creates the `system` module for `startDesktop`. It runs other programs only through the given runner. */
 export function createSystem(services: SystemServices, tools: SystemTools = {}): System {
   const { platform = process.platform, environment = process.env } = tools
   const { moveToTrash = platform === 'linux' ? (paths) => trashOnLinux(paths, environment) : trashFiles } = tools
@@ -51,7 +51,7 @@ export function createSystem(services: SystemServices, tools: SystemTools = {}):
     },
     async openAddress(address) {
       const url = URL.parse(address)
-      // A Windows path reads as an address whose scheme is the drive's letter, and would run the program there.
+      // A Windows path parses as an address whose scheme is the drive's letter, and opening it would run the program there.
       const isAddress = url !== null && url.protocol.length > 2
       return isAddress ? own.open({ address: url.href }) : fail(new Error('This is not an address that can be opened.'))
     },
@@ -60,7 +60,7 @@ export function createSystem(services: SystemServices, tools: SystemTools = {}):
     copyFiles: async (paths) => missingOf(paths) ?? own.copyFiles(paths),
     dragFiles: (files) => ({
       'text/plain': files.map((file) => file.path).join('\n'),
-      // Takes one file only.
+      // This type only takes a single file.
       ...(files.length === 1 &&
         files[0].address && {
           DownloadURL: `application/octet-stream:${path.basename(files[0].path).replaceAll(':', '-')}:${files[0].address}`,
@@ -78,14 +78,14 @@ function platformSystem(platform: NodeJS.Platform): (services: Parameters<typeof
   return platform === 'win32' ? createWindowsSystem : createLinuxSystem
 }
 
-/** Why these paths can't be handed to the system; an option of a tool, say, is no absolute path. */
+/** Returns why these paths can't be given to the system. For example, a tool's option isn't an absolute path. */
 function missingOf(paths: string[]): Result<never> | undefined {
   const missing = paths.find((one) => !path.isAbsolute(one) || !isThere(one))
   if (missing === undefined) return undefined
   return fail(new Error(`“${path.basename(missing)}” isn’t there anymore.`))
 }
 
-/** Also a link that leads nowhere is there, and can be moved to the trash. */
+/** A broken link counts as well, since it can be moved to the trash. */
 function isThere(file: string): boolean {
   try {
     return lstatSync(file, { throwIfNoEntry: false }) !== undefined
@@ -103,6 +103,6 @@ async function trashOnLinux(paths: string[], { XDG_DATA_HOME: given }: Record<st
 
 async function trashFiles(paths: string[]) {
   const { default: trash } = await import('trash')
-  // A name may hold what reads as a pattern.
+  // Without this, a name with special characters would be read as a pattern.
   await trash(paths, { glob: false })
 }

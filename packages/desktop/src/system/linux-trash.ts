@@ -2,24 +2,24 @@ import { constants } from 'node:fs'
 import { access, lstat, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 
-// The trash of Linux desktops, as freedesktop.org's specification lays it out: a folder in the person's home for what lies on the
-// same disk, and one at the top of every other disk. A thing is only ever renamed into it: copied to another disk it would be
-// another thing, and half of it could be lost on the way.
+// The trash of Linux desktops, as freedesktop.org defines it: a folder in the person's home for files on the same disk, and one at the top
+// of every other disk. Files are only ever renamed into it. Copying to another disk would change them, and could lose half of them on the
+// way.
 
 type TrashPlace = {
-  /** Where the person's own data lies: `XDG_DATA_HOME`, or `.local/share` in the home folder. */
+  /** The folder for the person's own data: `XDG_DATA_HOME`, or `.local/share` in the home folder. */
   dataHome: string
   userId: number
 }
 
 /**
- * Moves a file, folder or link to the trash, and answers where it is now. The path may lead through an open folder: the record then tells
- * of the folder's real place.
+ * Moves a file, folder or link to the trash, and returns its new path. If the path leads through a link, the record names the folder's real
+ * path.
  */
 export async function moveToLinuxTrash(given: string, place: TrashPlace): Promise<string> {
   const from = path.resolve(given)
   const { dev } = await lstat(from)
-  // A link on the way may lead to another disk, whose top is above the real folder.
+  // A link in the path may lead to another disk, whose top is above the real folder.
   const folder = await realpath(path.dirname(from))
   const trash = await trashFor(folder, dev, place)
   const [files, info] = [path.join(trash.folder, 'files'), path.join(trash.folder, 'info')]
@@ -30,14 +30,14 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
     const name = numbered(path.basename(from), number)
     const [to, recordFile] = [path.join(files, name), path.join(info, `${name}.trashinfo`)]
     try {
-      // Whoever makes the record has the name.
+      // Whoever creates the record first has the name.
       await writeFile(recordFile, record.join('\n'), { flag: 'wx', mode: 0o600 })
     } catch (error) {
       if (codeOf(error) !== 'EEXIST') throw error
       continue
     }
     try {
-      // Left there by a program that lost its record.
+      // A program that lost its record has left a file there.
       if (await isThere(to)) {
         await rm(recordFile)
         continue
@@ -51,7 +51,10 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
   }
 }
 
-/** Makes a folder of the trash, or finds it open. What is to go there must not be taken for what can't be moved. */
+/**
+ * Creates a folder of the trash, or makes sure that it can be written to. An error here must not look as if the file itself couldn't be
+ * moved.
+ */
 async function openTrash(folder: string) {
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 })
@@ -64,13 +67,14 @@ async function openTrash(folder: string) {
 
 const STICKY = 0o1000
 
-/** The trash folder for a disk that a folder is on, and the disk's top where it stands there. */
+/** Returns the trash folder for the disk that a folder is on, and the disk's top if the trash is there. */
 async function trashFor(at: string, dev: number, { dataHome, userId }: TrashPlace): Promise<{ folder: string; top?: string }> {
   const home = path.join(dataHome, 'Trash')
   if ((await diskOf(home)) === dev) return { folder: home }
   let top = at
   while (path.dirname(top) !== top && (await stat(path.dirname(top))).dev === dev) top = path.dirname(top)
-  // One for everybody, where whoever set the disk up made it. It has to be a real folder in which nobody can touch another's things.
+  // Use the shared trash folder if whoever set up the disk has created one. It must be a real folder in which nobody can touch another
+  // person's files.
   const shared = await lstat(path.join(top, '.Trash')).catch(() => undefined)
   if (shared?.isDirectory() && shared.mode & STICKY) {
     const folder = path.join(top, '.Trash', String(userId))
@@ -81,23 +85,23 @@ async function trashFor(at: string, dev: number, { dataHome, userId }: TrashPlac
   return { folder, top }
 }
 
-/** The disk that a folder is on, or will be made on. */
+/** Returns the disk that a folder is on, or would be created on. */
 const diskOf = async (folder: string): Promise<number> =>
   stat(folder).then(
     ({ dev }) => dev,
     () => diskOf(path.dirname(folder)),
   )
 
-/** Whether the account has, or can make, this folder for itself; a link could lead anywhere. */
+/** Whether the account has this folder to itself, or can create it. A link doesn't count, since it could lead anywhere. */
 async function isOwn(folder: string, userId: number): Promise<boolean> {
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const found = await lstat(folder)
     await access(folder, constants.W_OK)
-    // On a disk without accounts every file is shown as the same one's.
+    // On a disk without accounts, all files appear to belong to the same one.
     return found.isDirectory() && (found.uid === userId || found.uid === (await stat(path.dirname(folder))).uid)
   } catch {
-    // The disk may only be read, or its top belongs to another account.
+    // The disk is read-only, or its top belongs to another account.
     return false
   }
 }
@@ -112,7 +116,7 @@ async function isThere(file: string): Promise<boolean> {
   }
 }
 
-/** What a file system allows of a name, less ".trashinfo" and a number. */
+/** The longest file name that file systems allow, less ".trashinfo" and a number. */
 const MAX_NAME_BYTES = 230
 
 function numbered(name: string, number: number): string {
@@ -121,7 +125,7 @@ function numbered(name: string, number: number): string {
   return number === 1 ? name : `${stem}.${number}${ext}`
 }
 
-/** Escaped as the path of an address. */
+/** Escapes a path as in an address. */
 const written = (file: string) => file.split('/').map(encodeURIComponent).join('/')
 
 function now(): string {

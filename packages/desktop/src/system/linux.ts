@@ -6,17 +6,17 @@ import type { Notification } from '../types/system.ts'
 import { failed, PERSON_MS, TOOL_MS, type Choice, type PlatformServices, type PlatformSystem } from './platform.ts'
 
 /**
- * Starts the program given as its arguments and leaves it running: a document's viewer stays as long as the person likes.
- * Answers the program's exit code if it ends within a second.
+ * Starts the program given as its arguments and leaves it running, since a document's viewer stays open as long as the person likes.
+ * Returns the program's exit code if it ends within a second.
  */
 const START_AND_LEAVE = `"$@" </dev/null >/dev/null 2>&1 & program=$!
 for _ in 1 2 3 4 5 6 7 8 9 10; do
   sleep 0.1
   kill -0 "$program" 2>/dev/null || { wait "$program"; exit $?; }
 done`
-/** There is no session's bus, or nobody on it who shows notifications. */
+/** There is no session bus, or nothing on it shows notifications. */
 const NO_NOTIFIER = /not provided by any|autolaunch|could not connect/i
-/** What a shell answers for a program that is not there. */
+/** A shell's exit code for a missing program. */
 const NO_SUCH_PROGRAM = 127
 
 export function createLinuxSystem({ run, appName, environment }: PlatformServices): PlatformSystem {
@@ -46,7 +46,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
     if (shown.notFound) return fail(new Error('To see notifications, install notify-send (libnotify).'))
     const id = /^\d+/.exec(shown.stdout)?.[0]
     if (id === undefined) {
-      // Older ones know no ids; then it can't be withdrawn.
+      // Older versions of `notify-send` know no ids, so the notification can't be withdrawn.
       const plain = await tool('notify-send', [...look, ...texts])
       if (plain.code === 0) return ok({ withdraw() {} })
       return NO_NOTIFIER.test(plain.stderr)
@@ -54,7 +54,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
         : failed('The notification could not be shown', plain)
     }
     if (onClick) {
-      // The same notification again, now with somebody who waits for the click.
+      // Sends the same notification again, with a process that waits for the click.
       const clicked = tool('notify-send', [`--replace-id=${id}`, '--action=default=Open', '--wait', ...look, ...texts], {
         timeoutMs: PERSON_MS,
       })
@@ -68,7 +68,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
     choose,
     notify,
     async open(what) {
-      // Without this variable xdg-open looks for the desktop that really runs.
+      // Without this variable, xdg-open detects the running desktop itself.
       const opened =
         'address' in what
           ? await leaveOpen(['xdg-open', what.address], { ...environment, XDG_CURRENT_DESKTOP: undefined })
@@ -113,11 +113,11 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
   }
 }
 
-/** The one that looks like the rest of the desktop comes first. */
+/** The dialog program that matches the desktop comes first. */
 const dialogsOf = ({ XDG_CURRENT_DESKTOP = '' }: PlatformServices['environment']) =>
   /kde/i.test(XDG_CURRENT_DESKTOP) ? [kdialog, zenity] : [zenity, kdialog]
 
-/** Shows a fault in a dialog that stays when the app ends. Answers whether there is one. */
+/** Shows an error in a dialog that stays open when the app ends. Returns whether one could be shown. */
 export async function leaveFaultOpen(
   title: string,
   words: string,
@@ -133,7 +133,7 @@ export async function leaveFaultOpen(
   return false
 }
 
-/** A desktop file is started by the desktop, any other program by itself. */
+/** Desktop files are launched by the desktop, other programs directly. */
 function openerOf(app: string | undefined): string[] {
   if (app === undefined) return ['xdg-open']
   return app.endsWith('.desktop') ? ['gio', 'launch', app] : [app]
@@ -155,7 +155,7 @@ const zenity = {
   separator: '\u001f',
   args(choice: Choice) {
     const { kind, title, startingAt, extensions } = choice
-    // The slash opens the folder itself, not the one that it lies in.
+    // With the slash at its end, the dialog opens the folder itself, not its parent.
     const start = startOf(choice) + (startingAt && kind !== 'save' ? '/' : '')
     return [
       '--file-selection',
@@ -188,5 +188,5 @@ const kdialog = {
   },
 }
 
-/** Bodies may hold markup, and what was typed is none. */
+/** Notifications may contain markup, but the person's text isn't markup. */
 const escapeMarkup = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')

@@ -4,7 +4,7 @@ export const KEY_BYTES = 32
 const IV_BYTES = 12
 const TAG_BYTES = 16
 
-/** Locks a text with a key, so that nobody without it can read the text or change it unnoticed. */
+/** Encrypts a text, so that nobody without the key can read it or change it unnoticed. */
 export function lockText(text: string, key: Buffer): string {
   const iv = randomBytes(IV_BYTES)
   const cipher = createCipheriv('aes-256-gcm', key, iv)

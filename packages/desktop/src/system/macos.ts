@@ -2,7 +2,7 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { Choice, PlatformServices, PlatformSystem } from './platform.ts'
 import { failed, PERSON_MS, TOOL_MS } from './platform.ts'
 
-/** Fixed scripts in JavaScript; what they work on comes as their argument, never in their text. */
+/** Fixed scripts in JavaScript. Their input is passed as an argument, never inserted into their text. */
 const CHOOSE = `function run([given]) {
   const { method, options, at } = JSON.parse(given)
   const app = Application.currentApplication()
@@ -30,7 +30,7 @@ const COPY_FILES = `function run([given]) {
   for (const path of JSON.parse(given)) files.addObject($.NSURL.fileURLWithPath(path))
   return JSON.stringify(board.writeObjects(files))
 }`
-/** The system counts from the bottom of the main screen. */
+/** The system's vertical coordinates start at the bottom of the main screen. */
 const POINTER = `function run() {
   ObjC.import('AppKit')
   const { x, y } = $.NSEvent.mouseLocation
@@ -53,7 +53,7 @@ export function createMacSystem({ run }: PlatformServices): PlatformSystem {
     async notify({ title, body = '', silent }) {
       const options = { withTitle: title, ...(!silent && { soundName: 'default' }) }
       const shown = await script('The notification could not be shown', NOTIFY, { body, options })
-      // The system offers scripts no way to take it back, nor to hear of a click.
+      // The system doesn't let scripts withdraw a notification or notice a click.
       return shown.ok ? ok({ withdraw() {} }) : shown
     },
     open: (what) => open('address' in what ? [what.address] : [...(what.app ? ['-a', what.app] : []), what.path]),

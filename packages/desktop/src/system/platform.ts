@@ -9,20 +9,20 @@ export type PlatformServices = {
   environment: Record<string, string | undefined>
 }
 
-/** What differs from system to system. Paths are absolute, addresses well formed, and what is opened is there. */
+/** The parts that differ between systems. Callers make sure that paths are absolute, addresses are valid, and what is opened exists. */
 export type PlatformSystem = Pick<System, 'reveal' | 'copyFiles' | 'pointer' | 'idleSeconds'> & {
-  /** Nothing when the person cancels. */
+  /** Empty if the person cancels. */
   choose(choice: Choice): Promise<Result<string[]>>
   notify(notification: Notification): Promise<Result<{ withdraw(): void }>>
   open(what: { address: string } | { path: string; app?: string }): Promise<Result<void>>
 }
 export type Choice = ChooseOptions & { kind: 'file' | 'files' | 'folder' | 'save'; fileName?: string }
 
-/** A dialog or a notification stays as long as the person lets it. */
+/** A dialog or a notification stays open as long as the person likes. */
 export const PERSON_MS = 24 * 60 * 60 * 1000
 export const TOOL_MS = 15_000
 
-/** The failure of a system's tool as a sentence for the person: what did not work, and the tool's own last words. */
+/** Describes the failure of a system tool in a sentence for the person: what didn't work, and the tool's last line of output. */
 export function failed(what: string, { stderr, timedOut, code, signal }: RunOutcome): Result<never> {
   const reason = timedOut
     ? 'the system did not answer in time'

@@ -7,7 +7,7 @@ import type { System } from '../types/system.ts'
 import { KEY_BYTES, lockText, unlockText } from './locked-text.ts'
 import { withoutKeyring } from './without-keyring.ts'
 
-/** What is used of the system's keyring: texts by name. */
+/** The parts of the system's keyring that are used: texts by name. */
 export type Keyring = {
   read(service: string, name: string): Promise<string | null>
   write(service: string, name: string, text: string): Promise<void>
@@ -15,13 +15,13 @@ export type Keyring = {
 
 /** Which of the keys in the keyring locks new secrets. */
 const CURRENT = 'current key'
-/** The keyring may ask the person to unlock it first. */
+/** The keyring may first ask the person to unlock it. */
 const ANSWER_WITHIN_MS = 120_000
 const SEALED = /^1\.([\w-]+)\.([\w+/=]+)$/
 
 /**
- * Locks secrets with a key that lies in the system's keyring, since keyrings hold little. A sealed text names its key, so
- * that two processes which both make the first one lose nothing.
+ * Locks secrets with a key from the system's keyring, since keyrings hold little. A sealed text names its key. So nothing is lost
+ * if two processes both create the first key.
  */
 export function createSealing({
   appName,
@@ -40,7 +40,7 @@ export function createSealing({
     const text = await inTime(keyring().read(appName, `key ${id}`))
     if (text === null) return undefined
     const key = Buffer.from(text, 'base64')
-    // An entry that something else wrote over is as good as lost.
+    // If something else has overwritten an entry, its key is lost.
     if (key.length !== KEY_BYTES) return undefined
     keys.set(id, key)
     return key
@@ -87,7 +87,7 @@ export function createSealing({
   }
 }
 
-/** Nothing for a text that was changed or locked with another key. */
+/** Returns undefined if the text was changed or locked with another key. */
 function open(text: string, key: Buffer): string | undefined {
   try {
     return unlockText(text, key)
@@ -99,10 +99,10 @@ function open(text: string, key: Buffer): string | undefined {
 const inTime = <Value>(answer: Promise<Value>): Promise<Value> =>
   withinTimeout(answer, ANSWER_WITHIN_MS, () => new Error('The keyring did not answer in time'))
 
-/** Its machine code is found beside the package, so the package is loaded from there also in the bundled app. */
+/** The package finds its machine code beside itself, so it is loaded from `node_modules` in the bundled app, too. */
 export function systemKeyring(): Keyring {
   const { AsyncEntry: Entry } = createRequire(import.meta.url)('@napi-rs/keyring') as { AsyncEntry: typeof AsyncEntry }
-  // Without a keyring service the package would take the kernel's, which forgets everything when the computer restarts.
+  // Without a keyring service, the package would use the kernel's keyring, which forgets everything when the computer restarts.
   const entry = (service: string, name: string) => new Entry(service, name, { linux: { store: 'secret-service' } })
   return {
     read: async (service, name) => (await entry(service, name).getPassword()) ?? null,

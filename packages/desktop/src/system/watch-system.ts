@@ -3,13 +3,14 @@ import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Screen, System } from '../types/system.ts'
 
 const LOOK_EVERY_MS = 4000
-/** The clock ran on by this much more than the timer: the computer slept. */
+/** If the clock has moved this much further than the timer, the computer was asleep. */
 const SLEPT_MS = 10_000
 
 type SystemNews = { suspend: void; resume: void; screens: Screen[] }
 
 /**
- * Notices a sleep once it is over, by the clock: "suspend" and "resume" are told one after the other then. Looks only
+ * Notices by the clock that the computer was asleep, once it is awake again. "suspend" and "resume" are then published one after the other.
+ * Only checks
  * while somebody listens.
  */
 export function watchSystem({
@@ -28,7 +29,7 @@ export function watchSystem({
   let known: string | undefined
 
   async function lookAtScreens() {
-    // Without an open window nobody can tell.
+    // The browser only reports the screens while a window is open.
     const found = await screens().catch(() => undefined)
     if (!found) return
     const next = JSON.stringify(found)

@@ -5,14 +5,14 @@ import type { RunOptions, RunOutcome } from '@tesselwick/shared/program-runner.t
 import type { Notification } from '../types/system.ts'
 import { failed, PERSON_MS, TOOL_MS, type Choice, type PlatformServices, type PlatformSystem } from './platform.ts'
 
-/** What a script works on comes to it in this variable, as JSON: no text of others becomes part of a script. */
+/** A script gets its input in this variable, as JSON, so that no foreign text becomes part of the script. */
 const GIVEN = 'TESSELWICK_GIVEN'
 const BEGIN = `$ErrorActionPreference = 'Stop'
 $given = $env:${GIVEN} | ConvertFrom-Json
 Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 function Answer($value) { [Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes((ConvertTo-Json -Compress -InputObject $value))) }
 `
-/** A window that stays in front carries the dialog: one of a program without windows would open behind all others. */
+/** The dialog belongs to a window that stays in front. A dialog of a program without windows would open behind all others. */
 const CHOOSE = `$owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 $dialog = New-Object $given.dialog
 foreach ($option in $given.options.PSObject.Properties) { $dialog.($option.Name) = $option.Value }
@@ -43,7 +43,7 @@ public static uint Idle() {
 }'
 Answer ([Tesselwick.LastInput]::Idle())`
 
-/** A notification that can't be shown fails within this time. */
+/** If a notification can't be shown, that fails within this time. */
 const SHOWN_WITHIN_MS = 1500
 
 export function createWindowsSystem({ run, appName, environment }: PlatformServices): PlatformSystem {
@@ -88,7 +88,7 @@ export function createWindowsSystem({ run, appName, environment }: PlatformServi
   }
 }
 
-/** Scripts answer JSON in base64, since a console's own encoding loses letters. */
+/** Scripts print their answer as JSON in base64, since the console's own encoding loses characters. */
 function answerOf({ code, stdout }: RunOutcome): unknown {
   return code === 0 && stdout.trim() ? JSON.parse(Buffer.from(stdout.trim(), 'base64').toString('utf8')) : undefined
 }

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 type Trouble = { error: unknown; platform: NodeJS.Platform; release?: string }
 
 /**
- * Why the system's keyring does not serve, and what comes next, for the person who has just been refused. A command stands in a
+ * Explains to the person who has just been refused why the system's keyring doesn't work, and what to do next. A command is on a
  * line of its own.
  */
 export function withoutKeyring({ error, platform, release = readRelease() }: Trouble): string {
@@ -19,12 +19,12 @@ export function withoutKeyring({ error, platform, release = readRelease() }: Tro
   return 'This computer’s keyring does not answer. Unlock it, then try again.'
 }
 
-/** It serves every desktop, and the session's bus starts it at its first use. */
+/** This package works on every desktop, and the session bus starts it when it is first used. */
 const KEYRING_PACKAGE = 'gnome-keyring'
 const NOT_INSTALLED = /org\.freedesktop\.secrets was not provided/
 /** There is no session's bus, or it has ended. */
 const NO_SESSION = /DBUS_SESSION_BUS_ADDRESS|autolaunch|No such file or directory|Connection refused/i
-/** By what `/etc/os-release` says of a system and its relatives. */
+/** The install command for each system, matched by what `/etc/os-release` says about it and its relatives. */
 const INSTALLERS: [RegExp, string][] = [
   [/^ID(_LIKE)?=.*(debian|ubuntu)/m, 'sudo apt-get install'],
   [/^ID(_LIKE)?=.*(fedora|rhel)/m, 'sudo dnf install'],

@@ -1,27 +1,27 @@
 import { expect, vi } from 'vitest'
 import type { Guest, GuestDialog, GuestEvents } from '../types/guests.ts'
 
-/** Pages that a server and the fake both have, by their paths. */
+/** Pages that both the test server and the fake have, by path. */
 export const PAGES: Record<string, { title: string; status?: number; text: string }> = {
   '/one': { title: 'One', text: 'A word, another Word and a sword' },
   '/two': { title: 'Two', text: 'Nothing here' },
   '/missing': { title: 'Missing', status: 404, text: 'There is no such page' },
 }
 
-/** How a load of `/lost` fails: its server ends the connection without a word. It does so on a computer without a network too. */
+/** The error for `/lost`, whose server closes the connection without a response. This also works on a computer without a network. */
 export const LOST = { error: 'ERR_EMPTY_RESPONSE', code: -324 }
 
-/** What the cases need of a browser or of the fake. */
+/** What the cases need, of a browser or of the fake. */
 type GuestStage = {
   open: () => Promise<Guest>
   addressOf: (path: string) => string
-  /** The page's process ends. */
+  /** Ends the page's process. */
   crash: (guest: Guest) => void
-  /** The page asks and waits; answers what it is told. */
+  /** Opens a dialog in the page, waits, and returns the answer that the page gets. */
   ask: (guest: Guest, dialog: GuestDialog) => Promise<unknown>
 }
 
-/** The events of a guest as they come, each with what it says. */
+/** Records a guest's events as they come, each with its value. */
 function hear(guest: Guest, ...names: (keyof GuestEvents)[]) {
   const heard: unknown[] = []
   for (const name of names) guest.on(name, (event) => heard.push(event === undefined ? [name] : [name, event]))
@@ -29,7 +29,7 @@ function hear(guest: Guest, ...names: (keyof GuestEvents)[]) {
 }
 const LOADS = ['started', 'document', 'navigated', 'ready', 'finished', 'failed'] as const
 
-/** How a guest behaves, whatever is behind it. */
+/** How a guest behaves, both in the browser and in the fake. */
 export const guestCases: [name: string, play: (stage: GuestStage) => Promise<void>][] = [
   [
     'a load is told step by step, with its HTTP status',

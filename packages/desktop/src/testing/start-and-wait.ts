@@ -2,7 +2,7 @@ import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { startDesktop } from '../index.ts'
 
-/** A main process to be killed: starts the desktop, prints the browser's process id and stays. */
+/** A main process for tests to kill: starts the desktop, prints the browser's process id and keeps running. */
 const [folder, interfaceFolder] = process.argv.slice(2)
 const desktop = await startDesktop({
   appName: 'Tesselwick',

@@ -13,7 +13,7 @@ import type { AppWindow, WindowEvents, WindowOptions } from '../types/windows.ts
 
 /**
  * What `index.html` adds to the browser's own policy for an isolated app, as the content of
- * `<meta http-equiv="Content-Security-Policy">`: nobody can name another policy for markup and scripts.
+ * `<meta http-equiv="Content-Security-Policy">`. Nobody can then create further policies for markup and scripts.
  */
 export const CONTENT_POLICY_META = "trusted-types default dompurify vue; form-action 'self'"
 
@@ -21,7 +21,7 @@ const PAGE = `<!doctype html><html><head><title>Test</title>
 <meta http-equiv="Content-Security-Policy" content="${CONTENT_POLICY_META}">
 </head><body style="margin:0"><input id="own"><div id="slot"></div><script type="module" src="./page.ts"></script></body></html>`
 
-/** Everything that a window's page can use, as globals of the page. */
+/** Makes everything that a window's page can use a global of the page. */
 const SCRIPT = ['trusted-types', 'boot', 'port', 'ask-sync', 'file-path', 'files-at-hand', 'guest-element']
   .map(
     (name, index) =>
@@ -30,8 +30,8 @@ const SCRIPT = ['trusted-types', 'boot', 'port', 'ask-sync', 'file-path', 'files
   .join('\n')
 
 /**
- * A folder with a small built interface and a home, so that no browser writes into the person's. Removed by the caller. The page runs
- * `script` too.
+ * Creates a folder with a small built interface and a home, so that no browser writes into the person's home. The caller removes it. The
+ * page also runs `script`.
  */
 export async function createTestHome(script = '') {
   const folder = await mkdtemp(path.join(tmpdir(), 'tesselwick-desktop-'))
@@ -60,7 +60,7 @@ function testOptions(home: TestHome, changed: Partial<DesktopOptions> = {}): Des
 
 export const startTestDesktop = (home: TestHome, changed?: Partial<DesktopOptions>) => startDesktop(testOptions(home, changed))
 
-/** A program in place of the browser. */
+/** Creates a program that takes the browser's place. */
 export async function programOf(home: TestHome, name: string, script: string) {
   const file = path.join(home.folder, name)
   await writeFile(file, `#!/bin/bash\n${script}`)
@@ -68,7 +68,7 @@ export async function programOf(home: TestHome, name: string, script: string) {
   return file
 }
 
-/** The installed browser as an older one behaves, or one whose features a rule switches off. */
+/** Makes the installed browser behave like an older one, or like one whose features a company's rules switch off. */
 export const withoutIsolatedApps = (home: TestHome) =>
   programOf(
     home,
@@ -76,7 +76,7 @@ export const withoutIsolatedApps = (home: TestHome) =>
     `for one; do [[ "$one" == --enable-features=* ]] || kept+=("$one"); done; exec "${locateBrowser(undefined)}" "\${kept[@]}"`,
   )
 
-/** The next event of that name. */
+/** Resolves with the next event of that name. */
 export const heard = <Name extends keyof WindowEvents>(window: AppWindow, name: Name) =>
   new Promise<WindowEvents[Name]>((resolve) => {
     const stop = window.on(name, (event) => {
@@ -85,7 +85,7 @@ export const heard = <Name extends keyof WindowEvents>(window: AppWindow, name: 
     })
   })
 
-/** A loaded window that closes with the test. */
+/** Opens a window that closes with the test, and waits until it has loaded. */
 export async function openWindow(desktop: Awaited<ReturnType<typeof startDesktop>>, options: Partial<WindowOptions> = {}) {
   const window = await desktop.windows.open({ bootValues: {}, ...options })
   onTestFinished(() => window.close())
@@ -93,17 +93,17 @@ export async function openWindow(desktop: Awaited<ReturnType<typeof startDesktop
   return window
 }
 
-/** What a page can do to its own window although the browser keeps it from other sites. */
+/** What a page can still do to its own window, although the browser keeps it from other sites. */
 export const WAYS_TO_NOWHERE = [
   ['is emptied', `location.href = 'about:blank'`],
   ['shows data of its own', `location.href = URL.createObjectURL(new Blob(['x'], { type: 'text/html' }))`],
   ['sends a form', `slot.innerHTML = '<form method="post" action="/sent">'; slot.firstChild.submit()`],
 ] as const
 
-/** A page on its way out may not answer any more. */
+/** A page that is navigating away may not answer any more. */
 export const tryWay = (window: AppWindow, way: string) => window.run(way).catch(() => {})
 
-/** A site on loopback that the app knows nothing of. */
+/** Serves a site on loopback that the app doesn't know. */
 export async function serveSite(answer: (request: IncomingMessage, response: ServerResponse) => void) {
   const asked: string[] = []
   const server = http.createServer((request, response) => {

@@ -16,30 +16,30 @@ import type { Windows } from './windows.ts'
 export type DesktopOptions = {
   /** The app's name, as the system's menus and windows show it. */
   appName: string
-  /** A folder of this process alone: the browser's profile and what belongs to it. Made where it is missing. */
+  /** A folder that only this process uses, for the browser's profile and what belongs to it. Created if it is missing. */
   profileFolder: string
-  /** The built interface: `index.html` with its files. It holds nothing secret, every local process may read it. */
+  /** The built interface: `index.html` with its files. Every local process may read it, so it must hold no secrets. */
   interfaceFolder: string
   /**
-   * A small script in that folder, which runs in every window after its boot values have come and before its page's own scripts.
+   * A small script in that folder. It runs in every window once the boot values are there, and before the page's own scripts.
    * The page's first frame waits for it, but for no file.
    */
   firstScript?: string
   logger: Logger
   run: RunProgram
-  /** The person's languages, the preferred one first: in these, what they write is checked for spelling. */
+  /** The person's languages, the preferred one first. The spellchecker uses them. */
   languages?: readonly string[]
-  /** A browser chosen by the person; without it, the installed one is found. */
+  /** The browser that the person chose. Without it, an installed one is used. */
   browserPath?: string
-  /** Windows are drawn but not shown: for machines without a display. */
+  /** Draws windows without showing them, for computers without a display. */
   headless?: boolean
-  /** For a graphics card whose driver fails: the browser draws without it. */
+  /** Makes the browser draw without the graphics card, for cards whose driver fails. */
   withoutGraphicsCard?: boolean
-  /** The only hosts from which pages that are drawn out of sight may load. */
+  /** The only hosts from which pages that are drawn out of sight may load anything. */
   drawingHosts?: readonly string[]
-  /** Called when the browser's program runs: work that blocks this process had better begin after that. */
+  /** Called once the browser's program is running. Start work that blocks this process only then. */
   onBrowserStarted?: () => void
-  /** The parts of the desktop that need no browser. What is not handed in is missing from `capabilities`. */
+  /** The parts of the desktop that need no browser. Those that aren't given are missing from `capabilities`. */
   modules?: { system?: (services: SystemServices) => System; launches?: Launches }
 }
 

@@ -50,13 +50,13 @@ export type Desktop = {
   health: Health
   capabilities: Capabilities
   browser: Browser
-  /** "gone": the browser ended without `stop`, and every window with it. Stop this desktop and start a new one. */
+  /** "gone": the browser ended without a call of `stop`, and every window with it. Stop this desktop and start a new one. */
   on: On<{ gone: { reason: string } }>
-  /** Closes every window, ends the browser and waits for its end. */
+  /** Closes every window, ends the browser and waits until it has exited. */
   stop(): Promise<void>
 }
 
-/** What not every browser, system or start offers. A module that is missing is undefined. */
+/** Features that not every browser, system or start offers. A module that is missing is undefined. */
 type Capabilities = {
   guests?: Guests
   partitions?: Partitions
@@ -65,21 +65,21 @@ type Capabilities = {
   spellchecker?: Spellchecker
   system?: System
   launches?: Launches
-  /** Why there are no page tabs and which browser has them, in one sentence for the person. */
+  /** Why there are no page tabs, and which browser supports them, in one sentence for the person. */
   withoutGuests?: string
 }
 
 export type Browser = {
-  /** The program that runs. */
+  /** The path of the running program. */
   path: string
-  /** As the browser names itself: `Chrome/156.0.8078.159`. */
+  /** The browser's own name and version: `Chrome/156.0.8078.159`. */
   version: string
-  /** How its pages tell of it, unless they are told otherwise. */
+  /** The browser's user agent, unless a page is given another one. */
   userAgent: string
   pid: number
-  /** Whether windows are isolated apps; otherwise they are plain app windows. */
+  /** Whether windows are isolated apps. Otherwise they are plain app windows. */
   isolated: boolean
-  /** Where the app's own pages and their scripts come from. Plain windows have another one in each run. */
+  /** The origin of the app's own pages and their scripts. Plain windows have a new one in each run. */
   pageOrigin: string
 }
 

@@ -2,28 +2,29 @@ import type { Guest } from './guests.ts'
 import type { AppWindow } from './windows.ts'
 
 /**
- * Browser extensions, loaded anew at every start. Of the app they see nothing: neither its windows nor the pages in them, and no content
- * script of theirs runs there.
+ * Browser extensions, which are reloaded at every start. They see nothing of the app: neither its windows nor the pages in them, where none
+ * of
+ * their content scripts run.
  */
 export type Extensions = {
   /** Whether their content scripts run in guests. */
   readonly reachGuests: boolean
-  /** Loads a folder with a manifest of version 3; its id comes from the manifest's "key". Rejects with the browser's reason. */
+  /** Loads a folder with a manifest of version 3. The extension's id comes from the manifest's "key". Rejects with the browser's reason. */
   load(folder: string, options?: { granted?: ExtensionAccess; installed?: ExtensionInstalled | null }): Promise<Extension>
-  /** Stops an extension. What it has stored stays. */
+  /** Stops an extension, and keeps its stored data. */
   unload(id: string): Promise<void>
-  /** Takes out the extension of a folder, loaded or not, with everything that it has stored. */
+  /** Removes the extension of a folder, whether it is loaded or not, with all its stored data. */
   remove(folder: string): Promise<void>
   list(): Extension[]
-  /** What a click on the extension's button does: shows its popup, or tells its worker with the guest as the tab. */
+  /** Does what a click on the extension's button does: shows its popup, or sends its worker the click with the guest as the tab. */
   press(id: string, press: ExtensionPress): Promise<void>
-  /** Runs an expression in the extension's own surroundings, its worker asleep or not, and answers its value. */
+  /** Runs an expression in the extension's worker, which is woken if it is asleep, and returns the value. */
   run(id: string, expression: string): Promise<unknown>
-  /** Whether its worker is stopped and none of its pages is open. */
+  /** Whether the extension's worker is stopped and none of its pages is open. */
   isIdle(id: string): Promise<boolean>
-  /** An extension wants to open a tab. Rejecting tells it so. */
+  /** An extension wants to open a tab. If the handler rejects, the extension gets an error. */
   onTab(handler: (ask: { extension: Extension; address: string; isActive: boolean }) => Promise<Guest | undefined>): () => void
-  /** A running extension asks for more access; without a handler the answer is no. */
+  /** A running extension asks for more access. Without a handler the answer is no. */
   onAccess(handler: (ask: { extension: Extension; access: ExtensionAccess }) => Promise<boolean>): () => void
 }
 
@@ -32,21 +33,21 @@ export type Extension = {
   /** In the person's language. */
   name: string
   version: string
-  /** The folder that it was loaded from. */
+  /** The folder that the extension was loaded from. */
   folder: string
 }
 
 export type ExtensionPress = {
   window: AppWindow
-  /** The page that the person looks at. */
+  /** The page that the person is looking at. */
   guest?: Guest
-  /** Below which place of the screen a popup opens. */
+  /** The position on the screen below which a popup opens. */
   at: { x: number; y: number }
 }
 
 /**
- * What an extension is told as it loads (`runtime.onInstalled`); without it, that the browser has changed, which has it set up its menus
- * and alarms. By itself the browser would say "install" at each start, and extensions would show their welcome pages again.
+ * What an extension is told as it loads (`runtime.onInstalled`). Without it, the extension hears of an update of the browser, and sets up
+ * its menus and alarms again. The browser itself would say "install" at each start, and extensions would show their welcome pages again.
  */
 export type ExtensionInstalled = { reason: 'install' } | { reason: 'update'; previousVersion: string }
 export type ExtensionAccess = { origins: string[]; permissions: string[] }

@@ -2,17 +2,18 @@ import type { On } from './events.ts'
 import type { PageEnd } from './health.ts'
 import type { AppWindow, Bounds } from './windows.ts'
 
-/** Pages of the web inside an app window. A page makes the element (`createGuestElement`), the main process claims it. */
+/** Web pages inside an app window. A page creates the element (`createGuestElement`), and the main process claims it. */
 export type Guests = {
   /**
-   * Waits for the guest that the window's page makes under this id. A guest that nobody claims is closed, since
-   * markup of others could make one.
+   * Waits for the guest that the window's page creates under this id. A guest that nobody claims is closed, since foreign
+   * markup could have created it.
    */
   claim(window: AppWindow, id: string): Promise<Guest>
   of(id: string): Guest | undefined
   /**
-   * The chords that the app takes from guests before their pages see them, such as "Control+t"; for guests made from now
-   * on. Without it, those that open and close windows.
+   * Sets the chords, such as "Control+t", that the app takes from guests before their pages see them. Applies to guests that are created
+   * from now
+   * on. By default, these are the chords that open and close windows.
    */
   setChords(chords: string[]): void
 }
@@ -20,101 +21,101 @@ export type Guests = {
 export type Guest = {
   readonly id: string
   readonly window: AppWindow
-  /** The DevTools id of the page, for those who attach to it by themselves. */
+  /** The DevTools id of the page, for code that attaches to it itself. */
   readonly targetId: string
   state(): GuestState
-  /** Answers once the page is on its way; rejects with the browser's reason when it cannot be loaded. Brings a crashed page back. */
+  /** Resolves once the page is on its way, and rejects with the browser's reason if it can't be loaded. Brings a crashed page back. */
   load(address: string): Promise<void>
-  /** The pages that the guest can step to, the oldest first. The empty page that it began with is none of them. */
+  /** The pages that the guest can go back and forward to, the oldest first. The empty page that it began with isn't among them. */
   history(): Promise<GuestHistory>
   /**
-   * Gives a guest that has loaded nothing yet the pages that another could step to, and loads the one that was up. The others load when
-   * somebody steps to them.
+   * Gives a guest that hasn't loaded anything yet the history of another one, and loads the page that was open. The other pages load when
+   * somebody goes to them.
    */
   restore(history: GuestHistory): Promise<void>
-  /** Steps so many pages forward, or back with a negative number; answers whether there was such a page. */
+  /** Goes so many pages forward, or back with a negative number. Returns whether there was such a page. */
   step(by: number): Promise<boolean>
-  /** Leaves nothing to step to but the page that is up. */
+  /** Removes all pages except the current one from the history. */
   clearHistory(): Promise<void>
   /**
-   * Sends a DevTools command to the page, or to one of its cross-site frames by the frame's id. What it sets lasts as long as
-   * the guest: those who come and go take a session. For `Input` commands, the same holds as for a session's.
+   * Sends a DevTools command to the page, or to one of its cross-site frames by the frame's id. Settings made this way last as long as
+   * the guest, so temporary clients should open a session. `Input` commands work as in a session.
    */
   command(method: string, params?: object, frame?: string): Promise<unknown>
-  /** Hears the DevTools events of the page and of its cross-site frames. */
+  /** Listens to the DevTools events of the page and of its cross-site frames. */
   onCommandEvent(listener: (method: string, params: unknown, frame: string | undefined) => void): () => void
-  /** A DevTools session beside the app's own, for an agent's connection. What is set in it ends with it. */
+  /** Opens a DevTools session besides the app's own, for an agent's connection. What is set in it ends with it. */
   openSession(): Promise<GuestSession>
-  /** Puts text into the page's focused field and leaves the window's focus where it is. */
+  /** Types text into the page's focused field. The window's focus stays where it is. */
   type(text: string): Promise<void>
   /** Presses and releases a key, such as "Enter" or "Control+a". The guest has the window's focus for that moment. */
   pressKey(key: string): Promise<void>
-  /** Clicks a place of the page, in its own pixels, and gives the focus back to the window's page. */
+  /** Clicks a position in the page, in its own pixels, and gives the focus back to the window's page. */
   click(place: { x: number; y: number; button?: 'left' | 'middle' | 'right'; count?: number }): Promise<void>
-  /** A PNG of what the page shows or of an area of it, also while the window is minimised. */
+  /** A PNG of the visible part of the page or of an area of it, even while the window is minimised. */
   picture(area?: Bounds): Promise<Uint8Array>
-  /** A JPEG of what the page shows, so many pixels wide. The page does not notice. */
+  /** A JPEG of the visible part of the page, scaled to the given width. The page doesn't notice. */
   smallPicture(size: { width: number; quality: number }): Promise<Uint8Array>
-  /** How much its window draws of the page at once, in the screen's own pixels. What is larger has to be taken in pieces. */
+  /** How large an area of the page its window draws at once, in physical pixels. Take larger pictures in pieces. */
   surface(): Promise<{ width: number; height: number }>
-  /** While `work` runs, the person sees the page as it was: pieces of a picture would flash by. */
+  /** While `work` runs, the person sees the page as it was before. Otherwise they would see it jump while a picture is taken in pieces. */
   whileStill<Value>(work: () => Promise<Value>): Promise<Value>
   /** The whole page as one MHTML document. */
   savePage(): Promise<string>
-  /** Marks every place of the text and goes to the next one. Asked again for the same text, it goes on from there. */
+  /** Marks every match of the text and goes to the next one. A further call with the same text goes on from there. */
   find(text: string, options?: { isBackwards?: boolean; isCaseSensitive?: boolean }): Promise<FoundInPage>
-  /** Takes the marks away. The place that was found last stays selected if asked. */
+  /** Removes the marks. If asked, the last match stays selected. */
   stopFind(options?: { keepsSelection?: boolean }): Promise<void>
   /** Opens the browser's own print dialog. */
   print(): Promise<void>
-  /** Stops the page's sound without telling it. */
+  /** Mutes the page without its noticing. */
   mute(isMuted: boolean): Promise<void>
-  /** Closes or keeps what the state's `dialog` tells of. */
+  /** Answers the dialog that `state` names. */
   answerDialog(isAccepted: boolean, text?: string): Promise<void>
-  /** Turns down an event "opens". */
+  /** Refuses the window that an "opens" event asks for. */
   refuseWindow(request: string): Promise<void>
-  /** The system's id of the process that draws the page; pages of one site may share it. */
+  /** The system's id of the process that draws the page. Pages of the same site may share one. */
   processId(): Promise<number | undefined>
-  /** Shows the browser's tools for the page, in a window of their own; at what lies at a point, if one is given. */
+  /** Opens the browser's developer tools for the page, in a window of their own. If a point is given, they show the element there. */
   openDeveloperTools(at?: { x: number; y: number }): Promise<void>
-  /** Whether the page wants to stay since it may hold what the person entered. Nobody is asked. */
+  /** Whether the page wants to stay because it may hold what the person entered. Doesn't ask the person. */
   holdsEntries(): Promise<boolean>
   /**
-   * Whether the page may be closed. One that wants to stay since it may hold what the person entered asks them, in the state's `dialog`; once
-   * they agree, the event "closes" comes.
+   * Whether the page may be closed. If it may hold what the person entered and wants to stay, asks them through the `dialog` in `state`.
+   * Once they agree, the event "closes" follows.
    */
   mayClose(): Promise<boolean>
-  /** Takes the element out of its window, whatever the page wants. */
+  /** Removes the guest's element from its window, even if the page wants to stay. */
   close(): Promise<void>
   on: On<GuestEvents>
 }
 
-/** What a page is at now. Plain values, which a window can mirror. */
+/** The current state of a page. Plain values, which a window can mirror. */
 export type GuestState = {
   address: string
   title: string
-  /** Addresses of the pictures that the page names for itself. */
+  /** The addresses of the page's icons. */
   icons: string[]
   isLoading: boolean
-  /** How far the page on its way has come; "idle" when none is. */
+  /** How far the current load has come, or "idle" if there is none. */
   stage: 'idle' | 'waiting' | 'committed' | 'ready'
   canGoBack: boolean
   canGoForward: boolean
   isAudible: boolean
   isMuted: boolean
-  /** The page, or something in it, fills the screen. */
+  /** The page, or an element in it, is in full screen. */
   isFullScreen: boolean
-  /** The keyboard is in the page. */
+  /** The page has the keyboard focus. */
   hasFocus: boolean
-  /** The browser's tools for the page are open. */
+  /** The browser's developer tools for the page are open. */
   isInspected: boolean
-  /** Its process ended. The next `load` brings it back. */
+  /** The page's process has ended. The next `load` brings it back. */
   isCrashed: boolean
-  /** What the page asks. It stands still until somebody answers; before it is left ("beforeunload"), it goes on. */
+  /** The dialog that the page shows. The page is blocked until somebody answers, except before it is left ("beforeunload"). */
   dialog?: GuestDialog
 }
 
-/** Before its first page. */
+/** The state before the first page. */
 export const NEW_GUEST_STATE: GuestState = {
   address: 'about:blank',
   title: '',
@@ -135,30 +136,31 @@ export type GuestDialog = { kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload
 export type GuestHistory = {
   entries: { address: string; title: string }[]
   index: number
-  /** Where the page that is up was scrolled to. */
+  /** The scroll position of the current page. */
   scroll?: { x: number; y: number }
 }
-/** `active` counts from 1, and is 0 when nothing was found. */
+/** `active` counts from 1, and is 0 if nothing was found. */
 export type FoundInPage = { matches: number; active: number }
 
 export type GuestEvents = {
   /** Something in `state` changed. */
   changed: GuestState
-  /** The page sets out for another document. */
+  /** The page starts to navigate to another document. */
   started: { address: string }
-  /** Another document is there, or the page moved within its own. The HTTP status is 0 where there is none. */
+  /** Another document has arrived, or the page has navigated within its own. The HTTP status is 0 if there is none. */
   navigated: { address: string; status: number; isWithinPage: boolean }
-  /** The document is read, though its pictures may still load. */
+  /** The document has been read, though its pictures may still be loading. */
   ready: void
-  /** Nothing loads any more, also after a failure. */
+  /** Nothing is loading any more. Also follows a failure. */
   finished: void
-  /** A load of the page or of a frame in it failed, with the browser's number and name, such as -105, "ERR_NAME_NOT_RESOLVED". */
+  /** A load of the page or of a frame in it failed, with the browser's number and name, such as -105 and "ERR_NAME_NOT_RESOLVED". */
   failed: { address: string; code: number; name: string; isMainFrame: boolean }
-  /** A frame got another document; the page's own frame has no `parent`. Scripts that rewrite the page's address tell none. */
+  /** A frame has a new document. The page's own frame has no `parent`. Not published when a script only changes the page's address. */
   document: { frame: string; parent?: string; address: string }
   /**
-   * The page wants a window. Its element is made with `opened: request`, so that the two pages know each other, or it is refused. One
-   * that is apart may not know its opener, as when the person has a link open in a new tab: it can only be refused, and its address be loaded elsewhere.
+   * The page wants to open a window. Either create its element with `opened: request`, so that the two pages know each other, or refuse it.
+   * A window that is apart may not know its opener, for example when the person opens a link in a new tab. It can only be refused, and its
+   * address loaded elsewhere.
    */
   opens: {
     request: string
@@ -168,59 +170,61 @@ export type GuestEvents = {
     width?: number
     height?: number
   }
-  /** The page has closed itself, or the person agreed to that. Its element is still there. */
+  /** The page has closed itself, or the person has agreed to close it. Its element still exists. */
   closes: void
-  /** The person asked for the page's menu. The page itself has none there. */
+  /** The person asked for the context menu, and the page has none of its own there. */
   menu: GuestMenu
-  /** The person did something in the page: what the app sent itself is not told. */
+  /** The person did something in the page. Input that the app itself sent isn't published. */
   input: GuestInput
   /**
-   * The person pressed one of the app's chords while the guest had the focus, such as "Control+t". Whatever they press until the held
-   * work is done goes to who has the focus by then.
+   * The person pressed one of the app's chords, such as "Control+t", while the guest had the focus. What they type until the held work is
+   * done goes to whatever has the focus then.
    */
   chord: { chord: string; hold: (work: Promise<unknown>) => void }
-  /** The person pressed Escape in the page, which had no use for it. */
+  /** The person pressed Escape in the page, which didn't use it. */
   escape: void
-  /** Its process ended; the guest is still there. */
+  /** The page's process has ended. The guest still exists. */
   crashed: PageEnd
-  /** The page is no more: closed, or its window went. */
+  /** The page is gone: it was closed, or its window was. */
   gone: void
 }
 
-/** Places are in the page's own pixels, from the upper left corner of what it shows. `isWriting`: a key goes into a text. */
+/**
+ * Positions are in the page's own pixels, from the upper left corner of its visible part. `isWriting` means that the key goes into a text.
+ */
 export type GuestInput = { kind: 'key' | 'press' | 'wheel'; at: number; x?: number; y?: number; button?: GuestButton; isWriting?: boolean }
-/** The last two are the thumb's. The browser does not step by them. */
+/** The last two are the thumb buttons. The browser itself doesn't go back or forward with them. */
 export type GuestButton = 'left' | 'middle' | 'right' | 'back' | 'forward'
 
-/** What lies under the pointer. */
+/** What is under the pointer. */
 export type GuestMenu = {
   x: number
   y: number
-  /** The frame's id for `command`, where it is one of another site. */
+  /** The frame's id for `command`, if it shows another site. */
   frame?: string
-  /** The id of the frame whose document it lies in. */
+  /** The id of the frame that contains the element. */
   document: string
   link?: { address: string; text: string }
   media?: { kind: 'image' | 'video' | 'audio'; address: string; isLoaded: boolean }
-  /** The beginning of it, if it is very long. */
+  /** The selected text, cut off if it is very long. */
   selection: string
   isEditable: boolean
-  /** A field that holds a password, also while the page shows it. */
+  /** A password field, even while the page shows the password. */
   isSecret?: boolean
   canCut: boolean
   canCopy: boolean
   canPaste: boolean
 }
 
-/** It reaches its page, with the frames and workers in it, and refuses the commands that reach beyond. */
+/** A DevTools session that reaches its page, with the frames and workers in it. Commands that reach further are refused. */
 export type GuestSession = {
   /**
-   * Sends a command to the page, or to the frame or worker whose session "Target.attachedToTarget" told. Text goes to the page's
-   * focused field; keys and presses borrow the window's focus until they are released.
+   * Sends a command to the page, or to the frame or worker whose session "Target.attachedToTarget" reported. Text goes to the page's
+   * focused field. Keys and mouse presses borrow the window's focus until they are released.
    */
   send(method: string, params?: object, session?: string): Promise<unknown>
   onEvent(listener: (method: string, params: unknown, session: string | undefined) => void): () => void
-  /** Called once when it ended, by `end` or with its page. */
+  /** Called once when the session ends, by `end` or with its page. */
   onEnd(listener: () => void): () => void
   end(): void
 }

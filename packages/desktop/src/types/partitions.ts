@@ -1,56 +1,63 @@
 import type { FileHandle } from 'node:fs/promises'
 import type { Guest } from './guests.ts'
 
-/** Cookies, storage and rules that guests of one partition share. `persist:<name>` outlives the app. */
+/** Cookies, storage and rules that the guests of one partition share. A partition named `persist:<name>` is kept when the app ends. */
 export type Partitions = {
-  /** The name is the one that the guests' elements were made with. Each call with it answers the same partition. */
+  /** Returns the partition with which guests' elements of the same name were created. Each call returns the same one. */
   open(name: string): Partition
 }
 
 /**
- * Handlers of one kind are asked in the order in which they were added, and each `on…` answers a function that takes its handler away
- * again. They hold for the guests that are there and for all that come, from their first request on, and for their frames and workers.
- * What nobody asks about is neither held up nor looked at.
+ * Handlers of one kind are asked in the order in which they were added. Each `on…` returns a function that removes its handler. Handlers
+ * apply to existing and future guests, from their first request on, and to their frames and workers. Requests for which there is no handler
+ * are neither delayed nor inspected.
  */
 export type Partition = {
   readonly name: string
   /**
-   * Before anything is sent. The first verdict other than "pass" stands, and no further handler is asked. Files are asked for by their
-   * `file:` address, and none is read unless a handler that takes files was asked.
+   * Asked before anything is sent. The first verdict other than "pass" counts, and no further handler is asked. Requests for files have a
+   * `file:`
+   * address, and no file is read unless a handler for files was asked.
    */
   beforeRequest(handler: (request: GuestRequest) => RequestVerdict | Promise<RequestVerdict>, only?: RequestFilter): () => void
-  /** The request's headers as they are to be sent; nothing leaves them. What `setIdentity` sets needs no handler. */
+  /** Returns the headers to send, or undefined to leave them unchanged. What `setIdentity` sets needs no handler. */
   beforeHeaders(handler: (request: GuestRequest) => Header[] | undefined, only?: RequestFilter): () => void
-  /** What the page sees of an answer's headers; nothing leaves them. The next handler gets what the one before made of them. */
+  /**
+   * Returns the response headers that the page sees, or undefined to leave them unchanged. Each handler gets the headers from the one
+   * before.
+   */
   onHeaders(handler: (request: GuestRequest, answer: AnswerHead) => Header[] | undefined, only?: RequestFilter): () => void
-  /** The first yes or no stands. Without one, the page may fill the screen and catch the pointer, and nothing else. */
+  /** The first yes or no counts. Without one, the page may only use full screen and pointer lock. */
   onPermission(handler: (ask: PermissionAsk) => PermissionAnswer | undefined | Promise<PermissionAnswer | undefined>): () => void
-  /** A server or a proxy wants a name and a password. Without an answer the page shows what comes without them. */
+  /**
+   * A server or a proxy asks for a name and a password. Without an answer, the page shows the response for visitors who aren't signed in.
+   */
   onSignIn(handler: (ask: SignInAsk) => Credentials | undefined | Promise<Credentials | undefined>): () => void
-  /** Whether a page is shown although its certificate is not trusted. Asked for each connection that the browser makes. */
+  /** Whether to show a page although its certificate isn't trusted. Asked for each connection that the browser makes. */
   onCertificate(handler: (ask: CertificateAsk) => boolean | Promise<boolean>): () => void
   /**
-   * Where a download goes: a whole path, whose folder is there; nothing cancels it. It runs meanwhile and is put there, in place of what
-   * is there, once it is complete. The first answered path stands. Without a handler nothing is downloaded.
+   * Returns the full path for a download, in an existing folder, or undefined to cancel it. The download runs meanwhile. Once it is
+   * complete, it moves to that path and replaces any file there. The first path that a handler returns counts. Without a handler nothing is
+   * downloaded.
    */
   onDownload(handler: (download: Download) => string | undefined | Promise<string | undefined>): () => void
-  /** Downloads an address for the guest's page, with its cookies, as if it led to a file. */
+  /** Downloads an address for the guest's page, with its cookies, whatever the address leads to. */
   download(guest: Guest, address: string): Promise<void>
-  /** These need a window, and one of its pages, for a moment when no guest of the partition is open. */
+  /** If no guest of the partition is open, these need a window, and briefly one of its pages. */
   cookies: {
     all(): Promise<Cookie[]>
     set(cookie: Cookie): Promise<void>
     remove(cookie: Pick<Cookie, 'name' | 'domain' | 'path'>): Promise<void>
   }
-  /** Everything that is stored, or what is named; of one site, such as "https://example.com", or of all. */
+  /** Clears all stored data, or the given kinds, of one site, such as "https://example.com", or of all. */
   clear(what?: { kinds?: readonly StoredKind[]; origin?: string }): Promise<void>
-  /** What the partition's pages and their requests say of the browser. For the next page that each guest loads. */
+  /** How the browser presents itself to the partition's pages and in their requests. Applies from the next page that each guest loads. */
   setIdentity(identity: Identity): void
   /** Runs in every page and frame of the partition before its own scripts. */
   guestScript(script: GuestScript): RunningGuestScript
 }
 
-/** Connections that stay open, such as sockets, are asked about by nobody. */
+/** Connections that stay open, such as sockets, aren't passed to the handlers. */
 export const REQUEST_KINDS = [
   'mainFrame',
   'subFrame',
@@ -74,37 +81,37 @@ export type RequestFilter = {
 
 export type GuestRequest = {
   guest: Guest
-  /** A file's is its `file:` address. */
+  /** For a file, its `file:` address. */
   address: string
   method: string
   kind: RequestKind
   headers: Header[]
-  /** Nothing for what no frame asked for, such as a worker's own requests. */
+  /** Missing if the request doesn't come from a frame, for example if a worker sent it. */
   frame?: GuestFrame
   /**
-   * The address from which the document that asks was loaded, whatever its script made of it since. For a frame's page, that of the
-   * page around it; for the guest's own page, that of the page before it. Nothing where there is none.
+   * The address from which the requesting document was loaded, even if its script has changed it since. For a frame's page, this is the
+   * page around it; for the guest's own page, the page before it. Missing if there is none.
    */
   document?: string
-  /** Tells that document from others of its address, before and after it. */
+  /** Distinguishes the document from earlier and later ones at the same address. */
   documentId?: string
-  /** Of a page: the `documentId` of what it asks for later. */
+  /** For a page: the `documentId` that its own requests will have. */
   pageId?: string
 }
 export type GuestFrame = { id: string; isMain: boolean }
 
-/** A list, since a name may come more than once: two content policies stay two. */
+/** Headers are a list, since a name may occur more than once: two content policies must stay two. */
 export type Header = { name: string; value: string }
 export type AnswerHead = { status: number; headers: Header[] }
 
 export type RequestVerdict =
   | 'pass'
   | 'block'
-  /** To another address; a `data:` address is answered with what it holds. */
+  /** Redirects to another address. For a `data:` address, the page gets its content. */
   | { redirect: string }
-  /** For a file: the very one that was judged, open, and null where none is. Whoever has the verdict closes it. */
+  /** For a file: the open file that was judged, or null if there is none. Whoever gets the verdict closes it. */
   | { file: FileHandle | null }
-  /** An answer of the app's own. */
+  /** Answers the request with the app's own response. */
   | { answer: { status?: number; headers?: Header[]; body: string | Uint8Array } }
 
 const PERMISSIONS = ['audio', 'video', 'geolocation', 'notifications', 'fullscreen', 'pointerLock'] as const
@@ -113,23 +120,23 @@ export type PermissionAsk = {
   guest: Guest
   /** The address of the page or frame that asks. */
   address: string
-  /** One, except for a microphone and a camera that are asked for together. */
+  /** A single kind, unless a page asks for a microphone and a camera together. */
   kinds: Permission[]
-  /** The guest's own page, unless a frame of it asks for a device. */
+  /** The guest's own page, unless a frame in it asks for a device. */
   frame: GuestFrame
 }
-/** Names of devices, as the system labels them, are opened in place of the ones that the page would get. */
+/** Devices are named by the system's labels. They are opened instead of the ones that the page would get. */
 export type PermissionAnswer = boolean | { devices: { audio?: string; video?: string } }
 
 export type SignInAsk = {
   guest: Guest
-  /** What was asked for when the sign-in was wanted. */
+  /** The address whose request led to the sign-in. */
   address: string
-  /** Who wants it, such as "https://example.com". */
+  /** Who asks for the sign-in, such as "https://example.com". */
   origin: string
   realm: string
   isProxy: boolean
-  /** Aborts when the page no longer waits: it went elsewhere, stopped loading or is gone. */
+  /** Aborts when the page stops waiting, because it navigated, stopped loading or is gone. */
   signal: AbortSignal
 }
 export type Credentials = { user: string; password: string }
@@ -137,11 +144,11 @@ export type Credentials = { user: string; password: string }
 export type CertificateAsk = {
   guest: Guest
   address: string
-  /** As the browser names it, such as "net::ERR_CERT_AUTHORITY_INVALID". */
+  /** The browser's name for the error, such as "net::ERR_CERT_AUTHORITY_INVALID". */
   error: string
-  /** SHA-256 of the certificate in hexadecimal digits; empty when the server shows none to anybody else. */
+  /** The certificate's SHA-256 in hexadecimal digits. Empty if the app's own connection didn't get a certificate. */
   fingerprint: string
-  /** Whether it is the certificate of the guest's own page, not of something in it. */
+  /** Whether the certificate belongs to the guest's own page, and not to something in it. */
   isMainFrame: boolean
 }
 
@@ -150,7 +157,7 @@ export type Cookie = {
   value: string
   domain: string
   path: string
-  /** Seconds since 1970; nothing for one that ends with the run. */
+  /** Seconds since 1970. Missing for a cookie that ends with the run. */
   expires?: number
   httpOnly?: boolean
   secure?: boolean
@@ -158,14 +165,14 @@ export type Cookie = {
 }
 
 export const STORED_KINDS = ['cookies', 'cache', 'localStorage', 'indexedDB', 'fileSystems', 'serviceWorkers', 'cacheStorage'] as const
-/** "cache" is the browser's own, which has no sites: it is cleared as a whole. */
+/** "cache" is the browser's own cache. It isn't divided by site, so it can only be cleared as a whole. */
 export type StoredKind = (typeof STORED_KINDS)[number]
 
 export type Identity = {
   userAgent?: string
   /** The preferred one first, such as ["de-CH", "en"]. */
   languages?: string[]
-  /** What scripts and client hints are told, as `Emulation.setUserAgentOverride` takes it. */
+  /** What scripts and client hints report, as `Emulation.setUserAgentOverride` takes it. */
   metadata?: {
     architecture: string
     bitness?: string
@@ -181,53 +188,56 @@ export type Identity = {
 }
 
 export type GuestScript = {
-  /** The text of a function that is called with a `ScriptChannel`. It may use nothing from outside itself. */
+  /** The source of a function that is called with a `ScriptChannel`. It may use nothing from outside itself. */
   source: string
   /**
-   * "own" by default: apart from the page's scripts, with the same document. "page": in their midst, for what has to change what they
-   * call. Either way they reach neither the script nor its channel.
+   * "own" by default: isolated from the page's scripts, with the same document. "page": in the same world as them, for scripts that must
+   * change functions that the page calls. In both, the page can reach neither the script nor its channel.
    */
   world?: 'own' | 'page'
 }
-/** What the script in the page is called with. Values are anything that JSON carries; the last listener hears them. */
+/** The argument of the script in the page. Values are anything that JSON can hold. Only the last listener is called. */
 export type ScriptChannel = {
   send(value: unknown): void
   onMessage(listener: (value: unknown) => void): void
-  /** In the page's midst only: hears each stream of a microphone or camera that the frame was let open, before the page has it. */
+  /**
+   * Only in the "page" world: called with each stream of a microphone or camera that the frame was allowed to open, before the page gets
+   * it.
+   */
   onDevices(listener: (stream: MediaStream) => void): void
 }
 export type RunningGuestScript = {
   onMessage(listener: (message: { guest: Guest; frame: GuestFrame; value: unknown }) => void): () => void
-  /** To one frame of the guest, or to each. */
+  /** Sends a value to one frame of the guest, or to all of them. */
   send(guest: Guest, value: unknown, frame?: GuestFrame): void
-  /** Pages that are loaded from now on are without it. */
+  /** Keeps the script out of pages that load from now on. */
   remove(): void
 }
 
 export type Download = {
   readonly id: string
-  /** The address that was asked for, and the one that the file came from in the end. */
+  /** The requested address, and the one that the file finally came from. */
   readonly askedAddress: string
   readonly address: string
-  /** As the server suggests it: a plain name without a folder, yet perhaps not one that the system allows. */
+  /** The name that the server suggests: a plain name without a folder, but perhaps not one that the system allows. */
   readonly fileName: string
-  /** Nothing when its page is gone already. */
+  /** Undefined if the page is already gone. */
   readonly guest: Guest | undefined
   /** How far it is. */
   progress(): DownloadProgress
   onProgress(listener: (progress: DownloadProgress) => void): () => void
   pause(): Promise<void>
-  /** Goes on after a pause or an interruption. */
+  /** Continues after a pause or an interruption. */
   resume(): Promise<void>
   cancel(): Promise<void>
 }
-/** "interrupted" waits for the connection and may go on; the last three are ends. */
+/** "interrupted" waits for the connection and may continue. The last three are final. */
 type DownloadState = 'progressing' | 'interrupted' | 'completed' | 'canceled' | 'failed'
 export type DownloadProgress = {
   state: DownloadState
   isPaused: boolean
   receivedBytes: number
-  /** Nothing while it is not known. */
+  /** Missing while it is unknown. */
   totalBytes?: number
   /** Where the file is, once it is complete. */
   filePath?: string

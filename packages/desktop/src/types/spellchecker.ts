@@ -1,11 +1,11 @@
-/** What the browser underlines words by. Which ones it underlines, and what it would write in their place, it tells nobody. */
+/** The browser's spellchecker. The browser doesn't reveal which words it underlines, or how it would correct them. */
 export type Spellchecker = {
-  /** By the browser's own names for its dictionaries. A word that is right in one of them is right. */
+  /** The languages, by the browser's own names for its dictionaries. A word that is right in one of them counts as right. */
   readonly languages: readonly string[]
-  /** Where it keeps the dictionaries that it has fetched, each named for its language: "de-DE-3-0.bdic". */
+  /** The folder of the dictionaries that the browser has downloaded, each named after its language: "de-DE-3-0.bdic". */
   readonly dictionaries: string
-  /** The words that the person added: one in each line, and the file's checksum at the end. */
+  /** The file with the words that the person added: one in each line, and a checksum at the end. */
   readonly ownWords: string
-  /** Takes the underline from the word, for good. Missing where the browser lets nobody but the person do so. */
+  /** Adds a word to the person's own, so that it is never underlined again. Missing if the browser lets only the person do that. */
   addWord?: ((word: string) => Promise<void>) | undefined
 }

@@ -4,46 +4,47 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import type { On } from './events.ts'
 import type { Bounds } from './windows.ts'
 
-/** What the system's module gets from the desktop around it. */
+/** What the system module gets from the desktop. */
 export type SystemServices = {
   run: RunProgram
   logger: Logger
   appName: string
-  /** As the browser sees them. */
+  /** The screens as the browser sees them. */
   screens(): Promise<Screen[]>
 }
 
-/** What only the operating system can do. A failure says in one sentence what is missing, also which program to install. */
+/** What only the operating system can do. An error is one sentence that says what is missing, and which program to install. */
 export type System = {
-  /** The chosen paths; none when the person cancels. */
+  /** The chosen paths. Empty if the person cancels. */
   chooseFiles(options?: ChooseOptions & { several?: boolean }): Promise<Result<string[]>>
   chooseFolder(options?: ChooseOptions): Promise<Result<string | undefined>>
   chooseSavePath(options?: ChooseOptions & { fileName?: string }): Promise<Result<string | undefined>>
-  /** Shows a notification; `onClick` is called when the person picks it, where the system tells. */
+  /** Shows a notification. `onClick` is called when the person clicks it, if the system reports that. */
   notify(notification: Notification): Promise<Result<{ withdraw(): void }>>
-  /** Locks a secret with the system's keyring. Only `unseal` on this computer opens what it answers. */
+  /** Locks a secret with the system's keyring. Only `unseal` on this computer can open the result. */
   seal(secret: string): Promise<Result<string>>
   unseal(sealed: string): Promise<Result<string>>
-  /** Whether `seal` works here, or why not. */
+  /** Whether `seal` works here. If not, the error says why. */
   sealing(): Promise<Result<void>>
   trash(paths: string[]): Promise<Result<void>>
-  /** Opens an address with the system's own program for it. Which schemes may leave the app is for the caller to judge. */
+  /** Opens an address with the system's own program for it. The caller decides which schemes may leave the app. */
   openAddress(address: string): Promise<Result<void>>
-  /** `app` is the program's own file, or on Linux the desktop file that describes it. */
+  /** `app` is the program's own file or, on Linux, the desktop file that describes it. */
   openPath(path: string, options?: { app?: string }): Promise<Result<void>>
-  /** Shows the file, selected, in the system's file manager. */
+  /** Shows the file in the system's file manager, and selects it. */
   reveal(path: string): Promise<Result<void>>
-  /** Puts files on the clipboard, as a file manager does. */
+  /** Copies files to the clipboard, as a file manager does. */
   copyFiles(paths: string[]): Promise<Result<void>>
   /**
-   * What a page puts on its drag, by type. The browser lets no page drag a file itself: programs that know how fetch a
-   * copy of a single one from `address`, where the page reads it, and others take the paths as text.
+   * Returns the data that a page sets on its drag, by type. The browser lets no page drag files themselves. Programs that support it
+   * download a
+   * copy of a single file from `address`, where the page can read it. Others take the paths as text.
    */
   dragFiles(files: { path: string; address?: string }[]): Record<string, string>
   screens(): Promise<Screen[]>
-  /** Where the pointer is; none where the system does not tell. */
+  /** The pointer's position, or undefined if the system doesn't report it. */
   pointer(): Promise<{ x: number; y: number } | undefined>
-  /** How long the person has touched neither mouse nor keys; none where the system does not tell. */
+  /** How long ago the person last used the mouse or the keyboard, or undefined if the system doesn't report it. */
   idleSeconds(): Promise<number | undefined>
   on: On<{ suspend: void; resume: void; screens: Screen[] }>
   stop(): void
@@ -54,7 +55,7 @@ export type Notification = { title: string; body?: string; silent?: boolean; urg
 export type Screen = {
   id: string
   bounds: Bounds
-  /** Without the system's own bars. */
+  /** The screen without the system's own bars. */
   workArea: Bounds
   scale: number
   isPrimary: boolean

@@ -5,17 +5,17 @@ import type { PageEnd } from './health.ts'
 export type Bounds = { left: number; top: number; width: number; height: number }
 export type WindowState = 'normal' | 'maximized' | 'minimized' | 'fullscreen'
 
-/** What the page finds as `boot` before its first script runs. Anything that JSON carries. */
+/** The values that the page finds as `boot` before its first script runs. Anything that JSON can hold. */
 export type BootValues = Record<string, unknown>
 
 export type WindowOptions = {
-  /** Path, query and fragment below the interface's root; "/" by default. Every path answers `index.html`. */
+  /** The path, query and fragment below the interface's root, "/" by default. Every path leads to `index.html`. */
   path?: string
   bounds?: Partial<Bounds>
   state?: WindowState
   /** Whether the window takes the focus; true by default. */
   focus?: boolean
-  /** A promise lets the window be made while the values are still gathered: its page waits for them. */
+  /** With a promise, the window can be created while the values are still being gathered. Its page waits for them. */
   bootValues: BootValues | Promise<BootValues>
 }
 

@@ -1,11 +1,11 @@
-/** Page to main process: the kinds that the frame captures now, such as "audio,video"; empty for none. */
+/** Page to main process: the kinds of devices that the frame is capturing, such as "audio,video". Empty for none. */
 export const PAGE_CAPTURE_CHANNEL = 'page-capture'
-/** Main process to page: ends every track as if its device had gone. */
+/** Main process to page: ends every track as if its device had been removed. */
 export const PAGE_CAPTURE_STOP_CHANNEL = 'page-capture-stop'
-/** Main process to page, with a boolean: silence and a black picture, or the devices again. */
+/** Main process to page, with a boolean: replaces sound and picture with silence and black, or restores them. */
 export const PAGE_CAPTURE_PAUSE_CHANNEL = 'page-capture-pause'
 
-/** A message's channel and what it says. */
+/** A message's channel and its value. */
 export type CaptureMessage = [channel: string, value?: unknown]
 type CaptureChannel = {
   send(message: CaptureMessage): void
@@ -14,12 +14,12 @@ type CaptureChannel = {
 }
 const CHANNELS = { report: PAGE_CAPTURE_CHANNEL, stop: PAGE_CAPTURE_STOP_CHANNEL, pause: PAGE_CAPTURE_PAUSE_CHANNEL }
 
-/** For every frame of a page, in the midst of its scripts. `secret` is a name that no page guesses. */
+/** Runs in every frame of a page, in the same JavaScript world as the page's scripts. `secret` is a name that no page can guess. */
 export const captureScript = (secret: string): string => `(${followCaptures.toString()})(${JSON.stringify({ ...CHANNELS, secret })})`
 
 /**
- * Tells what a frame captures, and stops or silences it. The page may change whatever it can reach: nothing here goes through that once
- * the page has begun. Handed over as text: it may use nothing from outside itself.
+ * Reports what a frame captures, and stops or silences it. The page might change any global, so nothing here uses globals once
+ * the page's scripts run. It is sent to the page as text, so it may use nothing from outside itself.
  */
 const followCaptures = (names: typeof CHANNELS & { secret: string }) => (channel: CaptureChannel) => {
   if (!globalThis.MediaStreamTrack) return
@@ -43,7 +43,7 @@ const followCaptures = (names: typeof CHANNELS & { secret: string }) => (channel
   const isEnabled = enabled.get
   const enable = enabled.set
 
-  /** What the page wants is kept while it is paused. */
+  /** `isWanted` remembers what the page sets while the track is paused. */
   type Held = { track: MediaStreamTrack; isWanted: boolean }
   const bare = <Value>() => ({ __proto__: null }) as unknown as Record<number | string, Value | undefined>
   const held = bare<Held>()
@@ -89,7 +89,7 @@ const followCaptures = (names: typeof CHANNELS & { secret: string }) => (channel
     held[++last] = one
     if (isPaused) apply(enable, track, [false])
     apply(listen, track, ['ended', () => letGo(track)])
-    // A frame's own functions reach the tracks of the frames around it.
+    // A frame may change tracks that belong to the frames around it, so the frame that holds a track answers these events.
     const hearOthers = (event: Event) => {
       const wanted = detailOf(event)
       if (typeof wanted === 'boolean' && !isPaused) return
@@ -109,7 +109,7 @@ const followCaptures = (names: typeof CHANNELS & { secret: string }) => (channel
     if (name === names.stop)
       each(({ track }) => {
         apply(stop, track, [])
-        // The page hears it as it would of a device that was pulled out.
+        // The page gets the same event as if the device had been unplugged.
         apply(dispatch, track, [new OwnEvent('ended')])
       })
     if (name !== names.pause || isPaused === Boolean(value) || !told) return
@@ -120,7 +120,7 @@ const followCaptures = (names: typeof CHANNELS & { secret: string }) => (channel
     })
   })
 
-  /** Whether the track is of a device, in whatever frame; with a value, whether that frame keeps it for later. */
+  /** Whether the track comes from a device, in any frame. With a value, whether the frame that holds the track has stored it for later. */
   const isTaken = (track: MediaStreamTrack, isWanted?: boolean) =>
     !apply(dispatch, track, [new OwnCustomEvent(names.secret, { __proto__: null, cancelable: true, detail: isWanted } as object)])
   Object.defineProperty(Track.prototype, 'enabled', {

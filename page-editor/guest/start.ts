@@ -2,33 +2,33 @@ import { PAGE_EDIT_PARAM } from '../../src/shared/browser/page-edit-address.ts'
 import { EARLY_KEYS, PAGE_EDITOR_BOOT_CHANNEL, type EarlyWords } from '../../src/shared/page-editor/messages.ts'
 
 export type EditorChannel = { send(value: unknown): void; onMessage(listener: (value: unknown) => void): void }
-/** All that the person does in the page comes here before the page hears of it. */
+/** Receives all input of the person before the page does. */
 export type InputGate = {
   hear: (event: Event) => void
-  /** Adds an event to `early`, if it says where words belong or types them. */
+  /** Adds an event to `early`, if it places the caret or types. */
   note: (event: Event) => void
-  /** What the person did while there was nobody to take it. */
+  /** What the person did before the editor had loaded. */
   early: EarlyWords
 }
 
 /**
- * What the page is kept from hearing while it is edited. The last ones are told too late to be held back, and only watched: a composition
- * is left to the browser.
+ * The events that the page doesn't receive while it is edited. The last ones come too late to be prevented, and are only observed:
+ * compositions are left to the browser.
  */
 const HEARD = `pointerdown pointerup mousedown mouseup click auxclick dblclick submit dragstart drop
   keydown keypress keyup beforeinput input paste cut copy
   pointermove compositionstart compositionend focusin focusout blur scroll resize pagehide`.split(/\s+/)
 
-/** What was done longer ago was for the page that is there, unless it was being edited by then. */
+/** Earlier input was meant for the page itself, unless it was already being edited. */
 const RECENT_MS = 3000
 
 type Names = { param: string; boot: string; heard: string[]; recentMs: number; keys: typeof EARLY_KEYS }
 const NAMES: Names = { param: PAGE_EDIT_PARAM, boot: PAGE_EDITOR_BOOT_CHANNEL, heard: HEARD, recentMs: RECENT_MS, keys: EARLY_KEYS }
 
-/** For every page: it does little where the page's address does not say that it is open for editing. */
+/** Runs in every page. It does little unless the page's address says that the page is open for editing. */
 export const startScript = (): string => `(${start.toString()})(${JSON.stringify(NAMES)})`
 
-/** Handed over as text: it may use nothing from outside itself. */
+/** It is sent to the page as text, so it may use nothing from outside itself. */
 const start = (names: Names) => (channel: EditorChannel) => {
   if (top !== self) return
   const early: (EarlyWords[number] & { at: number })[] = []
@@ -44,7 +44,7 @@ const start = (names: Names) => (channel: EditorChannel) => {
     }
   }
   if (!location.href.includes(names.param)) {
-    // Whoever turns on editing may be here before the window takes what they do: that is for the editor.
+    // After turning on editing, the person may start typing before the editor's page has loaded. That input is kept for the editor.
     let editedSince = Infinity
     const tell = () => {
       const words = early.filter(({ at }) => at >= editedSince)
@@ -52,7 +52,7 @@ const start = (names: Names) => (channel: EditorChannel) => {
     }
     const hear = (event: Event) => {
       while (early.length && early[0].at < Math.min(editedSince, Date.now() - names.recentMs)) early.shift()
-      // What has the keyboard in the page takes them.
+      // If an element of the page has the focus, the keys are meant for it.
       const isForPage = event instanceof KeyboardEvent && (!early.length || event.target !== document.body)
       if (!event.isTrusted || isForPage) return
       note(event)
@@ -76,14 +76,14 @@ const start = (names: Names) => (channel: EditorChannel) => {
       event.stopImmediatePropagation()
     },
   }
-  // Before any listener of the page's own.
+  // Add these before any listener of the page.
   for (const type of names.heard) addEventListener(type, (event) => gate.hear(event), { capture: true, passive: false })
   channel.onMessage((boot) => {
     const { bundle, error } = boot as { bundle?: string; error?: string }
-    // Where there is no editor, the page is as it always is.
+    // Without an editor, the page works as usual.
     if (error !== undefined) gate.hear = () => {}
     if (bundle === undefined) return
-    // The page's rules for scripts do not hold here, nor does it reach what runs here.
+    // The page's content policy doesn't apply here, and the page can't reach what runs here.
     // oxlint-disable-next-line no-eval -- The app's own script, in a world that only the app reaches.
     const editor = (0, eval)(`${bundle}\n;script`) as { startEditor(services: object): void }
     editor.startEditor({ boot, channel, gate })

@@ -10,12 +10,12 @@ type ActServices = {
   edited: EditedPage
   parts: Parts
   ask: (question: EditorAsk) => Promise<unknown>
-  /** The page may load nothing that lies beside it. */
+  /** The page may not load any files next to it. */
   isAlone: boolean
 }
 type Attribute = readonly [element: Element | undefined, name: string, value: string | null]
 
-/** What the bar does with the part that is picked. */
+/** The actions of the bar for the selected part. */
 export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): BarServices {
   const { screen, source } = edited
 
@@ -47,7 +47,7 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
     parts.choose(element)
   }
 
-  /** One step for all of them. */
+  /** Changes all these attributes in one undo step. */
   function change(attributes: readonly Attribute[]): void {
     const element = parts.picked()
     const caret = parts.caretPlace()
@@ -60,7 +60,7 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
     const changes = edited.change(edits.toSorted((one, other) => one.from - other.from))
     if (edited.isStale()) return
     parts.choose(element)
-    // Whoever was typing goes on there.
+    // If the person was typing, they continue there.
     if (caret !== undefined && element instanceof HTMLElement) parts.openIn(element, changes?.mapPos(moved(caret)) ?? moved(caret))
   }
 
@@ -72,7 +72,7 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
     setDescription: (text) => change([[parts.picked(), 'alt', text]]),
     setColour(name) {
       const element = parts.picked()
-      // As the file has it: on screen it may say more while somebody types there.
+      // Use the style from the file. The one on screen may have additions while the person types there.
       const written = screen.entryOf(element)?.node.attrs.find((attribute) => attribute.name === 'style')?.value ?? ''
       const others = written.split(';').filter((rule) => rule.trim() && !/^\s*color\s*:/i.test(rule))
       change([[element, 'style', [...others, `${others.length ? ' ' : ''}color: var(--color-${name})`].join(';')]])
@@ -87,7 +87,7 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
         const { src } = isInPage
           ? { src: `data:${file.type};base64,${content}` }
           : ((await ask({ ask: 'addPicture', name: file.name, content })) as { src: string })
-        // Other sizes and kinds of the old picture would be shown in its place.
+        // Otherwise the browser would keep showing other sizes and formats of the old picture.
         const others = Array.from(element?.closest('picture')?.querySelectorAll('source') ?? [])
         change([...others.map((other) => [other, 'srcset', null] as const), [element, 'srcset', null], [element, 'src', src]])
       } catch {

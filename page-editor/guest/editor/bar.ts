@@ -3,9 +3,9 @@ import { OWN_ATTRIBUTE } from './page-scripts.ts'
 export type BarAct = 'around' | 'up' | 'down' | 'duplicate' | 'remove'
 type BarContent = {
   acts: readonly BarAct[]
-  /** The address of the link under the caret. */
+  /** The address of the link at the caret. */
   link?: string
-  /** The description of the picked picture. */
+  /** The description of the selected picture. */
   description?: string
   colours?: Readonly<Record<string, string>>
 }
@@ -15,13 +15,13 @@ export type BarServices = {
   setDescription: (text: string) => void
   setColour: (name: string) => void
   replacePicture: (file: File) => Promise<void>
-  /** The keyboard goes back to the page. */
+  /** Returns the focus to the page. */
   leave: () => void
-  /** It comes to the page's words by itself. */
+  /** The focus has reached the editor by the Tab key: open the page's text. */
   enter: () => void
 }
 
-/** Drawn without words, so that the bar covers few of the page's. */
+/** The buttons have icons instead of words, so that the bar covers little of the page. */
 const ACTS: Record<BarAct, { label: string; drawing: string }> = {
   around: { label: 'Select around', drawing: 'M3 8V3h5M16 3h5v5M21 16v5h-5M8 21H3v-5M9 9h6v6H9z' },
   up: { label: 'Move up', drawing: 'M12 20V4M5 11l7-7 7 7' },
@@ -31,7 +31,7 @@ const ACTS: Record<BarAct, { label: string; drawing: string }> = {
 }
 const NOTE_MS = 3000
 const GAP = 8
-/** The app's own look, which no page's rules reach. */
+/** The app's own look, which the page's styles can't change. */
 const STYLE = `
 :host { all: initial; position: fixed; inset: 0; width: 100%; height: 100%; margin: 0; padding: 0; border: 0; background: none; pointer-events: none; overflow: visible;
   --ground: oklch(1 0 0); --ink: oklch(0.265 0.012 60); --quiet: oklch(0.475 0.012 70); --line: oklch(0.35 0.03 62 / 13%); --over: oklch(0.35 0.03 62 / 8%); --on: oklch(0.45 0.077 212); --field: oklch(0.622 0.013 70) }
@@ -57,11 +57,11 @@ input:not([type=file]) { width: 160px; height: 28px; padding: 0 8px; color: var(
 
 export type Bar = ReturnType<typeof createBar>
 
-/** What the editor draws over the page: lines around parts, a note, and what can be done with the part that is picked. */
+/** What the editor draws over the page: outlines around parts, a note, and a bar with actions for the selected part. */
 export function createBar(page: Document, services: BarServices) {
   const host = page.createElement('div')
   host.setAttribute(OWN_ATTRIBUTE, '')
-  // Above whatever the page draws.
+  // Puts the bar above everything that the page draws.
   host.popover = 'manual'
   const root = host.attachShadow({ mode: 'closed' })
   const sheet = new CSSStyleSheet()
@@ -85,11 +85,11 @@ export function createBar(page: Document, services: BarServices) {
   const pick = make('div', { className: 'line pick', hidden: true })
   const note = make('div', { className: 'note', hidden: true, role: 'status' })
   const bar = make('div', { className: 'bar', hidden: true, role: 'toolbar', ariaLabel: 'Edit this part' })
-  // Many a page has nothing that Tab stops at.
+  // Many pages have nothing that the Tab key stops at, so this element is the way into the text.
   const door = make('div', { className: 'door', tabIndex: 0, role: 'button', ariaLabel: 'Change the words of this page' })
   door.addEventListener('focus', () => services.enter())
   root.append(hover, pick, door, bar, note)
-  // What is pressed here is none of the page's.
+  // The page must not receive events from the bar.
   for (const type of ['click', 'pointerdown', 'mousedown', 'keydown', 'keyup', 'input', 'change'])
     host.addEventListener(type, (event) => event.stopPropagation())
   page.documentElement.append(host)
@@ -97,7 +97,7 @@ export function createBar(page: Document, services: BarServices) {
   let noteTimer: ReturnType<typeof setTimeout> | undefined
   let picked: Element | undefined
   let hasContent = false
-  /** Takes what was typed into a field, and not sent yet. */
+  /** Applies what was typed into a field and not yet submitted. */
   let commitField: (() => void) | undefined
   const layout = new ResizeObserver(() => follow())
   bar.addEventListener('keydown', (event) => {
@@ -123,13 +123,13 @@ export function createBar(page: Document, services: BarServices) {
     input.addEventListener('change', () => commitField?.())
     return make('label', {}, new Text(label), input)
   }
-  /** Stays with the part as the page moves. */
+  /** Keeps the bar next to its part as the page scrolls. */
   function follow(): void {
     around(pick, picked)
     const place = picked?.isConnected ? picked.getBoundingClientRect() : undefined
     bar.hidden = !hasContent || !place || place.bottom < 0 || place.top > innerHeight
     if (!place || bar.hidden) return
-    // At the right, where it covers the fewest words.
+    // Align the bar to the right, where it covers the least text.
     const size = bar.getBoundingClientRect()
     const isBeside = picked instanceof HTMLImageElement && place.right + size.width + 2 * GAP <= innerWidth
     const above = place.top - size.height - GAP
@@ -144,13 +144,13 @@ export function createBar(page: Document, services: BarServices) {
 
   return {
     host,
-    /** Whether an event is the bar's own, which the page must not hear and the editor not take. */
+    /** Whether an event belongs to the bar. The page must not receive it, and the editor must ignore it. */
     isOver: (event: Event) => event.composedPath().includes(host),
     hover: (element: Element | undefined) => around(hover, element),
-    /** Shows what can be done with a part, or nothing. */
+    /** Shows the actions for a part, or hides the bar. */
     pick(element: Element | undefined, content?: BarContent): void {
       commitField = undefined
-      // By the keyboard, one act follows another.
+      // If the person uses the keyboard, focus the same button again, so that they can repeat the action.
       const pressed = root.activeElement?.matches(':focus-visible') ? root.activeElement.ariaLabel : null
       layout.disconnect()
       picked = element
@@ -188,9 +188,9 @@ export function createBar(page: Document, services: BarServices) {
       again?.focus({ preventScroll: true })
     },
     follow,
-    /** Takes what stands in a field as if the person had left it. */
+    /** Applies the text in a field as if the person had left it. */
     commit: () => commitField?.(),
-    /** Gives it the keyboard. */
+    /** Gives the bar the focus. */
     focus: () => bar.querySelector<HTMLElement>('button, input')?.focus({ preventScroll: true }),
     isTypedIn: () => root.activeElement instanceof HTMLInputElement,
     say(text: string, at: { x: number; y: number }) {

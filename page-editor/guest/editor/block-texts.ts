@@ -2,13 +2,13 @@ import { drawBlanks, lettersOf, shownText, type Between, type Letter } from '../
 import type { PageElement, PageTextNode } from '../../../src/shared/page-editor/page-source.ts'
 import { isElement, ownNodes } from './screen.ts'
 
-/** A text on screen and where it stands in the source. */
+/** A text on screen, and its position in the source. */
 export type BlockText = {
   node: Text
-  /** Where it begins in the source. */
+  /** The position of its start in the source. */
   start: number
   letters: Letter[]
-  /** Its white space counts, as in code. */
+  /** White space is significant, as in code. */
   isExact: boolean
 }
 
@@ -17,8 +17,8 @@ export const isInline = (element: Element) => /^(?:inline|contents|ruby)/.test(g
 const isBreak = (element: Element) => element.localName === 'br'
 
 /**
- * The texts of a block that holds what its source says; nothing where one of them can't be told letter by letter. `caretAt` is a place of
- * the source that needs a text to type in.
+ * The texts of a block that shows what its source says, or undefined if one of them can't be matched letter by letter. `caretAt` is a
+ * position in the source that needs a text to type in.
  */
 export function textsOf(source: string, block: Element, node: PageElement, caretAt?: number): BlockText[] | undefined {
   const texts: BlockText[] = []
@@ -82,12 +82,12 @@ function lettersOfText(source: string, { sourceCodeLocation: place, value }: Pag
   if (!place) return undefined
   const letters = lettersOf(source.slice(place.startOffset, place.endOffset))
   const [first] = letters
-  // The first line break of preformatted text is not drawn.
+  // Browsers don't show the first line break of preformatted text.
   if (first?.shown === '\n' && shownText(letters) === `\n${value}`) first.shown = ''
   return shownText(letters) === value ? letters : undefined
 }
 
-/** The text as a page has it that nobody edits. */
+/** Returns the text as the page shows it while nobody edits it. */
 export function pageText({ letters, isExact }: BlockText): string {
   const text = shownText(isExact ? letters : lettersOf(letters.map(({ source }) => source).join('')))
   return text

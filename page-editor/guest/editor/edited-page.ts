@@ -8,27 +8,27 @@ import { applyTextEdits, type TextEdit } from '../../../src/shared/text-edits.ts
 import { createSaving } from './saving.ts'
 import { createPageScreen } from './screen.ts'
 
-/** What an editor hands to the one that the page is loaded with next. */
+/** What an editor passes on to its successor when the page reloads. */
 const StateSchema = z.object({
   page: z.unknown(),
   scroll: z.object({ x: z.number(), y: z.number() }),
-  /** Where the caret was, in the source. */
+  /** The position of the caret in the source. */
   caret: z.number().optional(),
 })
 
-/** What others change in the page's order waits until the person pauses. */
+/** When another writer changes the page's structure, the reload waits until the person has paused for this long. */
 const PAUSE_MS = 1000
 
 type EditedPageServices = {
   boot: PageEditorBoot
   ask: (question: EditorAsk) => Promise<unknown>
   caretPlace: () => number | undefined
-  /** Another text was on disk. */
+  /** Called with the text on disk if somebody else has changed it. */
   takeIn: (disk: { content: string; version: string }) => void
 }
 export type EditedPage = ReturnType<typeof createEditedPage>
 
-/** The source of a page beside what is on screen. Where the one can't follow the other in place, the page is loaded anew. */
+/** Keeps a page's source and what is on screen the same. If the screen can't follow a change in place, the page reloads. */
 export function createEditedPage({ ask, boot, caretPlace, takeIn }: EditedPageServices) {
   const before = StateSchema.safeParse(boot.state).data
   const text = createPageText({ text: boot.src, disk: { text: boot.src, version: boot.version }, kept: before?.page })
@@ -46,10 +46,10 @@ export function createEditedPage({ ask, boot, caretPlace, takeIn }: EditedPageSe
     isLeaving = true
     clearTimeout(waiting)
     const next = { text: text.text(), state: { ...state(), caret } }
-    // The window hears no answer of a page that makes way: what is being answered goes first.
+    // Wait a turn, so that pending answers are sent first: the window ignores answers from a page that is being replaced.
     setTimeout(() => void ask({ ask: 'reload', ...next }).catch(() => (isLeaving = false)))
   }
-  /** Others changed the page's order, around what the person types in. */
+  /** Another writer changed the page's structure around the text that the person is typing in. */
   function reloadSoon(): void {
     isStale = true
     clearTimeout(waiting)
@@ -57,7 +57,7 @@ export function createEditedPage({ ask, boot, caretPlace, takeIn }: EditedPageSe
     if (wait <= 0) reload()
     else waiting = setTimeout(reloadSoon, wait)
   }
-  /** Has the page show its text as it is now. Answers the elements that changed, or nothing where it is loaded anew. */
+  /** Updates the page to its current text. Returns the elements that changed, or undefined if the page reloads instead. */
   function show(changes: ChangeSet, caret?: number): Element[] | undefined {
     const shown = isStale ? undefined : screen.show(text.text(), changes)
     if (!shown) reload(caret)
@@ -70,9 +70,9 @@ export function createEditedPage({ ask, boot, caretPlace, takeIn }: EditedPageSe
     screen,
     saving,
     source: () => ({ text: text.text(), index: screen.index() }),
-    /** The source has parts that only a new load can show. Words that are open may be typed in until then. */
+    /** The source has changes that only a reload can show. Until then, the person can go on typing in the open text. */
     isStale: () => isStale,
-    /** The page is about to go: nothing that is changed now would be in the next one. */
+    /** The page is about to be replaced. A change made now would be missing from the next one. */
     isLeaving: () => isLeaving,
     noteInput: () => void (inputAt = Date.now()),
     show,
@@ -83,7 +83,7 @@ export function createEditedPage({ ask, boot, caretPlace, takeIn }: EditedPageSe
       text.edit(edits)
       saving.schedule()
     },
-    /** Changes attributes, or takes emptied elements away: all else stays where it is. */
+    /** Changes attributes or removes emptied elements. Everything else stays where it is. */
     change(edits: TextEdit[], added = 0): ChangeSet | undefined {
       if (!edits.length || isStale) return undefined
       const changes = text.edit(edits, { kind: 'order', added })
@@ -91,7 +91,7 @@ export function createEditedPage({ ask, boot, caretPlace, takeIn }: EditedPageSe
       show(changes)
       return changes
     },
-    /** Answers whether the page came out as expected, and was changed. `caret` is where to type next. */
+    /** Returns whether the step has the expected result and was applied. `caret` is where to type next. */
     takeStep(step: OrderStep | undefined, caret?: number): boolean {
       if (!step || isStale) return false
       const edits = step.edits.toSorted((one, other) => one.from - other.from)
@@ -104,7 +104,7 @@ export function createEditedPage({ ask, boot, caretPlace, takeIn }: EditedPageSe
       })
       const changes = text.edit(edits, { kind: 'order', added: step.tags.length - entries.length })
       saving.schedule()
-      // The page's scripts are to meet the new markup as they met the old.
+      // The page's scripts must find the new markup as they found the old, so reload.
       if (isDriven) reload(caret)
       else show(changes, caret)
       return true
@@ -115,10 +115,10 @@ export function createEditedPage({ ask, boot, caretPlace, takeIn }: EditedPageSe
       return changes
     },
 
-    /** What is lost unless somebody keeps it. */
+    /** The changes that would be lost if nobody kept them. */
     unsaved: (): EditorMessage | undefined =>
       text.isSaved() ? undefined : { type: 'keep', text: text.text(), baseVersion: text.disk().version, state: state() },
-    /** Saves all there is, and changes nothing any more. */
+    /** Saves everything, and accepts no more changes. */
     async finish(): Promise<void> {
       const wasLeaving = isLeaving
       isLeaving = true

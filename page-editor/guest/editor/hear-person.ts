@@ -15,10 +15,10 @@ type PersonServices = {
   typing: Typing
 }
 
-/** Nothing in them is the file's own words. */
+/** These elements contain no text from the file. */
 const SHUT = 'iframe, object, embed, canvas, video, audio, svg, math, input, select, textarea'
 
-/** So far above or below words, in pixels, a press still means them. */
+/** A press up to so many pixels above or below a text still counts as meant for it. */
 const BESIDE = 64
 
 function stop(event: Event) {
@@ -26,14 +26,14 @@ function stop(event: Event) {
   event.stopImmediatePropagation()
 }
 
-/** Takes what the person does in the page before the page hears of it. Answers who waits for a word that is being put together. */
+/** Handles the person's input before the page gets it. Returns a way to wait for the end of a composition. */
 export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: PersonServices) {
   const { saving, screen } = edited
   let isComposing = false
   let composition: PromiseWithResolvers<void> | undefined
   const isCommand = (event: MouseEvent | KeyboardEvent) => (os === 'mac' ? event.metaKey : event.ctrlKey)
 
-  /** What a press at a place picks, or why it picks nothing. */
+  /** Returns what a press at this position selects, or why it selects nothing. */
   function partAt(
     target: EventTarget | undefined,
     x: number,
@@ -50,7 +50,9 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     const near = document.caretPositionFromPoint(x, y)
     return near?.offsetNode instanceof Text && within.contains(near.offsetNode) && near.offsetNode.data.trim() ? near : undefined
   }
-  /** The nearest words above or below a press that is in none, and how far away: the browser would put no caret there. */
+  /**
+   * Finds the nearest text above or below a press that isn't on one, and its distance. The browser wouldn't put a caret there by itself.
+   */
   function wordsBeside(target: EventTarget | undefined, x: number, pressedY: number): { block: HTMLElement; by: number } | undefined {
     if (!(target instanceof Element)) return undefined
     for (let away = 0; away <= BESIDE; away += 4)
@@ -62,7 +64,7 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
       }
     return undefined
   }
-  /** Picks what the person presses. Answers whether the browser has yet to put the caret there. */
+  /** Selects what the person presses. Returns whether the browser still has to place the caret. */
   function pick(path: EventTarget[], x: number, y: number): boolean {
     bar.commit()
     const { block: pressed, picture, why } = partAt(path[0], x, y)
@@ -86,10 +88,10 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
   }
   function press(event: MouseEvent) {
     event.stopImmediatePropagation()
-    // The browser puts the caret into words that are open by now.
+    // If the text is already open, the browser places the caret.
     if (!pick(event.composedPath(), event.clientX, event.clientY)) event.preventDefault()
   }
-  /** The same for a press that came before there was anybody to hear it. */
+  /** Handles a press from before the editor had loaded. */
   function pressedAt({ x, y }: { x: number; y: number }) {
     const path: Element[] = []
     for (let at = document.elementFromPoint(x, y); at; at = at.parentElement) path.push(at)
@@ -105,14 +107,14 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
         return typing.step(name === 'y' || event.shiftKey ? 'redo' : 'undo')
       }
     }
-    // While nothing is picked, keys are the page's.
+    // While nothing is selected, the page gets the keys.
     if (!parts.picked()) return undefined
     if (event.key === 'Escape') {
       stop(event)
       parts.close()
       return parts.choose(undefined)
     }
-    // By the keyboard alone, this is the way to the bar.
+    // For people who only use the keyboard, this leads to the bar.
     if (event.key === 'Tab' && !isCommand(event)) {
       stop(event)
       return bar.focus()
@@ -120,7 +122,7 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     event.stopImmediatePropagation()
     followArrow(event)
     const at = selectedRange()
-    // A button would take it for a press.
+    // A button would take the space for a press, so insert it here.
     if (event.key === ' ' && !composition && at?.startContainer.parentElement?.closest('button, summary')) {
       stop(event)
       parts.open()?.type(at, ' ')
@@ -128,16 +130,16 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     return undefined
   }
 
-  /** Whoever has no mouse gets into the words by a link or a button that has the focus. */
+  /** Lets people without a mouse open a text by pressing Enter on a focused link or button. */
   const pressedByKey = (pressed: Element) => parts.openNext(pressed, 'on') || parts.openNext(pressed, 'back')
 
-  /** An arrow at the edge of the open words leads on to the next ones. */
+  /** An arrow key at the edge of the open text moves on to the next one. */
   function followArrow({ altKey, ctrlKey, key: arrow, metaKey, shiftKey }: KeyboardEvent) {
     const open = parts.open()
     const before = getSelection()
     if (!arrow.startsWith('Arrow') || altKey || ctrlKey || metaKey || shiftKey || !open || !before?.isCollapsed) return
     const { focusNode, focusOffset } = before
-    // The browser has moved the caret by then, if it can.
+    // By then, the browser has moved the caret if it could.
     setTimeout(() => {
       const now = getSelection()
       if (parts.open() !== open || now?.focusNode !== focusNode || now?.focusOffset !== focusOffset) return
@@ -145,7 +147,7 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     })
   }
 
-  /** What changes nothing. Answers whether it was that. */
+  /** Handles events that change nothing. Returns whether this was one. */
   function watch(event: Event): boolean {
     switch (event.type) {
       case 'pointermove': {
@@ -176,7 +178,7 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
         return true
       case 'compositionend':
         isComposing = false
-        // The last letters are in the page only after this. The next word may have begun by then.
+        // The last letters arrive in the page only after this event. The next composition may have begun by then.
         setTimeout(() => {
           if (isComposing) return
           parts.open()?.composed()
@@ -189,16 +191,16 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     }
   }
 
-  /** The next editor goes on with it. */
+  /** Passes early input on to the next editor. */
   function tellEarly() {
     if (gate.early.length) tell({ type: 'typed', words: gate.early })
   }
 
   gate.hear = (event) => {
-    // The browser ends a composition with an event that it does not trust itself.
+    // The browser marks the event with which it ends a composition as untrusted.
     const isOwn = event.isTrusted || (isComposing && event.type === 'compositionend')
     if (!isOwn) return
-    // A chord is the page's everywhere but in a field.
+    // A keyboard shortcut on the bar acts on the page, except in one of the bar's text fields.
     const isChord = event instanceof KeyboardEvent && isCommand(event) && !bar.isTypedIn()
     if (bar.isOver(event) && !isChord) {
       bar.hover(undefined)
@@ -217,7 +219,7 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
       else if (parts.picked()) event.stopImmediatePropagation()
       if (event.type === 'keyup') parts.caretMoved()
     } else if (event instanceof MouseEvent) {
-      // With the command key, a press is the page's own.
+      // With the command key, a press is meant for the page.
       if (isCommand(event)) return
       if (event.type === 'mouseup') parts.caretMoved()
       if (event.type === 'mousedown' && event.button === 0) press(event)

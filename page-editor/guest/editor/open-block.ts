@@ -8,18 +8,18 @@ import type { PageScreen } from './screen.ts'
 export type OpenBlock = NonNullable<ReturnType<typeof openBlock>>
 type Place = { text: BlockText; at: number }
 
-/** A script that keeps writing into the words is left alone with them. */
+/** If a script changes the text back more often than this, the editor gives up on that text. */
 const MOST_RESTORED = 40
 
 type BlockServices = {
   screen: PageScreen
   /** Changes the source. */
   edit: (edits: TextEdit[]) => void
-  /** A script writes here, again and again. */
+  /** A script keeps overwriting this text. */
   fought: () => void
 }
 
-/** Lets the person type in a block of words. Nothing where it does not hold what the file says. */
+/** Lets the person type in a block of text. Returns undefined if the block doesn't show what the file says. */
 export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockServices, caretAt?: number) {
   const entry = screen.entryOf(block)
   if (!entry || !screen.isAsWritten(block, entry.node)) return undefined
@@ -43,7 +43,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     if (text.node.data !== shown) text.node.data = shown
   }
   texts.forEach(draw)
-  // The last line break of a block draws nothing by itself, and the caret needs its line.
+  // A line break at the end of a block shows no line of its own, but the caret needs one.
   const filler = document.createElement('br')
   filler.setAttribute(OWN_ATTRIBUTE, '')
   const last = texts.at(-1)
@@ -53,9 +53,9 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
   block.style.setProperty('white-space', isUnbroken ? 'pre' : 'pre-wrap', 'important')
   block.style.setProperty('outline', 'none', 'important')
 
-  /** Where the person's caret is: a script that writes into the words takes it away before anybody hears of that. */
+  /** The person's caret. A script that writes into the text removes the selection before any event reports it. */
   let caret: { anchor: Node; anchorAt: number; focus: Node; focusAt: number } | undefined
-  /** The same, kept while the keyboard is elsewhere. */
+  /** The last caret, kept while the focus is elsewhere. */
   let left = caret
   const noteCaret = () => {
     const { anchorNode: anchor, anchorOffset: anchorAt, focusNode: focus, focusOffset: focusAt } = getSelection() ?? {}
@@ -67,7 +67,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
 
   const observer = new MutationObserver(putBack)
   const watch = () => observer.observe(block, { characterData: true, childList: true, subtree: true })
-  /** Changes the page without that being taken for a script's work. */
+  /** Changes the page without mistaking that for a script's work. */
   function quietly(change: () => void) {
     putBack(observer.takeRecords())
     change()
@@ -88,7 +88,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
   }
   watch()
 
-  /** Carries changes of the texts on screen over to the source. */
+  /** Applies changes of the texts on screen to the source. */
   function write(changes: readonly (TextEdit & { text: BlockText })[]): void {
     const edits: TextEdit[] = []
     const moved = new Map<BlockText, number>()
@@ -118,7 +118,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
       to: text.node === range.endContainer ? range.endOffset : text.node.length,
     }))
     if (portions.length) return portions
-    // Between two elements: the words before go on.
+    // Between two elements, typing continues the text before.
     const behind = texts.findLast(({ node }) => live.comparePoint(node, 0) < 0) ?? texts[0]
     const at = live.comparePoint(behind.node, 0) < 0 ? behind.node.length : 0
     return [{ text: behind, from: at, to: at }]
@@ -151,7 +151,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     block,
     entry,
     texts,
-    /** Elements without words of their own, such as a line break, that lie wholly in a range. */
+    /** Returns elements without text, such as line breaks, that lie entirely within a range. */
     elementsIn(range: AbstractRange): Element[] {
       const live = document.createRange()
       live.setStart(range.startContainer, range.startOffset)
@@ -173,18 +173,18 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
       write(changes)
       setCaret({ text: first.text, at: first.from + insert.length })
     },
-    /** A composition is the browser's work: what came of it is read afterwards. */
+    /** During a composition, the browser edits the text. The result is read afterwards. */
     composing(): void {
       isComposing = true
       observer.disconnect()
     },
     composed,
-    /** The place in the source where something typed now would go. */
+    /** Returns the position in the source at which typed text would be inserted. */
     sourcePlace(range: AbstractRange): number {
       const [{ from, text }] = portionsOf(range)
       return text.start + typeOver(text.letters, { from, to: from, insert: '\u200B' }).edit.from
     },
-    /** The place in the source where the caret is, or was when the keyboard left. */
+    /** Returns the caret's position in the source, or its last one if the focus is elsewhere. */
     caretPlace(): number | undefined {
       noteCaret()
       if (!left?.focus.isConnected) return undefined
@@ -193,7 +193,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
         new StaticRange({ startContainer: at.container, startOffset: at.offset, endContainer: at.container, endOffset: at.offset }),
       )
     },
-    /** Puts the caret where a place of the source is drawn. */
+    /** Puts the caret at the position on screen that belongs to one in the source. */
     goTo(place: number): void {
       const text = texts.findLast(({ start }) => start <= place) ?? texts[0]
       let [at, counted] = [0, text.start]
@@ -204,10 +204,10 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
       }
       setCaret({ text, at })
     },
-    /** Whether a change of the source meets its words. */
+    /** Whether a change of the source touches this text. */
     isMetBy: ({ from, to }: { from: number; to: number }) =>
       texts.some(({ letters, start }) => from <= start + sourceText(letters).length && to >= start),
-    /** Others changed the source around it. */
+    /** Updates the positions after another writer has changed the source around this text. */
     move(changes: ChangeSet): void {
       for (const text of texts) text.start = changes.mapPos(text.start, 1)
     },
@@ -216,7 +216,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
       const [{ from, text }] = portionsOf(range)
       return from === 0 && (!first || first === text || texts.indexOf(text) < texts.indexOf(first))
     },
-    /** Gives the page its block back, as the file has it. */
+    /** Restores the block as the file has it. */
     close(): void {
       if (isComposing) composed()
       putBack(observer.takeRecords())

@@ -1,9 +1,9 @@
 import type { PageIndex } from '../../../src/shared/page-editor/page-source.ts'
 
-/** An element that the editor itself has put into the page. */
+/** Marks elements that the editor itself has added to the page. */
 export const OWN_ATTRIBUTE = 'data-editor-guest'
 
-/** What scripts fill. So is every element that neither the file nor the parser made. */
+/** Elements that scripts fill. Elements that come neither from the file nor from the parser count as well. */
 const SCRIPTED_SELECTOR = 'canvas, template'
 
 type PageScript = { type: string; text: string }
@@ -18,7 +18,7 @@ export const scriptsOf = ({ entries }: PageIndex): PageScript[] =>
 
 type Driven = Pick<Element, 'matches' | 'querySelector' | 'querySelectorAll' | 'classList'>
 
-/** Whether a page's scripts look after an element, or something in it. `isMade` knows the elements that no file holds. */
+/** Whether the page's scripts control an element, or something in it. `isMade` recognises elements that aren't in any file. */
 export function isScriptDriven(
   scripts: readonly PageScript[],
   element: Driven,
@@ -34,7 +34,7 @@ export function isScriptDriven(
   )
 }
 
-/** The colours behind names of the page's own, or behind any other written in square brackets. */
+/** Returns the colours behind names that the page defines, or behind any other colour in square brackets. */
 export function resolveColorTokens(page: Document, names: readonly string[]): Record<string, string> {
   const probe = page.createElement('span')
   probe.setAttribute(OWN_ATTRIBUTE, '')

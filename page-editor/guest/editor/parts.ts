@@ -10,7 +10,7 @@ import { resolveColorTokens } from './page-scripts.ts'
 export const BY_SCRIPT = 'A script writes this part, so it can’t be changed here.'
 export const NOT_HERE = 'This part can’t be changed here.'
 
-/** They hold other blocks, and words only by accident. */
+/** These elements hold other blocks, and text only by accident. */
 const HOLDERS = /^(?:html|head|body|table|thead|tbody|tfoot|tr|ul|ol|dl)$/
 const MARKS = 'a, abbr, b, cite, code, del, em, i, ins, kbd, mark, q, s, small, span, strong, sub, sup, u'
 const MOST_COLOURS = 12
@@ -26,7 +26,7 @@ const stays = (place: number) => place
 
 export type Parts = ReturnType<typeof createParts>
 
-/** The words that the person types in, and the part of the page that the bar is for. */
+/** Manages the text that the person types in, and the part of the page that the bar is for. */
 export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPage }) {
   let open: OpenBlock | undefined
   let picked: Element | undefined
@@ -34,8 +34,8 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
   let colourNames: string[] | undefined
 
   /**
-   * Puts the open words away. Marks whose words are all gone go with that: until then the person may type into them. Answers where
-   * places of the source are after it.
+   * Closes the open text, and removes formatting elements that have become empty. They stay until then, since the person may still type
+   * into them. Returns a function that maps earlier positions in the source to new ones.
    */
   function close(): (place: number) => number {
     const emptied = open ? emptiedMarks(open) : []
@@ -52,7 +52,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     const changes = edited().change(edits, left - screen.index().entries.length)
     return changes ? (place) => changes.mapPos(place) : stays
   }
-  /** The same, and leaves the source as it is. */
+  /** Closes the open text without changing the source. */
   function putAway(): void {
     if (!open) return
     const { screen, text } = edited()
@@ -72,7 +72,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     )
   const caretPlace = () => open?.caretPlace()
 
-  /** Lets the person type in a block, at a place of the source if one is given. Answers why not. */
+  /** Lets the person type in a block, at a position in the source if one is given. Otherwise returns why that isn't possible. */
   function openIn(block: HTMLElement, caret?: number): string | undefined {
     if (open?.block === block && caret === undefined) return undefined
     close()
@@ -94,7 +94,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     choose(block)
     return undefined
   }
-  /** Goes on at a place of the source: in the words there, or with the part that begins or ends there. */
+  /** Continues at a position in the source: in the text there, or with the part that begins or ends there. */
   function openAt(place: number): void {
     const { screen, text } = edited()
     const { entries } = screen.index()
@@ -113,7 +113,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     const block = blockOf(screen.elementOf(around))
     if (block) openIn(block, place)
   }
-  /** Goes on in the next words that can be changed, from a part on or before it. Answers whether there are any. */
+  /** Opens the next editable text after or before a part. Returns whether there is one. */
   function openNext(from: Element, way: 'on' | 'back'): boolean {
     const { screen } = edited()
     const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
@@ -130,7 +130,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     }
     return false
   }
-  /** The part around one, as the file has them. */
+  /** Returns the parent of a part in the file. */
   function parentOf(entry: PageEntry): PageEntry | undefined {
     const { entries } = edited().screen.index()
     for (let node = entry.node.parentNode; node; node = 'parentNode' in node ? node.parentNode : null) {
@@ -177,7 +177,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     caretPlace,
     close,
     putAway,
-    /** Puts the words away that another writer has changed: the page shows the new ones. */
+    /** Closes the text after another writer has changed it, so that the page shows the new one. */
     drop(): void {
       open?.close()
       open = undefined
@@ -188,11 +188,11 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     openFirst(): void {
       if (!openNext(document.body, 'on')) bar.say(NOT_HERE, { x: 0, y: 0 })
     },
-    /** An arrow at the edge of the open words goes on in the next ones. */
+    /** Moves from the edge of the open text to the next one, in the arrow's direction. */
     leadOn(arrow: string | undefined): void {
       if (open && arrow?.startsWith('Arrow')) openNext(open.block, /Down|Right/.test(arrow) ? 'on' : 'back')
     },
-    /** Gives the keyboard back to the words, or to the page. */
+    /** Returns the focus to the open text or the page. */
     focus(): void {
       const caret = caretPlace()
       choose(picked)
@@ -203,7 +203,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     },
     parentOf,
     choose,
-    /** The caret may have come into a link, or out of it. */
+    /** The caret may have entered or left a link. */
     caretMoved: (): void => {
       if (open && linkAtCaret() !== link) choose(picked)
     },
@@ -212,7 +212,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
 
 const hasWords = (element: Element) => Array.from(element.childNodes).some((node) => node instanceof Text && node.data.trim())
 
-/** The block that an element's words stand in. */
+/** Returns the block that contains an element's text. */
 export function blockOf(element: Element | null | undefined): HTMLElement | undefined {
   let at = element
   while (at?.parentElement && isInline(at)) at = at.parentElement

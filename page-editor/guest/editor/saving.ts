@@ -5,16 +5,16 @@ import { SAVE_AGAIN_MS, SAVE_DEBOUNCE_MS, SAVE_MAX_WAIT_MS } from '../../../src/
 type SavingServices = {
   page: Pick<PageText, 'beginSave' | 'isSaved' | 'saved'>
   ask: (ask: EditorAsk) => Promise<unknown>
-  /** What a new load would go on from. */
+  /** The state from which a reloaded page would continue. */
   state: () => unknown
-  /** Another text was on disk. */
+  /** Called with the text on disk if somebody else has changed it. */
   takeIn: (disk: { content: string; version: string }) => void
 }
 
-/** Other writers may be quicker, again and again. */
+/** How often to try again if other writers are always faster. */
 const MOST_ROUNDS = 50
 
-/** Saves a page soon after the person pauses, and often enough while they don't. */
+/** Saves a page soon after the person pauses, and at intervals while they don't. */
 export function createSaving({ ask, page, state, takeIn }: SavingServices) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let pendingSince = 0
@@ -32,7 +32,7 @@ export function createSaving({ ask, page, state, takeIn }: SavingServices) {
       }
     }
   }
-  /** Saves now. Rejects where the file does not take it. */
+  /** Saves now. Rejects if the file can't be written. */
   function flush(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
@@ -41,7 +41,7 @@ export function createSaving({ ask, page, state, takeIn }: SavingServices) {
     work = saved.catch(() => {}) // The window says so; the next change tries again.
     return saved
   }
-  /** The same, where nobody waits for it: the window says what went wrong, and the next change tries again. */
+  /** Saves now, for callers that don't wait. The window reports errors, and the next change tries again. */
   const hurry = () => void flush().catch(() => {})
 
   return {

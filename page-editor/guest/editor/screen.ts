@@ -6,10 +6,10 @@ import { isScriptDriven, OWN_ATTRIBUTE, scriptsOf } from './page-scripts.ts'
 
 export type PageScreen = ReturnType<typeof createPageScreen>
 
-/** What of the page neither draws nor can be put in place a second time. */
+/** Elements that show nothing, or that can't be inserted again after the page has loaded. */
 const NOT_DRAWN = 'head, head *, script, style, template, noscript, iframe, object, title'
 
-/** The page on screen, element by element beside its source. */
+/** Matches the elements on screen with those in the source. */
 export function createPageScreen(page: Document, source: string) {
   let text = source
   let index = indexPageSource(source)
@@ -19,7 +19,7 @@ export function createPageScreen(page: Document, source: string) {
   for (const element of page.querySelectorAll(`[${STAMP}]`)) {
     const id = Number(element.getAttribute(STAMP))
     element.removeAttribute(STAMP)
-    // The parser's copy of a misnested element comes after it.
+    // For misnested markup the parser makes copies of an element, which come after it. The first one counts.
     if (!elements[id]) name(element, id)
   }
   function name(element: Element, id: number) {
@@ -28,7 +28,7 @@ export function createPageScreen(page: Document, source: string) {
   }
   const idOfNode = (node: PageNode) => idsOfNodes.get(node as PageElement)
 
-  /** Whether an element holds what its source says, all the way down. */
+  /** Whether an element matches its source, including everything in it. */
   function isAsWritten(element: Element, node: PageElement): boolean {
     const children = ownNodes(element)
     return (
@@ -59,7 +59,7 @@ export function createPageScreen(page: Document, source: string) {
         (each) => !ids.has(each as Element) && !['TBODY', 'COLGROUP'].includes((each as Element).tagName),
       ),
 
-    /** Only words have changed since: every element keeps its id. */
+    /** Takes in a source in which only text has changed, so that every element keeps its id. */
     takeWords(next: string): void {
       if (next === text) return
       text = next
@@ -67,7 +67,7 @@ export function createPageScreen(page: Document, source: string) {
       idsOfNodes = idsIn(index.entries)
     },
 
-    /** Has the page show a changed source. Answers the elements that changed, or nothing where only a new load can show it. */
+    /** Updates the page to a changed source. Returns the elements that changed, or undefined if only a reload can show the change. */
     show(next: string, changes: ChangeSet): Element[] | undefined {
       const [before, after] = [index, indexPageSource(next)]
       const places = changeList(changes)
@@ -104,7 +104,7 @@ export function createPageScreen(page: Document, source: string) {
         return id === undefined ? undefined : kept.get(id)
       }
 
-      /** Answers whether the element can be made to hold what its new source says. */
+      /** Updates an element to match its new source. Returns whether that was possible. */
       function follow(element: Element, old: PageElement, node: PageElement): boolean {
         if (element.matches(NOT_DRAWN)) return JSON.stringify(plain(old)) === JSON.stringify(plain(node))
         const shown = ownNodes(element)
@@ -119,7 +119,7 @@ export function createPageScreen(page: Document, source: string) {
         })
         if (!fits) return false
         const [texts, comments] = [shown.filter((one) => one instanceof Text), shown.filter((one) => one instanceof Comment)]
-        // The parser made these, such as a table's body: they are known by their order.
+        // Elements that the parser added, such as a table's body. They have no ids, so they are matched by their order.
         const implied = shown.filter((one, at) => isElement(old.childNodes[at]) && !ids.has(one as Element)) as Element[]
         const list: Node[] = []
         for (const child of node.childNodes) {
@@ -181,7 +181,7 @@ export function createPageScreen(page: Document, source: string) {
   }
 
   type Kept = { before: PageEntry[]; after: PageEntry[]; changes: ChangeSet; isSame: boolean; places: Change[] }
-  /** The elements that are still there, by their new ids. */
+  /** Returns the remaining elements, by their new ids. */
   function keptElements({ after, before, changes, isSame, places }: Kept): Map<number, Element> {
     const kept = new Map<number, Element>()
     const keep = (id: number, element: Element | undefined) => element && kept.set(id, element)
@@ -203,7 +203,7 @@ export function createPageScreen(page: Document, source: string) {
 const idsIn = (entries: readonly PageEntry[]) => new Map(entries.map(({ id, node }) => [node, id]))
 export const isElement = (node: PageNode): node is PageElement => 'tagName' in node
 const isOwn = (node: Node) => node instanceof Element && node.hasAttribute(OWN_ATTRIBUTE)
-/** What an element holds, less what the editor put there. */
+/** Returns an element's child nodes, without those that the editor added. */
 export const ownNodes = (element: Element): Node[] => Array.from(element.childNodes).filter((node) => !isOwn(node))
 const hasScript = (node: PageElement): boolean =>
   node.childNodes.some((child) => isElement(child) && (child.tagName === 'script' || hasScript(child)))
@@ -211,7 +211,7 @@ const plain = (node: PageNode): unknown =>
   isElement(node) ? [node.tagName, node.attrs, node.childNodes.map(plain)] : 'value' in node ? node.value : ''
 
 function setAttribute(element: Element, { name, namespace, prefix, value }: PageElement['attrs'][number]) {
-  // A page's own rules may forbid the attribute, but not this.
+  // The page's content policy may forbid the attribute, but not this property.
   if (name === 'style' && element instanceof HTMLElement) element.style.cssText = value
   else if (namespace) element.setAttributeNS(namespace, prefix ? `${prefix}:${name}` : name, value)
   else element.setAttribute(name, value)

@@ -23,12 +23,12 @@ import { createTyping } from './typing.ts'
 
 const LIT = [{ backgroundColor: 'rgb(120 190 200 / 45%)' }, {}]
 const LIT_MS = 1500
-/** A page that nobody sees is never drawn, nor is an empty one. */
+/** Hidden pages and empty ones are never drawn, so don't wait longer than this. */
 const DRAWN_WITHIN_MS = 1000
 
 type EditorServices = { boot: PageEditorBoot; channel: EditorChannel; gate: InputGate }
 
-/** Begins the editor once the page is read. The page's own scripts run beside it and reach nothing of it. */
+/** Starts the editor once the page has been parsed. The page's own scripts run beside it, and can't reach it. */
 export function startEditor(services: EditorServices): void {
   const begin = () => runEditor(services)
   if (document.readyState === 'loading') addEventListener('DOMContentLoaded', begin, { once: true })
@@ -60,7 +60,7 @@ function runEditor({ boot, channel, gate }: EditorServices) {
   const typing = createTyping({ edited, parts })
   const person = hearPerson({ bar, edited, gate, os: boot.os, parts, tell, typing })
 
-  /** Joins another writer's text with the person's. */
+  /** Merges another writer's text with the person's. */
   function takeIn(disk: { content: string; version: string }): TakeAnswer {
     const { screen, text } = edited
     const caret = parts.caretPlace()
@@ -86,7 +86,7 @@ function runEditor({ boot, channel, gate }: EditorServices) {
     return { overlapped, isChanged: true, ...lost }
   }
 
-  /** The browser keeps what the person does from a page that is not drawn yet. */
+  /** The browser sends no input to a page that hasn't been drawn yet. */
   const drawn = new Promise<void>((resolve) => {
     new PerformanceObserver(() => resolve()).observe({ type: 'paint', buffered: true })
     setTimeout(resolve, DRAWN_WITHIN_MS)
@@ -102,7 +102,7 @@ function runEditor({ boot, channel, gate }: EditorServices) {
   async function answer(question: SessionAsk): Promise<unknown> {
     switch (question.ask) {
       case 'take':
-        // A change beside a word that is being put together would double it.
+        // A change next to an unfinished composition would duplicate it.
         await person.composed()
         return takeIn(question)
       case 'type':
@@ -118,7 +118,7 @@ function runEditor({ boot, channel, gate }: EditorServices) {
     }
   }
   channel.onMessage((value) => {
-    // The next load has begun, and takes what was typed on the way to it.
+    // The next load has begun, and takes over what was typed meanwhile.
     if ((value as { isReplaced?: boolean }).isReplaced) person.tellEarly()
     const message = value as EditorMessage
     if (message.type === 'answer') requests.settle(message)

@@ -4,9 +4,9 @@ import { join, split, tagsOf } from '../../../src/shared/page-editor/order.ts'
 import type { EditedPage } from './edited-page.ts'
 import { elementAt, selectedRange, type Parts } from './parts.ts'
 
-/** Stands alone among the letters that were typed early. */
+/** Splits the special keys from the letters that were typed early. */
 const EARLY_KEY = new RegExp(`([${Object.values(EARLY_KEYS).join('')}])`)
-/** What the browser makes of a key in words. */
+/** How the browser moves the caret for each key, as arguments of `Selection.modify`. */
 const CARET_MOVES: Partial<Record<string, [direction: string, by: string]>> = {
   ArrowUp: ['backward', 'line'],
   ArrowDown: ['forward', 'line'],
@@ -18,7 +18,7 @@ const CARET_MOVES: Partial<Record<string, [direction: string, by: string]>> = {
 
 export type Typing = ReturnType<typeof createTyping>
 
-/** Carries out what the browser is about to do to the open words, on the source and on screen alike. */
+/** Applies what the browser is about to do to the open text, both to the source and on screen. */
 export function createTyping({ edited, parts }: { edited: EditedPage; parts: Parts }) {
   const { screen, source } = edited
 
@@ -40,7 +40,7 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     if (edited.takeStep({ edits, tags: tags.toSpliced(count, 0, 'br') }, next)) parts.openAt(next)
     else parts.openAt(place)
   }
-  /** Begins another paragraph or item at a place of the source. */
+  /** Starts another paragraph or list item at a position in the source. */
   function beginNext(holder: Element, at: Element, before: number): void {
     const around: Element[] = []
     for (let inner: Element | null = at; inner && inner !== holder; inner = inner.parentElement) around.unshift(inner)
@@ -48,7 +48,7 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     const entry = screen.entryOf(holder)
     const marks = around.map((element) => screen.entryOf(element)).filter((one) => one !== undefined)
     let from = place
-    // Behind the last letter of a link, the next line is none.
+    // After the last letter of a link, the next line is no longer part of it.
     while (marks.length && marks.at(-1)?.loc.endTag?.startOffset === from) from = marks.pop()?.loc.endOffset ?? from
     const step = entry && split(source(), entry, from, marks)
     const next = from + (step?.edits[0].insert.length ?? 0)
@@ -88,7 +88,7 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     if (edited.show(changes, place) && place !== undefined) parts.openAt(place)
   }
 
-  /** Letters, or one of the keys among them. */
+  /** Applies letters that were typed early, or one special key. */
   function pressEarly(letters: string): void {
     const key = Object.keys(EARLY_KEYS).find((name) => EARLY_KEYS[name] === letters)
     if (key === 'Tab') return parts.picked() ? undefined : parts.openFirst()
@@ -109,14 +109,14 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
 
   return {
     step,
-    /** What was typed before there was anybody to take it. */
+    /** Applies what was typed before the editor had loaded. */
     early(typed: string): void {
       for (const part of typed.split(EARLY_KEY)) pressEarly(part)
     },
-    /** Answers whether the browser is to leave the page alone. */
+    /** Returns whether to prevent the browser's own change. */
     take(event: InputEvent): boolean {
       const { data, dataTransfer, inputType } = event
-      // A composition is the browser's own.
+      // The browser handles compositions itself.
       if (inputType === 'insertCompositionText' || inputType === 'deleteCompositionText') return false
       const range = event.getTargetRanges()[0] ?? selectedRange()
       const open = parts.open()

@@ -1,13 +1,13 @@
 import { atom, getDefaultStore, useAtomValue, type createStore } from 'jotai'
 import { useDeveloperMode } from '../hooks/use-developer-mode.ts'
 
-/** Whether this window has put its developer strip away. Kept nowhere: a reload brings it back. */
+/** Whether this window's developer strip is hidden. Not stored, so a reload brings the strip back. */
 const developerStripHiddenAtom = atom(false)
 
-/** Whether the developer notes stand beside the transcripts of this window. */
+/** Whether the developer notes are shown next to this window's transcripts. */
 export const chatNotesAtom = atom(true)
 
-/** Has the window fail as it is drawn, to see what it shows then. */
+/** Makes the window crash while it renders, to see what it shows then. */
 export const crashWindowAtom = atom(false)
 
 export const toggleDeveloperStrip = (store: ReturnType<typeof createStore> = getDefaultStore()): void =>

@@ -10,16 +10,16 @@ const applyTo = (snapshot: DraftsSnapshot, ops: readonly DraftOp[]): DraftsSnaps
 const bridge = api?.drafts ?? memoryMirrorBridge({ ...NO_DRAFTS, areAllHere: true }, applyTo)
 const { shownAtom, applyOpsAtom } = createOpMirror(bridge, applyTo)
 
-/** Every message that is not sent yet, as this window shows them. */
+/** All unsent messages, as this window shows them. */
 export const draftsAtom = atom((get): readonly Draft[] => get(shownAtom).drafts)
 
-/** Whether all drafts have been read. Until then, one that is missing may still come: nothing may be dropped for it. */
+/** Whether all drafts have been read. Until then, a missing draft may still arrive, so don't drop anything that belongs to it. */
 export const areDraftsHereAtom = atom((get) => get(shownAtom).areAllHere)
 
-/** Shows the changes at once; settles when they are in the drafts' files, and fails when they could not be written. */
+/** Shows the changes at once. Settles when the drafts' files have been written, and rejects if that failed. */
 export const applyDraftOpsAtom = atom(null, (_get, set, ops: readonly DraftOp[]) => set(applyOpsAtom, ops))
 
-/** Changes a draft by what `update` makes of it now. */
+/** Replaces a draft with what `update` returns for its current state. */
 export const updateDraftAtom = atom(null, (_get, set, { id, update }: { id: string; update: (draft: Draft) => Draft }) =>
   set(applyOpsAtom, ({ drafts }) => {
     const draft = drafts.find((each) => each.id === id)
@@ -33,7 +33,10 @@ export const removeDraftAtom = atom(null, (_get, set, id: string) => set(applyOp
 type DraftUpdate = Extract<DraftOp, { type: 'update' }>
 const REQUIRED: ReadonlySet<string> = new Set(['createdAt', 'id', 'updatedAt', 'words'])
 
-/** The op that makes one state of a draft into another, with only the fields that differ: a change made elsewhere to another one stands. */
+/**
+ * Returns the op that turns one state of a draft into another. It only names the fields that differ, so that changes made elsewhere to
+ * other fields are kept.
+ */
 function draftUpdateOf(before: Draft, after: Draft): DraftUpdate | undefined {
   const { id: _id, ...fields } = after
   const isChanged = (field: string, value: unknown) => JSON.stringify(value) !== JSON.stringify(before[field as keyof Draft])

@@ -3,12 +3,12 @@ import type { FeatureName } from '../../shared/feature-flags.ts'
 import { logger } from '../lib/window-logger.ts'
 import { rpcClient } from '../rpc/client.ts'
 
-/** The workspace's experiments, by name. One that is absent is off. */
+/** The workspace's experiments, by name. A missing one is off. */
 type Features = Readonly<Partial<Record<FeatureName, boolean>>>
 
 const flagsAtom = atom<Features>({})
 
-/** Follows the main process while anybody reads it, and keeps the last flags after that. */
+/** Follows the main process while the atom is in use, and keeps the last flags after that. */
 flagsAtom.onMount = (set) => {
   const released = new AbortController()
   void (async () => {

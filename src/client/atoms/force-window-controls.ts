@@ -1,4 +1,4 @@
 import { atom } from 'jotai'
 
-/** Keeps room for the window's buttons in its bar, also where the system draws them elsewhere. Kept nowhere. */
+/** Leaves room for the window's buttons in its bar, even if the system draws them elsewhere. Not stored. */
 export const forceWindowControlsAtom = atom(false)

@@ -1,11 +1,11 @@
 import { atom, type WritableAtom } from 'jotai'
 
-/** At most one app-wide modal is open in a window. */
+/** A window shows at most one app-wide modal. */
 const slotAtom = atom<{ owner: symbol; state: unknown } | null>(null)
 
 /**
- * Makes the atom of an app-wide modal: its state while it is open, else null. Opening one takes the place of any other, whose
- * dialog then writes null as it closes; that leaves the new one open.
+ * Creates the atom of an app-wide modal: its state while it is open, otherwise null. Opening one replaces any other. The other's
+ * dialog then writes null as it closes, which doesn't affect the new one.
  */
 export function ostrelModalAtom<State>(): WritableAtom<State | null, [State | null], void> {
   const owner = Symbol('modal')

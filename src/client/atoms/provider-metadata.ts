@@ -6,12 +6,12 @@ import { atomWithoutSuspense } from './without-suspense.ts'
 
 type ProviderMetadataLists = {
   providerMetadataMap: ReadonlyMap<string, ProviderMetadata>
-  /** In the order in which people are shown them. */
+  /** In the order in which people see them. */
   sortedProviderMetadata: readonly ProviderMetadata[]
 }
 const NONE: ProviderMetadataLists = { providerMetadataMap: new Map(), sortedProviderMetadata: [] }
 
-/** What kinds of model provider there are; empty until the main process has answered. */
+/** The available kinds of model providers. Empty until the main process has answered. */
 export const providerMetadataAtom = atomWithoutSuspense(
   atom(async () => {
     try {
@@ -24,7 +24,7 @@ export const providerMetadataAtom = atomWithoutSuspense(
   NONE,
 )
 
-/** The recommended ones first, and the one that stands for any other service last. */
+/** Sorts the recommended ones first, and "openai-compatible", which stands for any other service, last. */
 export function listsOf(all: readonly ProviderMetadata[]): ProviderMetadataLists {
   const byType = new Map(all.map((metadata) => [metadata.type as string, metadata]))
   const rank = ({ tags, type }: ProviderMetadata) =>

@@ -3,10 +3,10 @@ import type { SettingsTarget } from '../lib/settings-links.ts'
 import type { SettingsTab } from '../lib/settings-tabs.ts'
 import { ostrelModalAtom } from './ostrel-modal.ts'
 
-/** The app-wide settings, while they are open, with where they were opened. */
+/** Where the app-wide settings were opened, while they are open. */
 export const settingsModalAtom = ostrelModalAtom<SettingsTarget>()
 
-/** The page that is up in them, which the person may have chosen since. */
+/** The settings page that is visible. The person may have switched to it since. */
 export const shownSettingsTabAtom = atom<SettingsTab>()
 
 export const openSettings = (target: SettingsTarget): void => getDefaultStore().set(settingsModalAtom, target)

@@ -1,4 +1,4 @@
 import { atom } from 'jotai'
 
-/** Whether first-run setup is drawn over the window. It sets this for as long as it shows a step. */
+/** Whether first-run setup covers the window. Setup sets this while it shows a step. */
 export const setupUpAtom = atom(false)

@@ -1,4 +1,4 @@
 import { ostrelModalAtom } from './ostrel-modal.ts'
 
-/** The list of the window's keys, while it is open. */
+/** The state of the list of keyboard shortcuts, while it is open. */
 export const shortcutGuideModalAtom = ostrelModalAtom<{ isOpen: true }>()

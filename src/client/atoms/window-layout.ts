@@ -3,10 +3,10 @@ import { WINDOW_KEPT_FILE, ZOOM_KEY } from '../../shared/kept-files.ts'
 import { clampZoom, ZOOM_DEFAULT } from '../../shared/zoom.ts'
 import { keptAtom } from '../lib/kept-state.ts'
 
-/** The interface's own zoom, one for all windows. Whatever is kept, a window can be used at it. */
+/** The interface's own zoom, shared by all windows. Stored values are limited to a range in which a window stays usable. */
 export const zoomAtom = keptAtom<number>('view', ZOOM_KEY, ZOOM_DEFAULT, clampZoom)
 
-/** Whether the window's inbox column is out. */
+/** Whether the window's inbox column is open. */
 export const inboxOpenAtom = keptAtom<boolean>(WINDOW_KEPT_FILE, INBOX_OPEN_KEY, true)
 
 /** The width of the inbox column in CSS pixels. */

@@ -1,7 +1,9 @@
 import { atom, type Atom } from 'jotai'
 import { unwrap } from 'jotai/utils'
 
-/** Reads an asynchronous atom without waiting: the fallback until its first value, then always the last one that came. */
+/**
+ * Reads an asynchronous atom without suspending. Returns the fallback until the first value arrives, and after that always the latest one.
+ */
 export function atomWithoutSuspense<Value, Fallback>(source: Atom<Promise<Value>>, fallback: Fallback): Atom<Value | Fallback> {
   const latest = unwrap(
     atom(async (get) => ({ value: await get(source) })),

@@ -10,8 +10,8 @@ const bridge =
   }))
 const mirror = createOpMirror(bridge, ({ bookmarks }: BookmarksSnapshot, ops: readonly BookmarkOp[]) => applyBookmarkOps(bookmarks, ops))
 
-/** The bookmarks in order, with this window's own changes. */
+/** The bookmarks in order, including this window's unsaved changes. */
 export const bookmarksAtom = mirror.shownAtom
 
-/** Shows changes at once; settles when they are written, and fails when they were refused. */
+/** Shows changes at once. Settles when they are written, and rejects if they were refused. */
 export const applyBookmarkOpsAtom = mirror.applyOpsAtom

@@ -20,15 +20,15 @@ export type WindowOptions = {
 }
 
 export type Windows = {
-  /** Answers as soon as the window exists; its page still loads (event "ready"). */
+  /** Resolves as soon as the window exists. Its page is still loading (event "ready"). */
   open(options: WindowOptions): Promise<AppWindow>
-  /** The open windows, the one last in front first. */
+  /** The open windows, the most recently focused one first. */
   list(): AppWindow[]
   /** The window that has the focus. */
   inFront(): AppWindow | undefined
   on: On<{
     opened: AppWindow
-    /** A page wanted to go to, or to open, an address outside the app. The window stayed where it was. */
+    /** A page tried to navigate to, or to open, an address outside the app. The window stayed where it was. */
     outside: { address: string; window: AppWindow | undefined }
   }>
 }
@@ -38,61 +38,68 @@ type EditAction = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
 export type AppWindow = {
   readonly id: string
   isOpen(): boolean
-  /** Brings a minimised window back. */
+  /** Restores a minimised window. */
   show(): Promise<void>
-  /** Shows the window and puts it in front. */
+  /** Shows the window and brings it to the front. */
   focus(): Promise<void>
   bounds(): Promise<Bounds>
   setBounds(bounds: Partial<Bounds>): Promise<void>
   state(): Promise<WindowState>
   setState(state: WindowState): Promise<void>
-  /** A PNG of the page or of an area of it, also while the window is minimised. */
+  /** A PNG of the page or of an area of it, even while the window is minimised. */
   picture(area?: Bounds): Promise<Uint8Array>
   /**
-   * Runs an expression in the page, once there is one, waits for a promise, and answers its value as JSON carries it.
-   * Rejects with what it throws.
+   * Runs an expression in the page, once there is one. Awaits a promise, and returns the value as JSON carries it.
+   * Rejects with what the expression throws.
    */
   run(expression: string): Promise<unknown>
   /** The values for the page's next load. */
   setBootValues(values: BootValues): Promise<void>
   reload(): Promise<void>
   /**
-   * Hands the page files and folders of this computer, which it finds by the key (`filesAtHand`). On a drag of its own they reach other
-   * programs as themselves.
+   * Gives the page files and folders of this computer, which it finds under the key (`filesAtHand`). If the page drags them, other programs
+   * receive the files themselves.
    */
   handFiles(key: number, paths: string[]): Promise<void>
   /**
-   * Has whatever has the keyboard, a guest too, do what the person's keys for it do. A "paste" brings all that is on the clipboard, files too.
+   * Runs an editing command in whatever has the keyboard focus, even a guest, as if the person had pressed its keys. "paste" inserts
+   * everything on the clipboard, including files.
    */
   edit(action: EditAction): Promise<void>
-  /** Shows the browser's tools for the window's page, in a window of their own. */
+  /** Opens the browser's developer tools for the window's page, in a window of their own. */
   openDeveloperTools(): Promise<void>
-  /** Closes the window without asking anybody; answers when it is gone. */
+  /** Closes the window without asking anybody. Resolves when it is gone. */
   close(): Promise<void>
-  /** The person's next keys wait until a chord that they pressed in the page is answered, and go to what has the keyboard then. */
+  /**
+   * Answers a chord that the person pressed in the page. The keys that they press next wait for that, and then go to whatever has the
+   * focus.
+   */
   answerChord(answer: () => Promise<void>): Promise<void>
-  /** While `work` runs, the page goes on drawing even if the window is minimised. */
+  /** While `work` runs, the page keeps drawing even if the window is minimised. */
   whileDrawing<Value>(work: () => Promise<Value>): Promise<Value>
   on: On<WindowEvents>
 }
 
 export type WindowEvents = {
-  /** The page has loaded; again after each reload. */
+  /** The page has loaded. Published again after each reload. */
   ready: void
   /**
-   * The person closes the window. A listener that calls `hold` at once keeps it open, and closes it with `close`
-   * when it is done. The browser only asks once the person has used the page.
+   * The person closes the window. A listener that calls `hold` synchronously keeps it open, and must call `close`
+   * when it is done. The browser only asks if the person has used the page.
    */
   closing: { hold(): void }
-  /** Not told when the whole browser ended: that is the desktop's "gone". */
+  /** Not published when the whole browser ended. The desktop's "gone" reports that. */
   closed: void
   focus: void
   blur: void
-  /** Place, size or state changed. */
+  /** The window's position, size or state has changed. */
   moved: { bounds: Bounds; state: WindowState }
-  /** The page's process ended. The window is still there: `reload` brings the page back. */
+  /** The page's process has ended. The window still exists, and `reload` brings the page back. */
   crashed: PageEnd
-  /** The page has not answered for a few seconds; `stack` says where it is busy, where that can be seen, and `stackMs` how long that took. */
+  /**
+   * The page hasn't answered for a few seconds. `stack` says where it is busy, if that could be read, and `stackMs` how long the reading
+   * took.
+   */
   hung: { stack: string; stackMs: number }
   /** A hung page answers again. */
   answering: void

@@ -4,7 +4,7 @@ import type { OpenEvent } from '../../components/links/open-gestures.ts'
 
 export const MIDDLE_BUTTON = 1
 
-/** As in browsers: the command key opens a tab behind, Shift alone a window. */
+/** As in browsers, the command key opens a background tab, and Shift alone opens a window. */
 export const wantsNewTab = (event: Pick<OpenEvent, 'ctrlKey' | 'metaKey'>): boolean => commandKeyHeld(event)
 export const wantsNewWindow = (event: Pick<OpenEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>): boolean =>
   event.shiftKey && !event.altKey && !event.ctrlKey && !event.metaKey
@@ -12,7 +12,7 @@ export const wantsNewWindow = (event: Pick<OpenEvent, 'altKey' | 'ctrlKey' | 'me
 export type ClickGestures = ReturnType<typeof openClickGestures>
 type Opens = { open: () => void; openInNewTab: () => void; openInNewWindow?: () => void }
 
-/** The clicks that every row and card which opens something answers. */
+/** The click handlers for all rows and cards that open something. */
 export function openClickGestures({ open, openInNewTab, openInNewWindow }: Opens) {
   return {
     onClick(event: OpenEvent) {
@@ -26,7 +26,7 @@ export function openClickGestures({ open, openInNewTab, openInNewWindow }: Opens
       openInNewTab()
     },
     onMouseDown(event: MouseEvent) {
-      // Else the browser begins to scroll with the pointer.
+      // Otherwise the browser would start to scroll with the pointer.
       if (event.button === MIDDLE_BUTTON) event.preventDefault()
     },
   }

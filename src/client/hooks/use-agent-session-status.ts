@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { liveOptions, rpcClient } from '../rpc/client.ts'
 
-/** What a chat's agents are at: the chat as a whole, and one of its sessions where that is given. */
+/** What a chat's agents are doing: in the chat as a whole and, if given, in one of its sessions. */
 export function useAgentSessionStatus({ id, sessionId }: { id: ChatId; sessionId?: string }) {
   const { data } = useQuery(liveOptions(rpcClient.workspace.agent.live.status)({ input: { id } }))
   const actors = data?.sessionActors ?? []

@@ -6,7 +6,7 @@ import { useIsActiveTab } from './active-tab.ts'
 const NO_PAGES: readonly HistoryPage[] = []
 const NO_START_PAGES: StartPages = { frequent: [], recent: [] }
 
-/** The pages that the person visited, the last one first, while the caller's tab is up. */
+/** The pages that the person visited, the most recent first. Kept current while the caller's tab is active. */
 export function useRecentPages({ enabled = true, limit }: { enabled?: boolean; limit?: number } = {}): readonly HistoryPage[] {
   const isUp = useIsActiveTab()
   const { data = NO_PAGES } = useQuery({
@@ -17,7 +17,7 @@ export function useRecentPages({ enabled = true, limit }: { enabled?: boolean; l
   return data
 }
 
-/** What the browser's start page offers beside the bookmarks, whose addresses it is given. */
+/** What the browser's start page offers besides the bookmarks. Pass the bookmarks' addresses, so that they don't appear twice. */
 export function useBrowserStartPages(excludedUrls: readonly string[]): StartPages {
   const { data = NO_START_PAGES } = useQuery({
     ...liveOptions(rpcClient.history.live.startPages)({ input: { excludedUrls: [...excludedUrls] } }),
@@ -26,7 +26,7 @@ export function useBrowserStartPages(excludedUrls: readonly string[]): StartPage
   return data
 }
 
-/** The pages that the address field offers while the person types. */
+/** The pages that the address field suggests while the person types. */
 export function useCompletionPages(enabled: boolean): readonly HistoryPage[] {
   const { data = NO_PAGES } = useQuery({
     ...liveOptions(rpcClient.history.live.completions)({ input: {} }),
@@ -36,9 +36,9 @@ export function useCompletionPages(enabled: boolean): readonly HistoryPage[] {
   return data
 }
 
-/** To be called before a page opens that the person typed the address of, or keeps as a bookmark. */
+/** Call this before opening a page whose address the person typed, or that is one of their bookmarks. */
 export const noteTypedPage = (url: string): void => ignoringFailure(rpcClient.history.noteTypedPage.call({ url }))
 export const removeFromHistory = (url: string): void => ignoringFailure(rpcClient.history.remove.call({ url }))
 
-/** A history that can't be written keeps nobody from a page. The main process logs why. */
+/** An error while writing the history must not keep anybody from a page. The main process logs it. */
 const ignoringFailure = (asked: Promise<unknown>) => void asked.catch(() => {})

@@ -3,11 +3,11 @@ import { createContext, useContext } from 'react'
 type CollisionPadding = { top: number; right: number; bottom: number; left: number }
 const EDGE = 8
 
-/** The bands, in pixels, that the window's own chrome covers at its edges. */
+/** How much the window's own bars cover at each edge, in pixels. */
 const ChromeInsetContext = createContext<Partial<CollisionPadding>>({})
 export const ChromeInsetProvider = ChromeInsetContext.Provider
 
-/** How far floating surfaces keep from the window's edges, so that they never lie over its chrome. */
+/** How far floating surfaces stay away from the window's edges, so that they never cover its bars. */
 export function useChromeCollisionPadding(): CollisionPadding {
   const inset = useContext(ChromeInsetContext)
   return {

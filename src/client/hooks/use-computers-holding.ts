@@ -4,14 +4,14 @@ import { useLiveChat } from './use-host-paths.ts'
 
 type Holders = Readonly<Record<string, string>>
 
-/** Which other computer has a file that a chat names: the window's root hands over how to ask. */
+/** Finds out which other computer has a file that a chat names. The window's root provides the function. */
 export const ComputersHoldingContext = createContext<((input: { id: string; filePaths: string[] }) => Promise<Holders>) | undefined>(
   undefined,
 )
 
 const NONE: Holders = {}
 
-/** The names of the computers that have what this one lacks, by path. To be asked of such paths alone. */
+/** The names of the computers that have files which this one lacks, by path. Only pass such paths. */
 export function useComputersHolding(chatId: string | undefined, paths: readonly string[]): Holders {
   const ask = useContext(ComputersHoldingContext)
   const id = useLiveChat() ?? chatId

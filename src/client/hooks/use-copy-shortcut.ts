@@ -2,16 +2,16 @@ import { useEffect } from 'react'
 import { isMacOS } from '../../shared/os-conventions.ts'
 
 type CopyShortcut = {
-  /** Whether anything is selected: the window's menus ask before they offer to copy it. */
+  /** Whether anything is selected. The window's menus check this before they offer to copy. */
   canCopy: () => boolean
   container?: Element | null
-  /** Answers whether there was anything to copy; if not, the page's own copy runs. */
+  /** Returns whether there was anything to copy. If not, the page's own copy runs. */
   onCopy: () => boolean
 }
 
 /**
- * Gives copying, by its chord and by the window's menus, to a viewer whose selection the page cannot see. Only the viewer that holds the
- * focus takes it, since a file may be shown twice.
+ * Makes the copy shortcut and the window's menus work in a viewer whose selection the page can't see. Only the viewer that has the focus
+ * handles them, since a file may be open twice.
  */
 export function useCopyShortcut({ canCopy, container, onCopy }: CopyShortcut): void {
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { atom, useSetAtom } from 'jotai'
 import { useLayoutEffect } from 'react'
 
-/** How many surfaces lie over the whole window. Shown web pages are drawn above it, and make way while there is any. */
+/** How many surfaces cover the whole window. Web pages are drawn above the window's own page, so they are hidden while there is one. */
 const guestCoversAtom = atom(0)
 
 export function useCoversGuests(isCovering = true): void {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { cn } from '../lib/cn.ts'
 import { decodeImage, isImageDecoded } from '../lib/decoded-images.ts'
 
-/** Whether every one of the images can be painted whole. */
+/** Whether all of the images can be painted in full. */
 function useImagesDecoded(sources: readonly string[]): boolean {
   const key = sources.join('\n')
   const [isReady, setReady] = useState(() => sources.every(isImageDecoded))
@@ -17,8 +17,8 @@ function useImagesDecoded(sources: readonly string[]): boolean {
 }
 
 /**
- * For an element that shows images: it fades in once they are all there. The classes go last, over an opacity of its own. Where nothing
- * was to be waited for there are none.
+ * Fades an element in once all of its images can be painted. Put the classes last if the element has an opacity of its own. They are empty
+ * if there was nothing to wait for.
  */
 export function useDecodedEntrance(sources: readonly string[]): { className: string; isReady: boolean } {
   const isReady = useImagesDecoded(sources)

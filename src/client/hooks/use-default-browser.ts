@@ -1,7 +1,7 @@
 import { skipToken, useQuery } from '@tanstack/react-query'
 import { rpcClient } from '../rpc/client.ts'
 
-/** The computer's own browser, by name and icon, asked for once in a window. Both are null where the system can't say. */
+/** The name and icon of the computer's default browser. The window asks for them only once. Both are null if the system can't say. */
 export const useDefaultBrowser = (isWanted = true) =>
   useQuery(
     rpcClient.utils.browserOpenTarget.queryOptions({

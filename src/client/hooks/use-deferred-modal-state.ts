@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useState } from 'react'
 
-/** The longest time that content outlives its slot when no panel says that its closing animation has ended. */
+/** How long the content stays if no panel reports that its closing animation has ended. */
 const EXIT_FALLBACK_MS = 1000
 
 /**
- * For a modal that is open while a slot holds a value: keeps giving that value until the closing animation has ended, so that the
- * panel does not go empty before it is gone. `openKey` grows with each opening; content keyed by it starts fresh.
+ * For a modal that is open while `slot` has a value. Keeps returning that value until the closing animation has ended, so that the panel
+ * doesn't become empty before it disappears. `openKey` grows with each opening: use it as the content's key to start fresh.
  */
 export function useDeferredModalState<Value>(slot: Value | null | undefined): {
   content: Value | undefined

@@ -1,7 +1,7 @@
 import { startTransition, useState } from 'react'
 
 /**
- * An element that the caller draws, for what takes its measure from it later. Told as a plain state, it would have everything drawn a
+ * An element that the caller renders, for others that measure it later. It is set in a transition. A plain state would render everything a
  * second time before the first picture.
  */
 export function useElement(): [element: HTMLElement | null, ref: (element: HTMLElement | null) => void] {

@@ -1,23 +1,23 @@
 import { atom, useStore } from 'jotai'
 import { useEffectEvent, useLayoutEffect } from 'react'
 
-/** Something that is drawn over the whole window, so that neither chords nor the history may move the tab behind it. */
+/** Something that covers the whole window, so that neither shortcuts nor the history may change the tab behind it. */
 export type WindowHold = {
-  /** Dialogs have one, and name those they are drawn inside, outermost first. */
+  /** Dialogs have a key, and name the dialogs around them, outermost first. */
   key?: string
   ancestors?: readonly string[]
-  /** The holder's own way out, while there is one. A dialog's says whether it closed. */
+  /** Closes the surface, if it can be closed now. For a dialog, returns whether it closed. */
   close?: () => unknown
 }
 
-/** What holds the window, outermost first. It is held exactly while there is anything. */
+/** What holds the window, outermost first. The window is held while this isn't empty. */
 export const windowHoldsAtom = atom<readonly WindowHold[]>([])
 
 type ModalBackEntry = { run: () => void; forward: () => void }
-/** Who answers a press of back or forward in place of the tab: the last one. */
+/** What handles back and forward instead of the tab. The last entry counts. */
 export const modalBackStackAtom = atom<readonly ModalBackEntry[]>([])
 
-/** While `active` and the latest to ask for it, a press of back runs `onBack` and one of forward `onForward`. */
+/** While `active` and the latest of these, back calls `onBack` and forward `onForward`. */
 export function useModalBack(onBack: () => void, active = true, onForward?: () => void): void {
   const store = useStore()
   const back = useEffectEvent(onBack)
@@ -33,13 +33,13 @@ export function useModalBack(onBack: () => void, active = true, onForward?: () =
 type HoldOptions = {
   key?: string
   ancestors?: readonly string[]
-  /** The way out by Escape, the close-tab chord and a press of back. Left out while the surface cannot be left. */
+  /** Closes the surface on Escape, the close-tab shortcut and back. Omit it while the surface can't be closed. */
   onClose?: () => unknown
-  /** Without it a press of back does not run `onClose`. */
+  /** If false, back doesn't call `onClose`. */
   back?: boolean
 }
 
-/** Holds the window while `active`. A surface that stays mounted while it is closed passes whether it is open. */
+/** Holds the window while `active`. A surface that stays mounted while closed passes whether it is open. */
 export function useHoldWindow(active = true, { ancestors, back = true, key, onClose }: HoldOptions = {}): void {
   const store = useStore()
   const canClose = onClose !== undefined
@@ -54,7 +54,7 @@ export function useHoldWindow(active = true, { ancestors, back = true, key, onCl
   useModalBack(() => void onClose?.(), active && canClose && back)
 }
 
-/** Nested surfaces register innermost first: a dialog takes its place before the ones inside it. */
+/** Adds a hold in its place. React registers nested surfaces innermost first, so a dialog goes before the ones inside it. */
 export function withHold(holds: readonly WindowHold[], hold: WindowHold): WindowHold[] {
   const { key } = hold
   const inner = key === undefined ? -1 : holds.findIndex(({ ancestors }) => ancestors?.includes(key))

@@ -4,7 +4,7 @@ import { createContext, useContext } from 'react'
 type HostPaths = Readonly<Record<string, string | null>>
 type AskHostPaths = (input: { id: string; filePaths: string[] }) => Promise<HostPaths>
 
-/** Where a chat's files lie on this computer: the window's root hands over how to ask, see `createHostPathReads`. */
+/** Asks where a chat's files are on this computer. The window's root provides the function, see `createHostPathReads`. */
 export const HostPathsContext = createContext<AskHostPaths | undefined>(undefined)
 /** The chat whose transcript is being drawn. */
 export const LiveChatContext = createContext<string | undefined>(undefined)
@@ -13,8 +13,8 @@ export const useLiveChat = (): string | undefined => useContext(LiveChatContext)
 const NONE: HostPaths = {}
 
 /**
- * The place on this computer of every path that a chat names: `null` for one that the chat cannot reach, nothing while it is not
- * known. Ask for all the paths of a surface together.
+ * The path on this computer for every path that a chat names: `null` for one that the chat can't reach, missing while it isn't
+ * known. Ask for all paths of a surface together.
  */
 function useHostPaths(chatId: string | undefined, paths: readonly string[]): HostPaths {
   const ask = useContext(HostPathsContext)
@@ -24,19 +24,19 @@ function useHostPaths(chatId: string | undefined, paths: readonly string[]): Hos
     queryKey: isAsked ? ['host-paths', chatId, filePaths] : ['host-paths', 'nothing'],
     queryFn: () => (isAsked ? ask({ id: chatId, filePaths }) : NONE),
     enabled: isAsked,
-    // Paths that are already shown stay while the answer for more of them is on its way.
+    // Keep the known paths while the answer for more of them is loading.
     placeholderData: keepPreviousData,
     refetchOnWindowFocus: false,
   })
   return isAsked ? data : NONE
 }
 
-/** The same for what is drawn in a transcript; `chatId` serves outside a live one. */
+/** Like `useHostPaths`, for content of a transcript. `chatId` is used outside of one. */
 export function useTranscriptHostPaths(paths: readonly string[], chatId?: string): HostPaths {
   return useHostPaths(useLiveChat() ?? chatId, paths)
 }
 
-/** Makes one request of all that a drawing asks for: a transcript opens with hundreds of cards. */
+/** Combines all paths that are asked for during a render into one request. A transcript may open with hundreds of cards. */
 export function createHostPathReads(ask: AskHostPaths): AskHostPaths {
   const waiting = new Map<string, { paths: Set<string>; answer: Promise<HostPaths> }>()
   return async ({ id, filePaths }) => {

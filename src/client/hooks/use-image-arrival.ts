@@ -1,15 +1,15 @@
 import { useCallback, useState } from 'react'
 
 type Entrance = 'surface' | 'icon'
-/** Where a late image starts from. */
+/** How an image looks before it fades in. */
 const ARRIVAL_PENDING: Record<Entrance, string> = { surface: 'opacity-0', icon: 'scale-75 opacity-0' }
-/** One curve for all, so that images which land at different moments still read as one thing happening. */
+/** All images use the same transition, so that images which arrive at different moments still look like one movement. */
 const ARRIVAL_TRANSITION = 'transition-[opacity,scale] duration-(--time-settle) motion-reduce:transition-none'
 
-/** Sources that have been loaded in this window; drawn again, they are simply there. */
+/** Images that this window has already loaded. They appear at once. */
 const arrivedSources = new Set<string>()
 
-/** Fades an image in that arrives after its place was drawn. The place has to be reserved, and nothing visible to stand there before. */
+/** Fades in an image that loads after its surroundings. Reserve its space, and show nothing else there before. */
 export function useImageArrival(source: string | null | undefined, entrance: Entrance = 'surface') {
   const [phase, setPhase] = useState(() => (source && !arrivedSources.has(source) ? 'pending' : 'settled'))
   const attach = useCallback(

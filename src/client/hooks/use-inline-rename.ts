@@ -1,23 +1,23 @@
 import { useState } from 'react'
 
 export type InlineRename = {
-  /** What is in the field; undefined while the name only shows. */
+  /** The text in the field. Undefined while the name is only shown. */
   value: string | undefined
   start: () => void
   change: (value: string) => void
-  /** Closes the field and saves what is new in it. */
+  /** Closes the field and saves the text if it has changed. */
   submit: () => void
   /** Closes the field without saving. */
   cancel: () => void
 }
 
 type Options = {
-  /** Begins as the field. */
+  /** Starts with the field open. */
   beginsOpen?: boolean
   onClose?: () => void
 }
 
-/** The state of a name that turns into a field to change it. An emptied field leaves the name as it was. */
+/** The state of a name that can be edited in place. Emptying the field keeps the old name. */
 export function useInlineRename(name: string, save: (name: string) => void, { beginsOpen, onClose }: Options = {}): InlineRename {
   const [value, setValue] = useState(beginsOpen ? name : undefined)
   const close = () => {

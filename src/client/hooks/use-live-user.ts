@@ -3,9 +3,9 @@ import { createContext, useContext } from 'react'
 export type LiveUser = { id: string; name: string; email?: string; image?: string }
 
 type LiveUserRead = {
-  /** Absent while signed out. */
+  /** Undefined while signed out. */
   data?: LiveUser
-  /** The platform can't tell right now. */
+  /** The platform can't say at the moment. */
   isError?: boolean
   /** Asks again. */
   refetch: () => unknown

@@ -1,16 +1,16 @@
 import { useCallback, useState } from 'react'
 
-/** How far outside the scrolling box an element counts as near: about one screen. */
+/** How close to the visible part of its scrolling container an element counts as near: about one screen. */
 const NEAR_PX = 800
 
-/** Turns true once the element under `ref` comes near the view, and stays so: what was drawn once is not taken away again. */
+/** Becomes true once the element under `ref` comes near the visible part, and stays true, so that rendered content isn't removed again. */
 export function useNearViewport(): { isNear: boolean; ref: (element: Element | null) => (() => void) | undefined } {
   const [isNear, setNear] = useState(false)
   const ref = useCallback((element: Element | null) => (element ? onceNear(element, () => setNear(true)) : undefined), [])
   return { isNear, ref }
 }
 
-/** Tells once that an element has come near the view of the box that scrolls it. Answers how to stop waiting. */
+/** Calls `tell` once, when an element comes near the visible part of its scrolling container. Returns a function that stops waiting. */
 export function onceNear(element: Element, tell: () => void, nearPx = NEAR_PX): () => void {
   const observer = new IntersectionObserver(
     (entries) => {
@@ -18,14 +18,15 @@ export function onceNear(element: Element, tell: () => void, nearPx = NEAR_PX): 
       observer.disconnect()
       tell()
     },
-    // The margin reaches beyond this box alone: as the root, the window would still see only what the box lets through.
+    // Use the container as the root, since the margin only extends the root. With the window as the root, the container would still clip
+    // the element.
     { root: scrollerOf(element), rootMargin: `${nearPx}px 0px` },
   )
   observer.observe(element)
   return () => observer.disconnect()
 }
 
-/** The nearest element around another that scrolls up and down, below the body. */
+/** Returns the nearest ancestor that scrolls vertically, below the body. */
 export function scrollerOf(element: Element): HTMLElement | null {
   for (let parent = element.parentElement; parent && parent !== document.body; parent = parent.parentElement)
     if (/^(?:auto|scroll)$/.test(getComputedStyle(parent).overflowY)) return parent

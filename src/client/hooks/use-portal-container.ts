@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react'
 
-/** Where the window's floating surfaces are drawn, when that is not the page's body. */
+/** The container of the window's floating surfaces, if it isn't the page's body. */
 const PortalContainerContext = createContext<HTMLElement | null>(null)
 
 export function usePortalContainer(container?: HTMLElement | null): HTMLElement {

@@ -8,5 +8,5 @@ function subscribe(onChange: () => void) {
   return () => query.removeEventListener('change', onChange)
 }
 
-/** Whether the person asks for less motion, now and whenever they change their mind. */
+/** Whether the person prefers less motion. Follows changes of that setting. */
 export const useReducedMotion = (): boolean => useSyncExternalStore(subscribe, () => wish().matches)

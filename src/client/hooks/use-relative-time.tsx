@@ -4,7 +4,7 @@ import { clockSubscriber, formatAbsoluteTime, formatRelativeTime, getSharedNow, 
 
 const neverTicks = () => () => {}
 
-/** An instant as people say it, kept current while the caller is drawn. It is drawn again only when its own words may have changed. */
+/** Formats a time relative to now, and keeps the text current. Only renders again when the text may have changed. */
 function useRelativeTime(date: Date | number): string {
   const at = Number(date)
   const tickMs = relativeTickMs(getSharedNow() - at)

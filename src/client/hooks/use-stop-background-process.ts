@@ -4,7 +4,7 @@ import { showError } from '../components/ui/toast/index.ts'
 
 type StopController = { busy: boolean; stop: (processId: string) => void; stopAll: () => void }
 
-/** Stops what the agent of a chat, or of one task of it, left running. Its list of processes tells what came of it. */
+/** Stops a process that the agent of a chat, or of one of its tasks, left running. The list of processes shows the result. */
 export function useStopBackgroundProcess(chatId: string | undefined, sessionId?: string): StopController {
   const { stopAllProcesses, stopProcess } = useTranscriptServices()
   const one = useMutation({
@@ -23,6 +23,6 @@ export function useStopBackgroundProcess(chatId: string | undefined, sessionId?:
   }
 }
 
-/** Nothing reads as stopped where nobody could be asked. */
+/** Without a way to ask, rejects, so that nothing appears to have been stopped. */
 const asked = <Input>(ask: ((input: Input) => Promise<unknown>) | undefined) =>
   ask ?? (() => Promise.reject(new Error('This transcript cannot stop commands')))

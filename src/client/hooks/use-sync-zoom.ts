@@ -3,11 +3,11 @@ import { useEffect } from 'react'
 import { zoomAtom } from '../atoms/window-layout.ts'
 import { rpcClient } from '../rpc/client.ts'
 
-/** Tells the main process the interface's zoom, by which it places what it opens under the window's bar. */
+/** Tells the main process the interface's zoom, so that it can place what it opens below the window's bar. */
 export function useSyncZoom(): void {
   const zoom = useAtomValue(zoomAtom)
   useEffect(() => {
-    // It hears of the next change, and places things by the last one until then.
+    // If this fails, the main process uses the last zoom until the next change.
     rpcClient.utils.syncZoom.call({ zoom }).catch(() => undefined)
   }, [zoom])
 }

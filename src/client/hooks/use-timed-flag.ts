@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 
 const DURATION_MS = 2000
 
-/** A flag that `trigger` raises for two seconds, counted from its last call. */
+/** A flag that stays on for two seconds after the last call of `trigger`. */
 export function useTimedFlag(): { active: boolean; trigger: () => void } {
   const [active, setActive] = useState(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)

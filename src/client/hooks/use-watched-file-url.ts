@@ -5,13 +5,13 @@ import { listedModifiedAt } from '../lib/folders/computer-folder.ts'
 import { liveOptions, rpcClient } from '../rpc/client.ts'
 import { useIsActiveTab } from './active-tab.ts'
 
-/** What the file's own watch answers: nothing yet, or null while no file is there. */
+/** What is known about the watched file: undefined at first, null if it doesn't exist. */
 const useFileFacts = (hostPath: string | undefined) =>
   useQuery(liveOptions(rpcClient.files.live.info)({ input: hostPath === undefined ? skipToken : { path: hostPath } })).data
 
 /**
- * Where a page reads a file of this computer, at the file's current version: the address changes with the file. In a tab behind another
- * it stays as it was, so that what nobody sees is not loaded, and so it does once the file has gone: what was read may be all that is left.
+ * The address at which a page can read a file of this computer. It changes with the file's version. In a background tab it stays the same,
+ * so that nothing is loaded that nobody sees. It also stays when the file is deleted, since what was loaded may be all that is left.
  */
 export function useWatchedFileUrl(hostPath: string | undefined): string | undefined {
   const client = useQueryClient()
@@ -19,7 +19,7 @@ export function useWatchedFileUrl(hostPath: string | undefined): string | undefi
   const isUp = useIsActiveTab()
   let now: string | undefined
   if (hostPath !== undefined) {
-    // Both tell the same time, so a file opened from its folder is loaded once.
+    // Both times are the same, so a file that is opened from its folder is only loaded once.
     const version = facts === undefined ? listedModifiedAt(client, hostPath) : facts?.modifiedAt
     now = getComputerFileUrl({ hostPath, version })
   }
@@ -29,5 +29,5 @@ export function useWatchedFileUrl(hostPath: string | undefined): string | undefi
   return isKept ? shown : now
 }
 
-/** Whether nothing is at the path: the file was moved or trashed since it was opened, or never was. */
+/** Whether there is no file at the path: it was moved or deleted since it was opened, or never existed. */
 export const useWatchedFileGone = (hostPath: string | undefined): boolean => useFileFacts(hostPath) === null

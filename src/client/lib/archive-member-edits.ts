@@ -1,21 +1,21 @@
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipReader, ZipWriter, type FileEntry } from '@zip.js/zip.js'
 import { collectUpTo, isFile, TooLargeError } from './archive-member.ts'
 
-/** What an office document may unpack to. A page of text takes some ten thousand bytes. */
+/** The largest size of an unpacked office document. A page of text takes about ten thousand bytes. */
 const MAX_UNPACKED_BYTES = 300 * 1024 * 1024
 
 type OfficePackage = {
-  /** The part without which it is no document of its kind. */
+  /** The part that every document of this kind must have. */
   mainPart: RegExp
   maxUnpackedBytes?: number
-  /** Which parts `edit` is handed. */
+  /** Which parts are passed to `edit`. */
   edited?: RegExp
   edit?: (name: string, xml: string) => string
   signal?: AbortSignal
   url: string
 }
 
-/** What may be given to a document's viewer: a whole package of the right kind, of bounded size. */
+/** Reads a document for its viewer. Only accepts a complete package of the right kind and of limited size. */
 export async function readOfficePackage({ edit, edited, mainPart, maxUnpackedBytes = MAX_UNPACKED_BYTES, signal, url }: OfficePackage) {
   const response = await fetch(url, { signal })
   if (!response.ok) throw new Error(`Failed to load file: ${response.statusText}`)
@@ -31,7 +31,7 @@ export async function readOfficePackage({ edit, edited, mainPart, maxUnpackedByt
   }
 }
 
-/** The sizes that an archive states may be wrong: they are counted, without keeping what is unpacked. */
+/** The sizes that an archive states may be wrong, so this unpacks everything to count it, and keeps nothing. */
 async function measure(members: readonly FileEntry[], maxBytes: number): Promise<ReadonlyMap<string, number>> {
   const sizes = new Map<string, number>()
   const stated = members.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0)
@@ -48,7 +48,7 @@ async function measure(members: readonly FileEntry[], maxBytes: number): Promise
 
 type Edits = Required<Pick<OfficePackage, 'edit' | 'edited'>> & { bytes: Uint8Array<ArrayBuffer>; members: readonly FileEntry[] }
 
-/** The same bytes where no part changes. */
+/** Returns the original bytes if no part changes. */
 async function editMembers({ bytes, edit, edited, members }: Edits): Promise<Uint8Array<ArrayBuffer>> {
   const changed = new Map<FileEntry, Uint8Array<ArrayBuffer>>()
   for (const member of members.filter(({ filename }) => edited.test(filename))) {

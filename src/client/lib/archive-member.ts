@@ -2,13 +2,13 @@ import type { Entry, FileEntry } from '@zip.js/zip.js'
 
 type ArchiveMember = {
   url: string
-  /** Its whole path in the archive. */
+  /** The file's whole path in the archive. */
   name: string
-  /** A larger member counts as one that is not there. */
+  /** A larger file is treated as missing. */
   maxBytes: number
 }
 
-/** One file out of a zip archive, without the rest: of a large archive only its list and this member are read. */
+/** Reads one file out of a zip archive. Of a large archive, only the list of files and this one are read. */
 export async function readArchiveMember({ maxBytes, name, url }: ArchiveMember): Promise<Blob | undefined> {
   const { HttpReader, ZipReader } = await import('@zip.js/zip.js')
   const archive = new ZipReader(new HttpReader(url, { forceRangeRequests: true }), { useWebWorkers: false })
@@ -30,7 +30,7 @@ export const isFile = (entry?: Entry): entry is FileEntry => entry !== undefined
 
 export class TooLargeError extends Error {}
 
-/** Ends the unpacking of what turns out larger than the archive says. */
+/** Stops unpacking if the file is larger than the archive says. */
 export function collectUpTo(maxBytes: number, take: (chunk: Uint8Array<ArrayBuffer>) => void): UnderlyingSink<Uint8Array<ArrayBuffer>> {
   let bytes = 0
   return {

@@ -1,13 +1,16 @@
 import UFuzzy from '@leeoniya/ufuzzy'
 
-/** More terms than these are looked for as they were typed: the matcher's work grows with each. */
+/** With more terms than this, the search is exact, since the cost of fuzzy matching grows with each term. */
 const MOST_FUZZY_TERMS = 4
-/** Of a longer one the start is matched loosely, and the whole has to stand there as typed: the work grows with the square of its letters. */
+/**
+ * Of a longer term, only the start is matched loosely, and the whole term must occur as typed. The cost grows with the square of its
+ * length.
+ */
 const LONGEST_FUZZY_TERM = 30
-/** Stands in no text that is searched. */
+/** A character that occurs in no searched text. */
 const SEPARATOR = '\u001F'
 
-/** Finds words of every script, not of the Latin one alone. */
+/** Finds words in every script, not only in Latin. */
 const EVERY_SCRIPT: UFuzzy.Options = {
   unicode: true,
   interSplit: "[^\\p{L}\\p{M}\\d']+",
@@ -18,15 +21,15 @@ const EVERY_SCRIPT: UFuzzy.Options = {
 }
 
 type BoundedFuzzy = {
-  /** The places of the texts that match, or nothing for a needle without a word. */
+  /** The indexes of the matching texts, or null if the search contains no word. */
   filter(haystack: string[], needle: string): number[] | null
   info(places: number[], haystack: string[], needle: string): UFuzzy.Info
   sort(info: UFuzzy.Info, haystack: string[], needle: string): number[]
 }
 
-/** A fuzzy matcher whose cost stays bounded, however many and however long the words that come in. */
+/** Creates a fuzzy matcher whose cost stays limited, however many and however long the search terms are. */
 export function boundedFuzzy(options?: UFuzzy.Options): BoundedFuzzy {
-  // Its patterns over every script take long to make: not before something is searched.
+  // Its patterns for all scripts take long to compile, so this waits until the first search.
   let made: UFuzzy | undefined
   const matcher = () => (made ??= new UFuzzy({ ...EVERY_SCRIPT, ...options }))
   const parted = (needle: string) => {
@@ -47,7 +50,7 @@ export function boundedFuzzy(options?: UFuzzy.Options): BoundedFuzzy {
   }
 }
 
-/** The texts that match, best first: the place of each, and where it matched. Only the first `most` that match are ranked. */
+/** Returns the matching texts, best first: the index of each, and the matched ranges. Only the first `most` matches are ranked. */
 export function fuzzyPlaces(matcher: BoundedFuzzy, texts: string[], needle: string, most?: number): { place: number; ranges: number[] }[] {
   const found = matcher.filter(texts, needle)?.slice(0, most)
   if (!found?.length) return []
@@ -55,7 +58,7 @@ export function fuzzyPlaces(matcher: BoundedFuzzy, texts: string[], needle: stri
   return matcher.sort(info, texts, needle).map((order) => ({ place: info.idx[order], ranges: info.ranges[order] }))
 }
 
-/** Several fields as one text to search, and the way back from what matched in it to each of them. */
+/** Joins several fields into one text to search. Also returns how to split the matched ranges by field again. */
 export function joinFuzzyFields(fields: readonly string[]) {
   const haystack = fields.join(SEPARATOR)
   const splitRanges = (ranges: readonly number[] | null | undefined): (number[] | undefined)[] => {

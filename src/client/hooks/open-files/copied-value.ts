@@ -3,8 +3,9 @@ import type { OpenTarget } from '../../components/links/open-gestures.ts'
 type HostPathOf = (path: string, chatId?: string) => Promise<string | null | undefined>
 
 /**
- * What Copy puts on the clipboard for a target that is named `named`: for what a chat named, the place on this computer, which other
- * programs can open. Fails for a workspace path that is not here.
+ * Returns what Copy puts on the clipboard for a target shown as `named`. For a path that a chat names, this is the path on this computer,
+ * which other
+ * programs can open. Fails for a workspace path that this computer doesn't have.
  */
 export async function copiedValue(target: OpenTarget, named: string, hostPathOf: HostPathOf): Promise<string> {
   const isOfWorkspace = target.kind === 'path' && target.path.startsWith('workspace:/')

@@ -8,14 +8,14 @@ import { runsScript } from '../../lib/links/runs-script.ts'
 export type Destination = { id: string; label: string; run: () => void }
 
 type DestinationsServices = {
-  /** Absent in dialogs and windows that hold no tabs. */
+  /** Null in dialogs, and in windows without tabs. */
   window: Pick<WindowContextValue, 'openPage' | 'openPath' | 'openScreen'> | null
   openOutside: (url: string, options?: OpenTargetOptions) => void
   reveal: (path: string, chatId?: string) => void
   copy: (target: OpenTarget, named: string) => void
 }
 
-/** The ways to open a target, the plain one first; none for an address that nothing may open. */
+/** Returns the ways to open a target, the default one first. Empty for an address that nothing may open. */
 export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | undefined, services: DestinationsServices): Destination[] {
   const { copy, openOutside, reveal, window } = services
   const ownTab = (run: () => void) => ({ id: 'openNewTab', label: 'Open in new tab', run })
@@ -24,7 +24,7 @@ export function destinationsOf(target: OpenTarget, options: OpenTargetOptions | 
       const { url } = target
       if (!url || runsScript(url)) return []
       const outside = { id: 'openOutside', label: 'Open in your browser', run: () => openOutside(url, options) }
-      // Mail and telephone addresses are no pages.
+      // `mailto:` and `tel:` addresses aren't pages.
       const isPage = window && /^(?:https?|file):/i.test(url)
       return [
         ...(isPage

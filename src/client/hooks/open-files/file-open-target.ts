@@ -3,7 +3,7 @@ import { isMacOS } from '../../../shared/os-conventions.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { useOpenFile, useOpenFileWith, type OpenableFile } from './open-outside.ts'
 
-/** One program that can open a file. */
+/** A program that can open a file. */
 type OpenWithCandidate = { appName: string; appPath: string; iconUrl: string | null; isDefault: boolean }
 
 export function useFileOpenTarget(file?: OpenableFile) {
@@ -13,7 +13,7 @@ export function useFileOpenTarget(file?: OpenableFile) {
     appName: data?.appName ?? undefined,
     iconUrl: data?.iconUrl ?? undefined,
     isPending: data === undefined,
-    /** Set where the system would choose this very app. */
+    /** Set if the system would choose this app itself. */
     launchAppPath: data?.launchAppPath ?? undefined,
     openLabel: data?.appName ? `Open in ${data.appName}` : 'Open',
     opensUnnamed: data?.opensUnnamed ?? false,
@@ -31,7 +31,7 @@ function useFileOpenCandidates(file: OpenableFile | undefined, enabled: boolean)
   return { apps: data?.apps ?? [], isError, isPending: isAsked && isPending }
 }
 
-/** The programs that open every one of several files. */
+/** Returns the programs that can open all of the given files. */
 export function useSharedFileOpenCandidates(files: readonly OpenableFile[], enabled: boolean) {
   const asked = enabled ? onePerKind(files) : []
   const answers = useQueries({ queries: asked.map(({ hostPath }) => candidatesOf(hostPath)) })
@@ -43,7 +43,7 @@ export function useSharedFileOpenCandidates(files: readonly OpenableFile[], enab
   }
 }
 
-/** Programs go by the kind of a file: one of each is asked about, and each without an extension for itself. */
+/** The programs for a file depend on its extension, so one file of each is enough. Each file without an extension is asked about. */
 function onePerKind<File extends OpenableFile>(files: readonly File[]): File[] {
   const kinds = new Map<string, File>()
   for (const file of files) {
@@ -54,7 +54,7 @@ function onePerKind<File extends OpenableFile>(files: readonly File[]): File[] {
   return Array.from(kinds.values())
 }
 
-/** The programs that are in every list; the default only where it is that in all. */
+/** Returns the programs that are in every list. One is the default only if it is in all of them. */
 function sharedApps(answers: readonly (readonly OpenWithCandidate[])[]): OpenWithCandidate[] {
   const [first = [], ...others] = answers
   return first.flatMap((app) => {
@@ -65,7 +65,7 @@ function sharedApps(answers: readonly (readonly OpenWithCandidate[])[]): OpenWit
   })
 }
 
-/** The system's file manager, asked once. */
+/** The system's file manager. The window asks for it only once. */
 export function useFileManagerApp() {
   return useQuery(
     rpcClient.utils.fileManagerApp.queryOptions({
@@ -78,7 +78,7 @@ export function useFileManagerApp() {
   ).data
 }
 
-/** What a viewer's Open control is drawn from. `loadCandidates` is off where it offers no other programs. */
+/** What a viewer needs to render its Open control. Turn `loadCandidates` off if it doesn't offer other programs. */
 export function useFileOpenControl(file: OpenableFile | undefined, { loadCandidates = true }: { loadCandidates?: boolean } = {}) {
   const target = useFileOpenTarget(file)
   const [openFile, openFileWith] = [useOpenFile(), useOpenFileWith()]

@@ -3,14 +3,14 @@ import type { OpenEvent, OpenGestures } from '../../components/links/open-gestur
 import { openClickGestures, type ClickGestures } from './click-gestures.ts'
 import type { Destination } from './destinations.ts'
 
-/** All ways to open one target. Its three handlers are what an element takes. */
+/** All ways to open a target. Its three handlers can be passed to an element. */
 export type TargetGestures = OpenGestures & {
   destinations: readonly Destination[]
-  /** The plain open, the one in a tab of its own and the one in a window of its own, where there are any. */
+  /** The default way to open, and the ones that use a tab or a window of their own, if there are any. */
   primary?: Destination
   separate?: Destination
   ownWindow?: Destination
-  /** The clicks around another plain open, for a surface that shows its rows in a way of its own. */
+  /** Returns the click handlers with another default way to open, for surfaces that show their rows in their own way. */
   opening: (open: () => void) => ClickGestures
 }
 

@@ -1,6 +1,6 @@
 import { captureException } from '../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../rpc/client.ts'
 
-/** Has the person's history remember that a file was opened, here or in another program. */
+/** Records in the person's history that a file was opened, here or in another program. */
 export const noteOpened = (path: string, via: 'external' | 'files', app?: string): void =>
   void rpcClient.history.noteFileOpened.call({ path, via, ...(app !== undefined && { app }) }).catch(captureException)

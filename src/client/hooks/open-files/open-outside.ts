@@ -6,7 +6,7 @@ import { rpcClient } from '../../rpc/client.ts'
 import { reasonOf } from '../../rpc/reason-of.ts'
 import { noteOpened } from './note-opened.ts'
 
-/** A file of this computer, as whatever opens it knows it. */
+/** A file of this computer, with the path by which other programs open it. */
 export type OpenableFile = { hostPath: string }
 
 const report = (work: Promise<unknown>, failed: string) =>
@@ -14,7 +14,7 @@ const report = (work: Promise<unknown>, failed: string) =>
     toast.error(failed, { cause, description: reasonOf(cause) || 'No app on this computer could open it.' }),
   )
 
-/** Opens a file with the program that the system has for it, or shows where it lies if it is a program itself. */
+/** Opens a file with the system's default program. If the file is a program itself, only shows where it is. */
 function openFile({ hostPath }: OpenableFile): void {
   const opened = rpcClient.utils.openPath.call({ filepath: hostPath }).then(({ isProgram }) => {
     if (!isProgram) return noteOpened(hostPath, 'external')
@@ -31,7 +31,7 @@ export const openFileWith = ({ hostPath }: OpenableFile, appPath: string): void 
     'Couldn’t open this file',
   )
 
-/** Hands an address to the system's browser. */
+/** Opens an address in the system's browser. */
 export const openExternalLink = (url: string, { addReferral = true }: { addReferral?: boolean } = {}): void =>
   report(rpcClient.utils.openExternalLink.call({ url: addReferral ? addRef(url) : url }), 'Couldn’t open this link')
 

@@ -25,7 +25,7 @@ const reveal = (path: string, chatId?: string) =>
 const raiseMenu = (destinations: readonly Destination[]) =>
   void showOpenMenu(destinations).catch((cause: unknown) => toast.error('Couldn’t show the menu', { cause }))
 
-/** The ways to open a target from where the caller is drawn. */
+/** Returns a function that gives the ways to open a target from the caller's place in the window. */
 export function useDestinationsFor(): (target: OpenTarget, options?: OpenTargetOptions) => Destination[] {
   const window = useContext(WindowContext)
   return useMemo(() => {
@@ -33,18 +33,18 @@ export function useDestinationsFor(): (target: OpenTarget, options?: OpenTargetO
   }, [window])
 }
 
-/** For lists whose rows each open something of their own. */
+/** For lists in which each row opens something else. */
 export function useGesturesFor(): (target: OpenTarget, options?: OpenTargetOptions) => TargetGestures {
   const destinationsFor = useDestinationsFor()
   return useMemo(() => (target, options) => gesturesOf(destinationsFor(target, options), raiseMenu), [destinationsFor])
 }
 
-/** Has every link, card and row inside open through the window's own context. */
+/** Makes all links, cards and rows inside open things through the window's own context. */
 export function WindowGestures({ children }: { children: ReactNode }) {
   const gesturesFor = useGesturesFor()
   const value = useMemo(
     (): GesturesFor => (target, options) => {
-      // Elements take these as they are.
+      // Elements take all properties of this object, so it must have only these.
       const { onAuxClick, onClick, onContextMenu } = gesturesFor(target, options)
       return { onAuxClick, onClick, onContextMenu }
     },
@@ -55,11 +55,11 @@ export function WindowGestures({ children }: { children: ReactNode }) {
 
 type MenuItem = { id: string; label: string } | { separator: true }
 
-/** The rows of the menu: copying stands apart from opening. */
+/** The rows of the menu. A separator divides copying from opening. */
 const menuItemsOf = (destinations: readonly Destination[]): MenuItem[] =>
   destinations.flatMap(({ id, label }, index) => [...(id === 'copy' && index ? [{ separator: true as const }] : []), { id, label }])
 
-/** Raises the ways to open something as a menu, and takes the one that is picked. */
+/** Shows the ways to open something as a menu, and runs the chosen one. */
 async function showOpenMenu(destinations: readonly Destination[]): Promise<void> {
   const { id } = await rpcClient.utils.showContextMenu.call({ items: menuItemsOf(destinations) })
   destinations.find((destination) => destination.id === id)?.run()

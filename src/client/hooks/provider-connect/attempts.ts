@@ -2,10 +2,10 @@ import type { ConnectResult, PlanAccount } from '@tesselwick/ai-gateway/lib/acco
 import type { ConnectAttempt } from '../../lib/provider-connect/connect-flow.ts'
 import { rpcClient } from '../../rpc/client.ts'
 
-// How each account is connected: signed in to in the browser, then tried with one short request.
+// How each account is connected: the person signs in with the browser, then a short request tests the account.
 
 const failed = (message: string): ConnectResult => ({ outcome: { kind: 'failed', message } })
-/** In words that the main process has for the person. */
+/** `message` comes from the main process, which writes it for the person. */
 const refused = (message: string): ConnectResult => ({ outcome: { kind: 'failed', isForPerson: true, message } })
 const check = (input: { provider: PlanAccount; accountId?: string }, signal: AbortSignal) =>
   rpcClient.accountCheck.connect.call(input, { signal })
@@ -13,7 +13,7 @@ const check = (input: { provider: PlanAccount; accountId?: string }, signal: Abo
 export type ChatGPTStart = { accountId?: string | undefined }
 
 export function chatGPTAttempt(): ConnectAttempt<ChatGPTStart> {
-  /** The account whose plan was left unchecked on ChatGPT's page. Signing in to it again brings that page back. */
+  /** The account whose plan the person didn't tick on ChatGPT's page. Signing in to it again reopens that page. */
   let unallowed: string | undefined
   return {
     onCancel: () => rpcClient.chatgptAccount.cancelSignIn.call(),

@@ -5,10 +5,10 @@ import { chatGPTAttempt, claudeAttempt, grokAttempt, tesselwickAttempt, type Cha
 import { useConnectFlow, type ConnectFlow } from './use-connect-flow.ts'
 
 export type ClaudeConnectFlow = ConnectFlow & { status: ClaudeAccountStatus | undefined }
-/** `userCode`: what xAI's page asks for, while it does. */
+/** `userCode` is the code that xAI's page asks for, while it does. */
 export type GrokConnectFlow = ConnectFlow & { userCode: string | undefined }
 
-/** Given an account, it signs in to that one again. */
+/** With an account, signs in to that one again. */
 export const useChatGPTConnect = (): ConnectFlow<ChatGPTStart> => useConnectFlow(chatGPTAttempt)
 
 export function useClaudeConnect(): ClaudeConnectFlow {

@@ -5,7 +5,7 @@ import { connectProviderOf, type SignInAccountType } from '../../lib/provider-co
 import { accountsWaitingAtom } from '../use-sign-in-again.ts'
 import { chatGPTAttempt, claudeAttempt, grokAttempt } from './attempts.ts'
 
-// Sign-ins that begin where nothing stays to draw them, as in a chat's notes: their flows live as long as the window.
+// Sign-ins for places that disappear while the person signs in, such as a chat's notes. Their flows live as long as the window.
 
 const chatgpt = createConnectFlow(chatGPTAttempt())
 const claude = createConnectFlow(claudeAttempt)
@@ -20,7 +20,7 @@ const tellWaiting = () =>
 for (const flow of Object.values(FLOWS)) flow.subscribe(tellWaiting)
 
 export async function signInAgain(type: SignInAccountType, accountId?: string): Promise<void> {
-  // Only ChatGPT can be asked for a certain account; elsewhere it is the one that the person approves in the browser.
+  // Only ChatGPT lets the app ask for a certain account. Elsewhere, it is the one that the person approves in the browser.
   const result = await (type === 'chatgpt-account' ? chatgpt.start({ accountId }) : FLOWS[type].start())
   if (result) showConnectToast(result, connectProviderOf(type), () => void signInAgain(type, accountId))
 }

@@ -4,14 +4,14 @@ import { liveOptions, rpcClient } from '../../rpc/client.ts'
 
 const NONE = { hasAccounts: false, website: '' }
 
-/** What there is of the app's own platform in this build. It is the same for as long as the app runs. */
+/** Which parts of the app's own platform this build has. This never changes while the app runs. */
 export const usePlatform = () => useToldPlatform().data ?? NONE
 
 const useToldPlatform = () => useQuery(rpcClient.auth.platform.queryOptions({ staleTime: Infinity }))
 
 /**
- * Which accounts can be signed in to here: Claude where Claude Code runs, the others in builds with a platform, which tells how to reach
- * them. Until that is known, all.
+ * Which accounts the person can sign in to here: Claude if Claude Code runs, the others in builds with a platform, which says how to reach
+ * them. Until that is known, all of them.
  */
 export function useSignIns() {
   const isWithoutPlatform = useToldPlatform().data?.hasAccounts === false
@@ -20,7 +20,7 @@ export function useSignIns() {
   const canSignInTo = (provider: ConnectProvider) => !(provider === 'claude' ? isWithoutClaude : isWithoutPlatform)
   return {
     canSignInTo,
-    /** What works comes first. */
+    /** Sorts the providers that work here first. */
     inOrder: <Provider extends ConnectProvider>(providers: readonly Provider[]) =>
       providers.toSorted((one, other) => Number(canSignInTo(other)) - Number(canSignInTo(one))),
   }

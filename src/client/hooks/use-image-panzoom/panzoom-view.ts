@@ -1,16 +1,17 @@
 /**
- * Where a picture stands in its pane. At `scale` 1 the whole picture is fitted into the pane; `x` and `y` lead from the pane's centre
+ * The position of a picture in its pane. At `scale` 1 the whole picture fits into the pane. `x` and `y` are the offset from the pane's
+ * centre
  * to the picture's. All lengths are layout pixels, before the interface's own zoom.
  */
 export type PanzoomView = { scale: number; x: number; y: number }
 type Point = { x: number; y: number }
 
 export type PanzoomBox = {
-  /** The picture as it is fitted. */
+  /** The size of the fitted picture. */
   width: number
   height: number
   maxScale: number
-  /** The scale at which one pixel of the picture covers one of the device; nothing while the picture's size is not known. */
+  /** The scale at which one pixel of the picture covers one of the screen. Missing while the picture's size is unknown. */
   actualScale?: number
 }
 
@@ -24,7 +25,10 @@ const ZOOM_STEP = 1.5
 export const isZoomedIn = ({ scale }: PanzoomView): boolean => scale > ZOOMED_IN_THRESHOLD
 const heldScale = (scale: number, { maxScale }: PanzoomBox) => Math.min(Math.max(scale, MIN_SCALE), maxScale)
 
-/** The view at another scale that leaves the spot of the picture under `point`, measured from the pane's centre, where it is. */
+/**
+ * Returns the view at another scale in which the part of the picture under `point` stays where it is. `point` is measured from the pane's
+ * centre.
+ */
 export function zoomedAt({ box, point, scale, view }: { box: PanzoomBox; point: Point; scale: number; view: PanzoomView }): PanzoomView {
   const held = heldScale(scale, box)
   const ratio = held / view.scale
@@ -34,8 +38,8 @@ export function zoomedAt({ box, point, scale, view }: { box: PanzoomBox; point: 
 export const movedBy = (view: PanzoomView, by: Point): PanzoomView => ({ ...view, x: view.x + by.x, y: view.y + by.y })
 
 /**
- * Holds a view within its pane. The picture always covers the place that it has when fitted: so zooming in never has to move the spot
- * under the pointer, not even where the picture is still smaller than the pane, and zooming out ends in the fitted picture.
+ * Keeps a view within its pane. The picture always covers the area that it has when fitted. So zooming in never moves the part under the
+ * pointer, even if the picture is still smaller than the pane, and zooming out ends with the fitted picture.
  */
 export function settleView(view: PanzoomView, box: PanzoomBox): PanzoomView {
   const scale = heldScale(view.scale, box)
@@ -46,7 +50,7 @@ export function settleView(view: PanzoomView, box: PanzoomBox): PanzoomView {
   return { scale, x: within(view.x, box.width), y: within(view.y, box.height) }
 }
 
-/** The scale one step in or out. Steps always pass through the picture's actual size. */
+/** Returns the scale one step in or out. The steps always include the picture's actual size. */
 export function stepScale({ box, direction, scale }: { box: PanzoomBox; direction: 'in' | 'out'; scale: number }): number {
   const step = direction === 'in' ? scale * ZOOM_STEP : scale / ZOOM_STEP
   const { actualScale } = box
@@ -55,10 +59,10 @@ export function stepScale({ box, direction, scale }: { box: PanzoomBox; directio
 }
 
 type Sizes = {
-  /** Of the picture as it is fitted. */
+  /** The width of the fitted picture. */
   fittedWidth: number
   fittedHeight: number
-  /** Of the picture itself, in its own pixels. */
+  /** The picture's own width in pixels. */
   naturalWidth: number
   paneWidth: number
   paneHeight: number
@@ -72,7 +76,7 @@ function getActualScale({ appZoom, devicePixelRatio, fittedWidth, naturalWidth, 
   return naturalWidth / (fittedWidth * appZoom * devicePixelRatio)
 }
 
-/** A picture can be zoomed to `MAX_ZOOM` times its actual size, and a small one at least until it fills the pane. */
+/** A picture can be zoomed to `MAX_ZOOM` times its actual size. A small one can always be zoomed until it fills the pane. */
 export function boxOf({ fittedHeight, fittedWidth, paneHeight, paneWidth, ...sizes }: Sizes): PanzoomBox {
   const actualScale = getActualScale({ ...sizes, fittedWidth, paneWidth })
   const isKnown = fittedWidth > 0 && fittedHeight > 0

@@ -12,13 +12,13 @@ import {
   type PanzoomView,
 } from './panzoom-view.ts'
 
-/** How far a press may travel and still be a click, in pixels. */
+/** How many pixels the pointer may move during a click. */
 const CLICK_SLOP = 4
 const ARROW_STEP = 64
 const ANIMATED_TRANSITION = 'transform 200ms ease-out'
 const ARROW_TRANSITION = 'transform 120ms ease-out'
 const WHEEL_ZOOM_SENSITIVITY = 0.01
-/** A notch of a mouse's wheel counts for no more than this. */
+/** The most that a single event of a mouse wheel counts for. */
 const WHEEL_ZOOM_MAX_DELTA = 15
 const ARROWS: Readonly<Record<string, { x: number; y: number } | undefined>> = {
   ArrowDown: { x: 0, y: 1 },
@@ -32,28 +32,28 @@ type Press = Point & { hasMoved: boolean }
 type Pinch = { middle: Point; distance: number; from: PanzoomView }
 type Wheeled = { pan: Point; zoom?: { delta: number; at: Point } }
 
-/** What the controls tell of a picture. */
+/** What the zoom controls need to know about a picture. */
 export type ShownPanzoom = { scale: number; canPan: boolean; maxScale: number; actualScale?: number }
 
 export type Panzoom = {
-  /** One step, held at the pane's centre or at the pointer over it. */
+  /** Zooms one step, around the pointer if it is over the pane, otherwise around the pane's centre. */
   step: (direction: 'in' | 'out') => void
   zoomTo: (scale: number) => void
   fit: () => void
-  /** The picture has loaded, or another stands in its element. */
+  /** Call this when the picture has loaded, or another one has taken its place in the element. */
   measure: () => void
   destroy: () => void
 }
 
 type PanzoomSetup = {
   pane: HTMLElement
-  /** An image, or what stands for one and tells its width in `data-natural-width`. */
+  /** An image, or an element in its place that has its width in `data-natural-width`. */
   picture: HTMLElement
   onShow: (shown: ShownPanzoom, isMoving: boolean) => void
   onView: (view: PanzoomView) => void
 }
 
-/** Listens to everything that moves a picture, and changes its view at most once in a frame of moving. */
+/** Handles all input that moves a picture, and updates its view at most once in a frame. */
 export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): Panzoom {
   let view = FITTED
   let box: PanzoomBox = measured()
@@ -63,7 +63,7 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
   let wheeled: Wheeled = { pan: { x: 0, y: 0 } }
   let wheelFrame = 0
   let resizeFrame = 0
-  /** Where the pointer rests over the pane. */
+  /** The pointer's position while it is over the pane. */
   let pointer: Point | undefined
   const touches = new Map<number, Point>()
   const gone = new AbortController()
@@ -95,7 +95,7 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
     onView(view)
   }
 
-  /** A place in the window as the view counts it. */
+  /** Converts a position in the window to the view's coordinates. */
   function inPane({ x, y }: Point): Point {
     const { height, left, top, width } = pane.getBoundingClientRect()
     const zoom = zoomOf(pane)
@@ -135,7 +135,7 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
   function handleClick(event: MouseEvent) {
     const isClick = event.button === 0 && press && !press.hasMoved
     press = undefined
-    // The second press of a double click would take back what the first has done.
+    // The second press of a double click would undo what the first has done.
     if (!isClick || event.detail > 1) return
     const { actualScale } = box
     if (isZoomedIn(view)) show(FITTED, { transition: ANIMATED_TRANSITION })
@@ -161,7 +161,7 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
     follow()
   }
 
-  /** A drag goes on outside the pane. */
+  /** A drag continues outside the pane. */
   function follow() {
     if (followed) return
     followed = new AbortController()
@@ -199,7 +199,7 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
     if (event.altKey || event.ctrlKey || event.metaKey || event.defaultPrevented) return
     const arrow = ARROWS[event.key]
     if (arrow) {
-      // A picture that is seen whole leaves the arrows to what stands around it.
+      // While the whole picture is visible, the arrow keys belong to the elements around it.
       if (event.shiftKey || !isZoomedIn(view)) return
       show(movedBy(view, { x: -arrow.x * ARROW_STEP, y: -arrow.y * ARROW_STEP }), { transition: ARROW_TRANSITION })
     } else if (event.key === '+' || event.key === '=') step('in')
@@ -213,9 +213,9 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
 
   const step = (direction: 'in' | 'out') => zoomAtPointer(stepScale({ box, direction, scale: view.scale }), ANIMATED_TRANSITION)
 
-  /** A picture that is zoomed in keeps its size on screen while its pane changes. */
+  /** Updates the sizes. A picture that is zoomed in keeps its size on screen while its pane changes. */
   function measure() {
-    // A pane that is put away for a while comes back as it was.
+    // Keep the view of a hidden pane for when it comes back.
     if (!pane.offsetWidth) return
     const before = box
     box = measured()
@@ -254,7 +254,7 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
   }
 }
 
-/** How much larger an element is drawn than it is laid out. */
+/** How much larger an element appears than its layout size. */
 const zoomOf = (element: HTMLElement): number => element.currentCSSZoom
 
 function spanOf(touches: ReadonlyMap<number, Point>): { middle: Point; distance: number } {

@@ -2,12 +2,12 @@ import { startTransition, useEffect, useRef, useState } from 'react'
 import type { PanzoomView } from './panzoom-view.ts'
 import { createPanzoom, type Panzoom, type ShownPanzoom } from './panzoom.ts'
 
-/** Has a function hear of each view in which a picture is shown, until the answered function is called. */
+/** Calls a function with each view in which the picture is shown. Returns a function that stops this. */
 export type FollowView = (onView: (view: PanzoomView) => void) => () => void
 
 /**
- * Pan and zoom of one picture in one pane, by wheel, trackpad, touch, clicks and keys. Give the pane `paneRef` and the picture
- * `pictureRef`; the picture stands in the pane's centre, fitted by its styles.
+ * Lets the person pan and zoom one picture in a pane, by wheel, trackpad, touch, clicks and keys. Give the pane `paneRef` and the picture
+ * `pictureRef`. The picture must be centred in the pane and fitted by its styles.
  */
 export function useImagePanzoom() {
   const [pane, paneRef] = useState<HTMLElement | null>(null)
@@ -20,7 +20,7 @@ export function useImagePanzoom() {
     const created = createPanzoom({
       pane,
       picture,
-      // Drawing the frame comes before the controls that tell of it.
+      // While the picture moves, drawing it has priority over updating the controls.
       onShow: (next, isMoving) => (isMoving ? startTransition(() => setShown(next)) : setShown(next)),
       onView: tell,
     })

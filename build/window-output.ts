@@ -34,7 +34,8 @@ export const withoutNode: Plugin = {
 
 /**
  * The Word viewer's stylesheet has rules for every editable field of the page, and its component draws all toasts of the window a second
- * time. This keeps both inside the viewer.
+ * time and answers the whole window's keys, such as Ctrl+K with a dialog for a link. This keeps all that inside the viewer, which needs
+ * no keys to edit by.
  */
 export const wordViewerInside: Plugin = {
   name: 'word-viewer-inside',
@@ -44,7 +45,9 @@ export const wordViewerInside: Plugin = {
     handler: (code, id) => ({
       code: id.includes('.css')
         ? code.replaceAll(/(^|[,{}])\s*(?=\[contenteditable=)/g, '$1.ep-root ')
-        : code.replaceAll(/\bimport\s*\{\s*toast,\s*Toaster\s*\}\s*from\s*["']sonner["']/g, 'const toast = () => {}, Toaster = () => null'),
+        : code
+            .replaceAll(/\bimport\s*\{\s*toast,\s*Toaster\s*\}\s*from\s*["']sonner["']/g, 'const toast = () => {}, Toaster = () => null')
+            .replaceAll(/\bdocument(?=\.addEventListener\(\s*["']keydown["'])/g, 'new EventTarget()'),
       map: null,
     }),
   },

@@ -73,10 +73,11 @@ const ItemRow = ({ className, id, item, selection }: ItemRowProps) => (
     role="option"
   >
     {item.icon}
-    <span className="min-w-0 truncate">
+    {/* A name beside a long path stays whole. */}
+    <span className={cn('truncate', item.detail ? 'max-w-7/10 shrink-0' : 'min-w-0')}>
       <FuzzyHighlight ranges={item.ranges} text={item.label} />
     </span>
-    {item.detail && <span className="min-w-0 shrink-[2] truncate text-xs text-muted-foreground">{item.detail}</span>}
+    {item.detail && <span className="min-w-0 truncate text-xs text-muted-foreground">{item.detail}</span>}
     {item.dot}
     {item.trailing && <span className="ml-auto flex shrink-0 items-center gap-1.5">{item.trailing}</span>}
   </div>

@@ -96,6 +96,11 @@ test('what a viewer brings stays inside it', async () => {
       .first()
       .waitFor()
     expect([kind, await field()]).toEqual([kind, before])
+    const isLeftAlone = page.getByRole('textbox', { name: 'Reply' }).evaluate((element) => {
+      const press = { key: 'k', ctrlKey: true, bubbles: true, cancelable: true }
+      return element.dispatchEvent(new KeyboardEvent('keydown', press))
+    })
+    expect([kind, await isLeftAlone]).toEqual([kind, true])
     await page.evaluate((words) => (window as unknown as { toast: { info(words: string): void } }).toast.info(words), `Beside ${kind}`)
     await page.getByText(`Beside ${kind}`).first().waitFor()
     expect(await page.getByText(`Beside ${kind}`).count()).toBe(1)

@@ -72,7 +72,7 @@ export function joinFuzzyFields(fields: readonly string[]) {
   return { haystack, splitRanges }
 }
 
-/** The parts of ranges that cover a piece of the text, counted from the piece's own start. */
+/** Returns the parts of ranges that lie within a piece of the text, relative to the start of that piece. */
 export function rangesWithin(ranges: readonly number[] | null | undefined, start: number, length: number): number[] | undefined {
   if (!ranges) return undefined
   const own: number[] = []

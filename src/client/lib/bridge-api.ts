@@ -1,4 +1,4 @@
 import type { Api } from '../../shared/bridge.ts'
 
-/** What the main process gives every window of the app. A page outside of it has none and runs on memory alone. */
+/** The API that the main process gives every window of the app. A page outside of the app has none, and keeps everything in memory. */
 export const { api } = globalThis as { api?: Api }

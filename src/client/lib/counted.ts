@@ -1,4 +1,4 @@
 import { formatNumber } from './format-number.ts'
 
-/** "1 request", "2,000 requests". */
+/** Returns a count with its noun: "1 request", "2,000 requests". */
 export const counted = (count: number, one: string, several = `${one}s`): string => `${formatNumber(count)} ${count === 1 ? one : several}`

@@ -2,8 +2,8 @@ const decodes = new Map<string, Promise<void>>()
 const decoded = new Set<string>()
 
 /**
- * Settles once the image can be painted whole, or will never be: a slow one would else show band by band. It never rejects, and each
- * address is fetched once.
+ * Resolves once the image can be painted in full, or has failed. Otherwise a slow image would appear strip by strip. Never rejects, and
+ * loads each address only once.
  */
 export function decodeImage(src: string): Promise<void> {
   const known = decodes.get(src)
@@ -17,5 +17,5 @@ export function decodeImage(src: string): Promise<void> {
   return decode
 }
 
-/** Whether nothing is left to wait for, also where the image failed. */
+/** Whether there is nothing left to wait for. Also true if the image failed. */
 export const isImageDecoded = (src: string): boolean => decoded.has(src)

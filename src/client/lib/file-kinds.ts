@@ -8,19 +8,19 @@ import {
 } from '@tesselwick/shared/file-extensions.ts'
 import { KINDS_OF_FILE, type FileType } from '@tesselwick/shared/kinds-of-file.ts'
 
-// What a file is, from its name and, where it is known, its media type. Viewers, cards, Files and the composer all go by these.
+// Determines a file's kind from its name and, if known, its media type. Viewers, cards, Files and the composer all use this.
 
 type FileNamed = { filename: string; mimeType?: string }
 
 const MEDIA: ReadonlySet<FileType> = new Set(['audio', 'image', 'video'])
-/** A media type tells these better than a name. */
+/** For these types, a known media type is more reliable than the name. */
 const TOLD_BY_MIME_TYPE: ReadonlySet<FileType> = new Set(['code', 'html', 'markdown', 'text', 'unknown'])
 
-/** Whole names that say more than their extension. */
+/** Complete file names that say more than their extension. */
 const NAMED_FILE_TYPES = byName(({ type }) => type)
 const DOCUMENT_EXTENSIONS = byExtension(({ type }) => (MEDIA.has(type) || TOLD_BY_MIME_TYPE.has(type) ? undefined : type))
 const MEDIA_EXTENSIONS = byExtension(({ isTried, type }) => (MEDIA.has(type) && !isTried ? type : undefined))
-/** The browser shows some of these on some systems; a viewer tries. */
+/** Formats that the browser supports only on some systems. A viewer tries them. */
 const TRIED_MEDIA_EXTENSIONS = byExtension(({ isTried, type }) => (isTried ? type : undefined))
 const TEXT_EXTENSIONS = byExtension(({ type }) => (type === 'text' || type === 'html' ? type : undefined))
 
@@ -32,7 +32,7 @@ const isTextMimeType = (mimeType: string): boolean => TEXT_TYPES.test(mimeType)
 
 const isMarkupFile = (filename: string) => TEXT_EXTENSIONS.get(extensionOf(filename)) === 'text'
 
-/** Whether a file is prose to read, and not code to edit. */
+/** Whether a file is text to read, rather than code to edit. */
 const isReadableText = (file: FileNamed): boolean =>
   isMarkupFile(file.filename) || isMarkdown(file) || (!file.filename.includes('.') && file.mimeType === 'text/plain')
 
@@ -70,7 +70,7 @@ const MIME_KIND_LABELS: ReadonlyMap<string, string | undefined> = new Map([
   ['application/rtf', EXTENSION_KIND_LABELS.get('rtf')],
 ])
 
-/** What a card or a row calls a file. */
+/** Returns the name of a file's kind, as cards and rows show it. */
 export function getFileKindLabel(file: FileNamed): string {
   const extension = extensionOf(file.filename)
   return (
@@ -87,12 +87,12 @@ type Listed = { contentType?: string; name?: string; path: string }
 
 const SOUND_TYPES = bySingleExtension(({ soundTypes }) => soundTypes)
 
-/** What a file is if there is no picture in it, where its name may be a film's or a sound's. */
+/** Returns the media type of a file without a picture, if its name could mean either a video or a sound. */
 export const soundTypeIfNoPicture = (filename: string): string | undefined => SOUND_TYPES.get(extensionOf(filename))
 
 const PREVIEWS = byExtension(({ hasPreview, type }) => (hasPreview ? type : undefined))
 
-/** How the gallery's stage shows a listed file; null for its plain picture. */
+/** Returns how the gallery shows a listed file. Null if it just shows the picture. */
 export function viewerKindForFile({ contentType = '', name, path }: Listed): FileType | null {
   if (contentType.startsWith('image/')) return 'image'
   if (contentType === 'application/pdf') return 'pdf'

@@ -1,18 +1,18 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 
-/** Elements that lay their text out as a block: a query never runs from one into the next. */
+/** Elements that render as blocks. A match never extends from one into the next. */
 const BLOCK_TAGS: ReadonlySet<string> = new Set(
   'blockquote dd div dl dt figcaption figure h1 h2 h3 h4 h5 h6 hr li ol p pre table tbody td tfoot th thead tr ul'.split(' '),
 )
-/** Text for screen readers alone, and what an editor hides of its own. */
+/** Text that is only meant for screen readers, and text that an editor hides. */
 const UNSEEN =
   '.katex-mathml, .sr-only, .md-callout-hidden, .milkdown-code-block:has(.preview > *):not(:has(.cm-focused)) > .codemirror-host'
 export const MATCH_COLOR = 'rgb(234 179 8 / 0.3)'
 export const ACTIVE_MATCH_COLOR = 'rgb(234 179 8 / 0.65)'
 
 /**
- * Every place in a container's shown text that holds the query, in any case. Text that lies in many elements is found as one.
- * The places stand still: with live ranges, each change of the page would cost as much as there are matches.
+ * Returns every match in a container's visible text, ignoring case. A match may span several elements.
+ * The ranges are static: live ones would make each change of the page cost as much as there are matches.
  */
 export function findRanges(container: Element, query: string): StaticRange[] {
   const nodes: { node: Text; start: number; lower: ReturnType<typeof lowered> }[] = []
@@ -50,14 +50,17 @@ export function findRanges(container: Element, query: string): StaticRange[] {
   }
 }
 
-/** What is written in is seen. To ask the browser would have it lay out a long text piece by piece, as far as that is out of sight. */
+/**
+ * Editable text is always visible. Asking the browser would force it to lay out a long text piece by piece, even the part that is out of
+ * sight.
+ */
 function isSeen(element: Element): boolean {
   if (element.closest(UNSEEN)) return false
   if (element.closest('[contenteditable]')?.getAttribute('contenteditable') === 'true') return true
   return element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
 }
 
-/** A place that can be measured, and that follows its text. The text may have become shorter since it was found. */
+/** Returns a live range, which can be measured and follows its text. The text may have become shorter since the match was found. */
 export function liveRange({ endContainer, endOffset, startContainer, startOffset }: StaticRange, range = document.createRange()): Range {
   range.setStart(startContainer, Math.min(startOffset, startContainer.textContent?.length ?? 0))
   range.setEnd(endContainer, Math.min(endOffset, endContainer.textContent?.length ?? 0))
@@ -70,7 +73,10 @@ function blockOf(node: Text, container: Element): Element {
   return element ?? container
 }
 
-/** A text in lower case, and where each place in it lies in the text as shown: a few letters, such as "İ", grow longer. */
+/**
+ * Returns a text in lower case, with a function that maps its positions to those in the original. A few letters, such as "İ", become
+ * longer.
+ */
 function lowered(text: string): { text: string; offsetOf: (place: number) => number } {
   const lower = text.toLowerCase()
   if (lower.length === text.length) return { text: lower, offsetOf: (place) => Math.min(Math.max(place, 0), text.length) }
@@ -87,13 +93,13 @@ function lowered(text: string): { text: string; offsetOf: (place: number) => num
 }
 
 const NONE: readonly StaticRange[] = []
-/** How much longer than a search took the next one waits. */
+/** The pause before the next search is this many times as long as the last search took. */
 const RESTS = 20
 let painterCount = 0
 
 /**
- * Paints a container's matches over its text, which stays as it is, and finds them anew when the text changes. Answers the
- * matches; `active` is the place in them of the one the person stands on, or finds it.
+ * Highlights the matches in a container without changing its content, and searches again when the text changes. Returns the
+ * matches. `active` is the index of the current one, or a function that finds it.
  */
 export function useFindHighlights(
   container: Element | null | undefined,
@@ -112,7 +118,7 @@ export function useFindHighlights(
     const find = () => {
       const began = performance.now()
       setRanges(findRanges(container, query))
-      // While a long text grows, looking through it takes a small part of the time, however much there is to find.
+      // This way, searching takes only a small part of the time while a long text grows.
       rest = setTimeout(
         () => {
           rest = undefined
@@ -131,7 +137,7 @@ export function useFindHighlights(
     }
     const observer = new MutationObserver(findSoon)
     observer.observe(container, { characterData: true, childList: true, subtree: true })
-    // What fades in is not seen at first.
+    // Text that is fading in counts as hidden at first.
     const onFaded = ({ propertyName }: Event & { propertyName?: string }) => propertyName === 'opacity' && findSoon()
     container.addEventListener('transitionend', onFaded)
     find()
@@ -151,7 +157,7 @@ export function useFindHighlights(
     const sheet = new CSSStyleSheet()
     sheet.replaceSync(`::highlight(${all}) { background: ${MATCH_COLOR} } ::highlight(${activeName}) { background: ${ACTIVE_MATCH_COLOR} }`)
     document.adoptedStyleSheets.push(sheet)
-    // One by one: a common letter has more matches than a call may have arguments.
+    // Add them one by one, since a common letter has more matches than a call may have arguments.
     const matches = new Highlight()
     for (const range of ranges) matches.add(range)
     painted.current = matches
@@ -166,7 +172,7 @@ export function useFindHighlights(
   useEffect(() => {
     const [matches, name] = [painted.current, names.current?.active]
     if (!current || !matches || !name) return
-    // A step changes the one match alone, however many there are.
+    // A step only changes the current match, however many there are.
     matches.delete(current)
     CSS.highlights.set(name, new Highlight(liveRange(current)))
     return () => {

@@ -8,15 +8,15 @@ import { paintChatRow, type RowChange } from '../chat-list/chat-list-state.ts'
 
 type ChatChange = {
   id: ChatId
-  /** What the chat's row shows at once. */
+  /** The change that the chat's row shows at once. */
   shows: RowChange
   request: () => Promise<{ at?: ChatListPosition }>
-  /** What is said when the request fails, and what the person can do then. */
+  /** The message if the request fails, and what the person can do then. */
   failed: string
   wayOut?: ToastOptions
 }
 
-/** Changes a chat of the list, and takes back what its row showed when that fails. Answers whether it went through. */
+/** Changes a chat of the list. If the request fails, its row goes back to what it showed before. Returns whether the request succeeded. */
 export async function changeChat(client: QueryClient, { failed, id, request, shows, wayOut }: ChatChange): Promise<boolean> {
   const paint = paintChatRow(client, id, shows)
   try {
@@ -31,6 +31,6 @@ export async function changeChat(client: QueryClient, { failed, id, request, sho
 }
 
 const NAME_LENGTH = 60
-/** A chat's name as a notice says it: some are thousands of letters long. */
+/** Shortens a chat's name for a notice. Some are thousands of letters long. */
 export const nameInNotice = (title: string): string =>
   title.length <= NAME_LENGTH ? title : `${startOfText(title, NAME_LENGTH).trimEnd()}…`

@@ -1,6 +1,6 @@
 import { toast } from '../../components/ui/toast/index.ts'
 
-/** One way of copying something, with what is said of it afterwards. */
+/** One way of copying something, with the messages for success and failure. */
 type CopyEntry = { copy: () => Promise<unknown>; done: string; failed: string }
 
 export async function copying({ copy, done, failed }: CopyEntry): Promise<void> {
@@ -13,10 +13,10 @@ export async function copying({ copy, done, failed }: CopyEntry): Promise<void> 
   toast.success(done)
 }
 
-/** Puts what the main process answers on the clipboard, such as where a chat's things are. */
+/** Copies the text that the main process returns, such as the path of a chat's folder. */
 export const writePath = async (read: () => Promise<string>): Promise<void> => navigator.clipboard.writeText(await read())
 
-/** A folder's path as a person pastes it into a terminal or a message. */
+/** Copies a folder's path in the form in which people paste it into a terminal or a message. */
 export async function copyFolderPath(hostPath: string): Promise<void> {
   try {
     await navigator.clipboard.writeText(hostPath)

@@ -3,7 +3,7 @@ import { toast } from '../../components/ui/toast/index.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { reasonOf } from '../../rpc/reason-of.ts'
 
-/** Saves a chat as a Markdown file where the person says. */
+/** Saves a chat as a Markdown file in a place that the person chooses. */
 export async function exportChat(id: ChatId): Promise<void> {
   try {
     const { fileName, markdown } = await rpcClient.workspace.chats.markdown.call({ id })

@@ -10,18 +10,18 @@ import { changeChat, nameInNotice } from './change-chat.ts'
 
 type ChatRename = InlineRename & {
   isSuggesting: boolean
-  /** Names the chat afresh from what was said in it. */
+  /** Gives the chat a new name, based on its content. */
   suggest: () => Promise<void>
 }
 
-/** The title of a chat as a field. */
+/** The state of a chat's title while it is edited. */
 export function useChatRename(
   chat: Pick<ChatListRow, 'id' | 'title'> | undefined,
   options?: Parameters<typeof useInlineRename>[2],
 ): ChatRename {
   const client = useQueryClient()
   const [isSuggesting, setSuggesting] = useState(false)
-  /** The field is as it was when the name was asked for. */
+  /** The person hasn't touched the field since the name was requested. */
   const isWaiting = useRef(false)
   const save = (title: string) => {
     if (chat) void renameChat(client, { id: chat.id, title })
@@ -39,14 +39,14 @@ export function useChatRename(
     setSuggesting(true)
     const isNamed = await suggestName(client, chat)
     setSuggesting(false)
-    // What was written meanwhile is the person's own name for it.
+    // If the person has typed meanwhile, keep the field open: that is their own name for the chat.
     if (isNamed && isWaiting.current) rename.cancel()
   }
   const { cancel, change, submit } = rename
   return { ...rename, cancel: acting(cancel), change: acting(change), isSuggesting, submit: acting(submit), suggest }
 }
 
-/** False when the request failed: the field stays for another try. */
+/** Returns false if the request failed. The field then stays open for another try. */
 async function suggestName(client: QueryClient, { id, title: before }: Pick<ChatListRow, 'id' | 'title'>): Promise<boolean> {
   try {
     const { listed, title } = await rpcClient.workspace.chats.retitle.call({ id })
@@ -60,14 +60,14 @@ async function suggestName(client: QueryClient, { id, title: before }: Pick<Chat
   }
 }
 
-/** Names a chat as the person typed it. The app does not name it by itself any more. */
+/** Gives a chat the name that the person typed. From then on, the app doesn't rename it. */
 const renameChat = (client: QueryClient, { id, title }: { id: ChatId; title: string }): Promise<boolean> =>
   changeChat(client, {
     id,
     shows: { title, titled: true, titleByApp: false },
     request: () => rpcClient.workspace.chats.rename.call({ id, title }),
     failed: 'Couldn’t rename the chat',
-    // The typed name is not lost with the request.
+    // If the request fails, the notice keeps the typed name.
     wayOut: {
       description: `“${nameInNotice(title)}”`,
       action: { label: 'Try again', onClick: () => void renameChat(client, { id, title }) },

@@ -5,7 +5,7 @@ import { rpcClient } from '../../rpc/client.ts'
 import { chatListOptions } from '../chat-list/chat-list-options.ts'
 import { changeChat, nameInNotice } from './change-chat.ts'
 
-/** Puts a chat away, or back into the inbox. The notice offers the way back; the row has left its list by then. */
+/** Archives a chat, or moves it back to the inbox. The row disappears from its list, so the notice offers to undo this. */
 export async function setArchived(client: QueryClient, input: { id: ChatId }, archived: boolean): Promise<void> {
   const { archive, unarchive } = rpcClient.workspace.chats
   const isDone = await changeChat(client, {
@@ -17,7 +17,7 @@ export async function setArchived(client: QueryClient, input: { id: ChatId }, ar
   if (!isDone) return
   const chat = client.getQueryData(chatListOptions.queryKey)?.find(({ id }) => id === input.id)
   toast(archived ? 'Archived' : 'Moved to Inbox', {
-    // Who puts several chats away sees which one comes back.
+    // After archiving several chats, the person can see which one each notice would bring back.
     description: chat && nameInNotice(chat.title),
     action: { label: 'Undo', onClick: () => void setArchived(client, input, !archived) },
   })

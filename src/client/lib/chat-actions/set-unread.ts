@@ -3,7 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { changeChat } from './change-chat.ts'
 
-/** Marks a chat as the person wants to find it. One that is marked unread stays so until they come back to it. */
+/** Marks a chat as read or unread. One that is marked unread stays so until the person comes back to it. */
 export function setUnread(client: QueryClient, { id }: { id: ChatId }, unread: boolean): Promise<boolean> {
   const { markUnread, read } = rpcClient.workspace.chats
   return changeChat(client, {

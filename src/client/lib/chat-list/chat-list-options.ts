@@ -4,7 +4,7 @@ import { CHAT_LIST_KEY, HAS_MORE_CHATS_KEY } from './chat-list-state.ts'
 import { followChatList } from './follow-chat-list.ts'
 import { shareChatList } from './share-chat-list.ts'
 
-/** The window's live chat list. Every reader takes exactly these options and only adds a `select`, so that one stream serves them all. */
+/** The window's live chat list. All readers must use exactly these options, and may only add a `select`, so that they share one stream. */
 export const chatListOptions = queryOptions({
   queryKey: CHAT_LIST_KEY,
   queryFn: ({ client, signal }) =>
@@ -17,7 +17,7 @@ export const chatListOptions = queryOptions({
   retry: false,
 })
 
-/** Whether there are chats that the list does not hold yet. */
+/** Whether there are chats that the list doesn't contain yet. */
 export const hasMoreChatsOptions = queryOptions<boolean>({
   queryKey: HAS_MORE_CHATS_KEY,
   queryFn: skipToken,

@@ -5,28 +5,31 @@ import type { QueryClient } from '@tanstack/react-query'
 import { shareEqualDeep } from '../share-equal-deep.ts'
 
 export const CHAT_LIST_KEY = ['chat-list'] as const
-/** Whether chats are still on their way: a long list comes in parts. */
+/** Whether more chats are still loading: a long list arrives in parts. */
 export const HAS_MORE_CHATS_KEY = ['chat-list-has-more'] as const
-/** How long anybody waits for the list to show a change. */
+/** The longest time to wait until the list shows a change. */
 export const LISTED_WAIT_MS = 3_000
 
-/** What a click shows before the list does: fields to set, where undefined takes one away, or that the chat is gone. */
+/**
+ * What a row shows after a click, before the list confirms it: the changed fields, with undefined for a removed one, or that the chat is
+ * gone.
+ */
 export type RowChange = 'gone' | Partial<ChatListRow>
 
 type Awaited = {
   position: ChatListPosition
-  /** The list that was held when the wait began. */
+  /** The epoch of the list that the window had when the wait began. */
   since?: string
 }
 type Paint = { id: ChatId; change: RowChange; landed?: Awaited }
 type Waiter = Awaited & { done: () => void }
 
-/** A window's one copy of the chat list. */
+/** A window's only copy of the chat list. */
 type ChatListState = {
   held?: HeldChatList
-  /** The epochs held so far. */
+  /** The epochs of all lists that the window has had. */
   epochs: Set<string>
-  /** The newest last. */
+  /** Changes that the list doesn't show yet, the newest last. */
   paints: Paint[]
   waiters: Set<Waiter>
 }
@@ -39,7 +42,7 @@ export function chatListState(client: QueryClient): ChatListState {
   return state
 }
 
-/** Takes in an event of the stream. False when it does not go on from what is held: the list has to be read anew. */
+/** Applies an event of the stream. Returns false if the event doesn't follow on the current list, which must then be read again. */
 export function takeChatListEvent(state: ChatListState, event: ChatListEvent): boolean {
   const held = foldChatList(state.held, event, shareEqualDeep)
   if (!held) return false
@@ -49,9 +52,9 @@ export function takeChatListEvent(state: ChatListState, event: ChatListEvent): b
 }
 
 /**
- * Whether the held list shows what a request did. Revisions of two runs of the list say nothing about each
- * other. But a run that began after the answer shows all that was done before, so once the window holds
- * another run than at the answer, or had already left the answer's run, there is nothing to wait for.
+ * Whether the window's list includes the result of a request. An epoch is one run of the list, and revisions can only be compared within
+ * one. But a run that began after the answer includes everything from before. So there is nothing to wait for if the window now has
+ * another run than at the answer, or had already moved on from the answer's run.
  */
 function hasReached({ epochs, held }: Pick<ChatListState, 'epochs' | 'held'>, { position, since }: Awaited): boolean {
   if (!held) return false
@@ -59,7 +62,7 @@ function hasReached({ epochs, held }: Pick<ChatListState, 'epochs' | 'held'>, { 
   return epochs.has(position.epoch) || held.epoch !== since
 }
 
-/** The rows with what was clicked since; nothing before the list was read. The query shares them with those it holds. */
+/** Returns the rows with the changes from recent clicks, or undefined before the list has been read. The rows are shared with the query. */
 function shownChats({ held, paints }: Pick<ChatListState, 'held' | 'paints'>): readonly ChatListRow[] | undefined {
   if (!held || !paints.length) return held?.rows
   const changes = Map.groupBy(paints, ({ id }) => id)
@@ -72,7 +75,7 @@ function shownChats({ held, paints }: Pick<ChatListState, 'held' | 'paints'>): r
   })
 }
 
-/** Puts what is to be shown into the query, after the paints were dropped that the list has caught up with. */
+/** Drops the changes that the list now includes itself, and updates the query with what the window should show. */
 export function show(client: QueryClient): void {
   const state = chatListState(client)
   state.paints = state.paints.filter(({ landed }) => !landed || !hasReached(state, landed))
@@ -83,8 +86,8 @@ export function show(client: QueryClient): void {
 }
 
 /**
- * Shows a change of a chat's row at once. `landed` is to be called with the request's answer: the change
- * stays until the list shows it too. `failed` takes it back.
+ * Shows a change of a chat's row at once. Call `landed` with the request's answer: the change
+ * then stays until the list includes it. `failed` undoes the change.
  */
 export function paintChatRow(client: QueryClient, id: ChatId, change: RowChange) {
   const state = chatListState(client)
@@ -97,7 +100,7 @@ export function paintChatRow(client: QueryClient, id: ChatId, change: RowChange)
   }
   return {
     landed(position: ChatListPosition | undefined) {
-      // Nobody reads the list, so there is nothing that could show the change later.
+      // Nobody reads the list, so it would never confirm the change.
       if (!position) return drop()
       paint.landed = awaited(state, position)
       show(client)
@@ -106,7 +109,7 @@ export function paintChatRow(client: QueryClient, id: ChatId, change: RowChange)
   }
 }
 
-/** Resolves once the window's list shows what a request did, or after a short wait. */
+/** Resolves once the window's list includes the result of a request, or after a short wait. */
 export function chatListed(client: QueryClient, position: ChatListPosition | undefined): Promise<void> {
   const state = chatListState(client)
   if (!position || hasReached(state, awaited(state, position))) return Promise.resolve()

@@ -7,7 +7,7 @@ const READ_AGAIN_MAX_MS = 30_000
 
 type Read = (signal: AbortSignal) => Promise<AsyncIterable<ChatListEvent>>
 
-/** Keeps the window's list current for as long as anybody wants it. It never answers: each list goes into the query as it comes. */
+/** Keeps the window's list current while anything uses it. Never resolves: each new list goes straight into the query. */
 export async function followChatList(client: QueryClient, read: Read, signal: AbortSignal): Promise<readonly ChatListRow[]> {
   const state = chatListState(client)
   let failures = 0
@@ -24,7 +24,7 @@ export async function followChatList(client: QueryClient, read: Read, signal: Ab
         show(client)
       }
     } catch (error) {
-      // The main process ended the list or could not read it: it is asked again.
+      // The main process has ended the stream or couldn't read the list, so read it again.
       if (signal.aborted) throw error
     }
     signal.throwIfAborted()
@@ -32,7 +32,7 @@ export async function followChatList(client: QueryClient, read: Read, signal: Ab
   }
 }
 
-/** The pause before the list is read once more, longer with each failure in a row. */
+/** Pauses before the list is read again, longer after each failure in a row. */
 function waitToReadAgain(failures: number, signal: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     const stop = () => {

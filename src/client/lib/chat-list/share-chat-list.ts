@@ -1,7 +1,10 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { shareEqualDeep } from '../share-equal-deep.ts'
 
-/** Shares each row with the one of the same chat before, wherever it stood, so that a chat more or less leaves the others as they were. */
+/**
+ * Reuses the previous row object of each chat if nothing in it has changed, even if the row has moved. So adding or removing a chat doesn't
+ * affect the other rows.
+ */
 export function shareChatList(previous: unknown, next: unknown): unknown {
   if (!isRows(previous) || !isRows(next)) return shareEqualDeep(previous, next)
   if (previous === next) return previous

@@ -1,15 +1,15 @@
 import type { DecisionBody, DecisionResponse } from '../../../../main/providers/decision/ask-decision-model.ts'
 
-// Chats that a search means although they don't hold its words.
+// Finds chats that match the meaning of a search, although they don't contain its words.
 
-/** As many questions as one request takes. */
+/** The most questions in one request. */
 const PER_REQUEST = 40
 const MEANINGFUL = 'meaningful'
 const MEANINGFUL_AT_LEAST = 0.5
 const FITS_AT_LEAST = 0.7
 const MOST = 8
 
-/** One question for each chat, by its title alone, after one on whether the search means anything. */
+/** Asks one question about each chat's title, after a first one about whether the search means anything. */
 export function requestsFor(search: string, chats: readonly { title: string }[]): DecisionBody[] {
   const questions: [string, DecisionBody['questions'][string]][] = [
     [
@@ -32,7 +32,7 @@ export function requestsFor(search: string, chats: readonly { title: string }[])
   }))
 }
 
-/** The chats that fit, the best first. */
+/** Returns the chats that match, the best first. */
 export function fittingChats<Chat>(chats: readonly Chat[], { answers }: Pick<DecisionResponse, 'answers'>): Chat[] {
   if ((answers[MEANINGFUL]?.noul ?? 0) < MEANINGFUL_AT_LEAST) return []
   return chats

@@ -2,15 +2,15 @@ import { useQuery, type QueryKey } from '@tanstack/react-query'
 import type { DecisionBody, DecisionResponse } from '../../../../main/providers/decision/ask-decision-model.ts'
 import { rpcClient } from '../../rpc/client.ts'
 
-// Answers of the decision model only ever improve what works without them: most people can't reach one.
+// The decision model only improves features that also work without it, since most people have no access to one.
 
 type DecisionAsk = DecisionBody | readonly DecisionBody[]
-/** How the requests are recorded. */
+/** How the requests appear in the activity log. */
 type DecisionActivity = { purpose: string; surface: string }
 
 const FRESH_MS = 10_000
 
-/** Whether a question could be sent; unknown until answered. */
+/** Whether there is a model to ask. Undefined until that is known. */
 export function useDecisionModelAvailable(enabled: boolean): boolean | undefined {
   const { data, isError } = useQuery(rpcClient.workspace.decision.available.queryOptions({ enabled, retry: false, staleTime: FRESH_MS }))
   return isError ? false : data
@@ -18,7 +18,10 @@ export function useDecisionModelAvailable(enabled: boolean): boolean | undefined
 
 type Asking = { activity: DecisionActivity; queryKey: QueryKey }
 
-/** Asks once for each key, which names all that is asked about. `latest` goes on from the last key's answer until the next one comes. */
+/**
+ * Asks once for each key, which must name everything that the question depends on. `latest` keeps the last key's answer until the next one
+ * arrives.
+ */
 export function useDecision(ask: DecisionAsk | undefined, { activity, queryKey }: Asking) {
   const available = useDecisionModelAvailable(ask !== undefined)
   const { data, isFetching, isPlaceholderData } = useQuery({
@@ -32,7 +35,7 @@ export function useDecision(ask: DecisionAsk | undefined, { activity, queryKey }
   return { answer: isPlaceholderData ? undefined : data, available, isAsking: isFetching, latest: data }
 }
 
-/** Sends every part at once and lays the answers together. One failure fails all. */
+/** Sends all parts at once and combines the answers. If one fails, all fail. */
 async function askInParts(ask: DecisionAsk, activity: DecisionActivity, signal?: AbortSignal): Promise<DecisionResponse> {
   const parts = Array.isArray(ask) ? (ask as readonly DecisionBody[]) : [ask as DecisionBody]
   const [first, ...more] = await Promise.all(parts.map((part) => rpcClient.workspace.decision.ask.call({ ...part, activity }, { signal })))

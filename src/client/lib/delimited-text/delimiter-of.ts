@@ -4,13 +4,16 @@ const CANDIDATES = [',', ';', '\t', '|']
 const SAMPLE_CHARS = 64 * 1024
 const SAMPLE_RECORDS = 100
 
-/** The delimiter of a table file: the one by which the most records are as wide as the header, and the widest of these. */
+/**
+ * Returns the delimiter of a table file: the one with which the most records have as many fields as the header, and among those the one
+ * with the most fields.
+ */
 export function delimiterOf(filename: string, text: string): string {
   if (/\.tsv$/i.test(filename)) return '\t'
   const sample = text.slice(0, SAMPLE_CHARS)
   let best = { delimiter: ',', share: 0, width: 1 }
   for (const delimiter of CANDIDATES) {
-    // The sample may end within a record.
+    // The sample may end in the middle of a record.
     const all = parseCsv(sample, delimiter).values
     const records = (sample.length < text.length && all.length > 1 ? all.slice(0, -1) : all).filter((record) => !isBlank(record))
     const width = records[0]?.length ?? 1

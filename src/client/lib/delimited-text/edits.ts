@@ -12,38 +12,38 @@ import {
   spliceRestoreRows,
 } from './splices.ts'
 
-/** A record of the version an edit was made against: its index there, and its text. */
+/** A record of the version in which an edit was made: its index and its text. */
 export type RecordRef = { record: number; key: string }
 
 export type CellChange = {
   ref: RecordRef
   column: number
-  /** What the header said over that column, and what the cell held, when the change was made. */
+  /** The column's header and the cell's value when the change was made. */
   header: string
   before: string
   value: string
 }
 
-/** What a person does to a table. Renaming a column is a change to a cell of the header. */
+/** An edit that a person makes to a table. Renaming a column changes a cell of the header. */
 export type TableEdit =
   | { kind: 'cells'; cells: CellChange[] }
   | { kind: 'addColumn'; name: string }
   | { kind: 'insertRow'; ref: RecordRef; where: 'above' | 'below' }
   | { kind: 'deleteRows'; refs: RecordRef[] }
-  /** Takes back that rows were deleted: each run of them goes below the record that stood before it. */
+  /** Undoes the deletion of rows. Each run of rows goes below the record that preceded it. */
   | { kind: 'restoreRows'; runs: { above: RecordRef; rows: string[] }[] }
-  /** Takes back that a column was added, unless somebody has written into it. */
+  /** Undoes the addition of a column, unless somebody has written into it. */
   | { kind: 'dropColumn'; name: string }
 
-/** What became of edits that were made again over another writer's version. */
+/** What happened to edits that were repeated on another writer's version. */
 export type ReplayNotes = {
-  /** Cells that the other writer changed too: the person's value won. */
+  /** Cells that the other writer also changed. The person's value was kept. */
   keptYours: number
-  /** Edits placed by position, or under a header that moved. */
+  /** Edits that were placed by position, or under a header that had moved. */
   byPosition: number
-  /** Edits that found no place. */
+  /** Edits for which no place was found. */
   lost: number
-  /** What the person wrote in them. */
+  /** The text of those edits. */
   lostWords: string[]
 }
 
@@ -51,7 +51,10 @@ export const noNotes = (): ReplayNotes => ({ keptYours: 0, byPosition: 0, lost: 
 
 type Found = { record: number; exact: boolean }
 
-/** Finds a record again by its text alone: at its place, wherever that text stands once, or at its place with most of what it held. */
+/**
+ * Finds a record by its text: at its old index, anywhere else if the text is unique, or at its old index if most of its values are still
+ * there.
+ */
 export function locate(doc: ParsedCsv, { key, record }: RecordRef): Found | undefined {
   if (record < doc.values.length && hasKey(doc, record, key)) return { record, exact: true }
   const only = recordsByKey(doc).get(key)
@@ -64,7 +67,7 @@ export function locate(doc: ParsedCsv, { key, record }: RecordRef): Found | unde
 const ALIKE = -1
 const indexes = new WeakMap<ParsedCsv, Map<string, number>>()
 
-/** Made when the first record has to be looked for: a long paste may look for thousands. */
+/** Only built when the first record has to be searched for, since a long paste may search for thousands. */
 function recordsByKey(doc: ParsedCsv): Map<string, number> {
   const known = indexes.get(doc)
   if (known) return known
@@ -77,24 +80,24 @@ function recordsByKey(doc: ParsedCsv): Map<string, number> {
   return index
 }
 
-/** Finds the records of an edit in the version that it is made over, where they are not simply found by their text. */
+/** Finds an edit's records in the version to which it is applied, if their text alone isn't enough. */
 type FindRecord = (doc: ParsedCsv, ref: RecordRef) => Found | undefined
 
 const recordsOf = (doc: ParsedCsv) => ({ ...doc, keyOf: (record: number) => recordKey(doc, record) })
 
-/** Finds again what one version's records have become in another, also while the same edits are made over both. */
+/** Finds the records of one version in another, even while the same edits are applied to both. */
 export function followRecords(before: ParsedCsv, after: ParsedCsv) {
-  // Once it can't be told how an edit moved them, they are found by their text.
+  // Undefined once the effect of an edit on them is unclear. Records are then found by their text.
   let places: number[] | undefined = matchRecords(recordsOf(before), recordsOf(after))
   const find: FindRecord = (doc, ref) => {
     if (!places) return locate(doc, ref)
     const record = places[ref.record] ?? -1
     if (record < 0) return undefined
     const exact = hasKey(doc, record, ref.key)
-    // The header is only ever found by its text, and no row in its place.
+    // The header is only found by its text, and a row never takes its place.
     return exact || (record > doc.headerRecord && ref.record > before.headerRecord) ? { record, exact } : undefined
   }
-  /** `edit` was made over the one version and `over` over the other, which is `next` now. */
+  /** `edit` was applied to the one version, and `over` to the other, which has become `next`. */
   const follow = (edit: TableEdit, over: TableEdit, doc: ParsedCsv, next: ParsedCsv) => {
     if (!places) return
     if (edit.kind === 'insertRow' && over.kind === 'insertRow') {
@@ -116,10 +119,10 @@ export function followRecords(before: ParsedCsv, after: ParsedCsv) {
   return { find, follow }
 }
 
-/** Where a row stands that was put in. */
+/** Returns the index of an inserted row. */
 export const insertedRecord = ({ ref, where }: Extract<TableEdit, { kind: 'insertRow' }>): number => ref.record + Number(where === 'below')
 
-/** Makes one edit over a version of the file, and restates it for that version; counts into `notes`. */
+/** Applies an edit to a version of the file. Also returns the edit in terms of that version, and updates `notes`. */
 export function applyEdit(
   doc: ParsedCsv,
   edit: TableEdit,
@@ -148,7 +151,7 @@ export function applyEdit(
       const refs: RecordRef[] = []
       for (const ref of edit.refs) {
         const found = find(doc, ref)
-        // What somebody has changed meanwhile stays.
+        // Keep rows that somebody has changed meanwhile.
         if (found?.exact && !records.has(found.record)) {
           records.add(found.record)
           refs.push({ record: found.record, key: ref.key })
@@ -171,7 +174,7 @@ export function applyEdit(
   }
 }
 
-/** For rows that are put in, which overwrite none: if the one beside them is gone, they come there. */
+/** For inserted rows, which overwrite nothing. If the row next to them is gone, they go where it was. */
 const whereItWas = (doc: ParsedCsv, { record }: RecordRef): Found => ({ record: Math.min(record, doc.values.length - 1), exact: false })
 
 function setCells(doc: ParsedCsv, changes: readonly CellChange[], notes: ReplayNotes, find: FindRecord): { edit: TableEdit; text: string } {
@@ -219,7 +222,7 @@ function setCells(doc: ParsedCsv, changes: readonly CellChange[], notes: ReplayN
   return { edit: { kind: 'cells', cells }, text: applySplices(doc.text, splices) }
 }
 
-/** Whether the file has a row's changes already: it is at its place, and differs by nothing else. */
+/** Whether the file already contains these changes of a row: the row is at its place and has no other differences. */
 function hasChanges(doc: ParsedCsv, changes: readonly CellChange[]): boolean {
   const [first] = changes
   const now = first && doc.values[first.ref.record]
@@ -230,8 +233,8 @@ function hasChanges(doc: ParsedCsv, changes: readonly CellChange[]): boolean {
 }
 
 /**
- * Makes the edits that are not on disk yet again, over what another writer left there. They were made over `base`; where that is not known,
- * their records are found by their text alone.
+ * Repeats the edits that aren't on disk yet on the version that another writer left there. They were made to `base`. If that is unknown,
+ * their records are found only by their text.
  */
 export function replayEdits(
   theirs: ParsedCsv,

@@ -3,16 +3,17 @@ const NONE = -1
 type Values = readonly (string | null)[]
 /** One version of a table. */
 type Records = {
-  /** It has no row's name in its first cell. */
+  /** The header, whose first cell doesn't name a row. */
   headerRecord: number
-  /** By which a record is known. */
+  /** Returns the text that identifies a record. */
   keyOf: (record: number) => string
   values: readonly Values[]
 }
 
 /**
- * Where each record of one version stands in another, or -1. A text that stands once is found wherever it went; records that are alike are
- * matched in their order, each as near its old place as possible; and one that was changed is known by its first cell or its neighbours.
+ * Returns the index in the other version for each record, or -1. A record with a unique text is found wherever it has moved. Records with
+ * the same text are matched in order, each as near to its old place as possible. A changed record is recognised by its first cell or its
+ * neighbours.
  */
 export function matchRecords(before: Records, after: Records): number[] {
   const counts = { before: before.values.length, after: after.values.length }
@@ -43,7 +44,7 @@ export function matchRecords(before: Records, after: Records): number[] {
   for (let record = top; record < afterEnd; record++) withText(after.keyOf(record)).to.push(record)
   for (const { from, to } of texts.values()) if (from.length === 1 && to.length === 1) match(from[0] ?? 0, to[0] ?? 0)
 
-  // Those that are alike went along with what stands above them.
+  // Expect records with the same text to have moved as far as the last matched record above them.
   const expected: number[] = []
   for (let record = top, shift = 0; record < end; record++) {
     const place = places[record] ?? NONE
@@ -54,7 +55,7 @@ export function matchRecords(before: Records, after: Records): number[] {
     if (from.length > 1 || to.length > 1) for (const [record, place] of matchAlike(from, to, expected)) match(record, place)
 
   const cells = { before: placesByCell(before), after: placesByCell(after) }
-  /** Whether a value stands in one record of either version, and so names it. */
+  /** Whether a value occurs in only one record of each version, and so identifies it. */
   const isName = (value: string, column: number, record: number, place: number) =>
     cells.before(column).get(value) === record && cells.after(column).get(value) === place
   for (let record = top; record < end; record++) {
@@ -69,7 +70,7 @@ export function matchRecords(before: Records, after: Records): number[] {
     while (next < end && places[next] === NONE) next++
     const from = first ? (places[first - 1] ?? NONE) + 1 : 0
     const to = next < counts.before ? (places[next] ?? NONE) : counts.after
-    // As many records between the same neighbours are the same ones, unless one may have taken another's place.
+    // If the same number of records lies between the same neighbours, they are the same ones, unless one may have replaced another.
     if (to - from === next - first)
       for (let record = first; record < next; record++) {
         const place = from + record - first
@@ -83,7 +84,7 @@ export function matchRecords(before: Records, after: Records): number[] {
   return places
 }
 
-/** Pairs that never cross: first of records that stand where they are expected, then of those between them. */
+/** Pairs up records with the same text without changing their order: first those at their expected index, then the ones between them. */
 function matchAlike(from: readonly number[], to: readonly number[], expected: readonly number[]): [number, number][] {
   const pairs: [number, number][] = []
   const distance = (one: number, other: number) => Math.abs((expected[from[one] ?? 0] ?? 0) - (to[other] ?? 0))
@@ -107,7 +108,7 @@ function matchAlike(from: readonly number[], to: readonly number[], expected: re
   return pairs
 }
 
-/** By column, the records of what stands there once; each column is looked through when it is first asked about. */
+/** Returns, for a column, the records whose value occurs only once in it. Each column is only searched when it is first needed. */
 function placesByCell({ headerRecord, values }: Records): (column: number) => ReadonlyMap<string, number> {
   const columns = new Map<number, Map<string, number>>()
   return (column) => {
@@ -123,7 +124,7 @@ function placesByCell({ headerRecord, values }: Records): (column: number) => Re
   }
 }
 
-/** Whether a record has kept at least half of what it held. */
+/** Whether a record still has at least half of its values. */
 export function holdsMost(now: Values, record: Values): boolean {
   const held = record.filter(Boolean)
   return held.filter((value) => now.includes(value)).length >= held.length / 2

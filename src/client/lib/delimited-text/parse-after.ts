@@ -1,6 +1,9 @@
 import { isBlank, parseCsv, recordSpan, type ParsedCsv } from './parse-csv.ts'
 
-/** Reads a later version of a text by reading only the records that differ: of a large table, an edit costs as much as it changes. */
+/**
+ * Parses a later version of a text, but reads only the records that differ. So even in a large table, an edit costs only as much as it
+ * changes.
+ */
 export function parseAfter(before: ParsedCsv, text: string): ParsedCsv {
   const old = before.text
   const count = before.values.length
@@ -11,7 +14,7 @@ export function parseAfter(before: ParsedCsv, text: string): ParsedCsv {
   while (shared < shorter - from && old.charCodeAt(old.length - 1 - shared) === text.charCodeAt(text.length - 1 - shared)) shared++
 
   const startOf = (record: number) => recordSpan(before, record).from
-  // Both with a record to spare: a line ending beside the change may read otherwise.
+  // Add a spare record on both sides, since a line ending next to the change may now be parsed differently.
   const first = firstRecord(count, (record) => startOf(record) >= from) - 2
   const next = firstRecord(count, (record) => startOf(record) >= old.length - shared) + 1
   if (first < 1 || next >= count) return parseCsv(text, before.delimiter)
@@ -20,7 +23,7 @@ export function parseAfter(before: ParsedCsv, text: string): ParsedCsv {
   const start = startOf(first)
   const stretch = text.slice(start, startOf(next) + moved)
   const read = parseCsv(stretch, before.delimiter)
-  // A quote that opens here and closes further on changes everything below.
+  // If a quote opens in this part and closes further down, everything below changes.
   const isWhole = read.values.length > 0 && !read.bom && recordSpan(read, read.values.length - 1).to < stretch.length
   if (!isWhole) return parseCsv(text, before.delimiter)
 
@@ -62,7 +65,7 @@ export function parseAfter(before: ParsedCsv, text: string): ParsedCsv {
   }
 }
 
-/** The first record of which it is true; it is true of all behind it. */
+/** Returns the first record for which `isBehind` is true. It must also be true for all later ones. */
 function firstRecord(count: number, isBehind: (record: number) => boolean): number {
   let [low, high] = [0, count]
   while (low < high) {

@@ -1,27 +1,27 @@
 /**
- * The text of a table file with the place of every field in it, so that an edit can change that field alone.
- * Offsets count the text's 16-bit units. Nothing in it is changed once made.
+ * The text of a table file with the position of every field, so that an edit can change only that field.
+ * Offsets count UTF-16 units. The object is never changed after it has been created.
  */
 export type ParsedCsv = {
-  /** All of the text, its byte-order mark included. */
+  /** The whole text, including a byte-order mark. */
   text: string
   bom: boolean
-  /** One character. Later versions of the file are read with the same one. */
+  /** A single character. Later versions of the file are parsed with the same one. */
   delimiter: string
   /** The first line ending of the text. */
   eol: string
-  /** Every record in file order, blank ones included. */
+  /** All records in the order of the file, including blank ones. */
   values: string[][]
-  /** Where each field of the file begins, its opening quote included. */
+  /** The position at which each field begins, including its opening quote. */
   fieldStart: Int32Array
-  /** Where what closes each field stands: a delimiter, a line ending or the end of the text. */
+  /** The position of what ends each field: a delimiter, a line ending or the end of the text. */
   fieldEnd: Int32Array
   fieldQuoted: Uint8Array
-  /** The first field of each record, and at last the number of fields. */
+  /** The first field of each record. The last entry is the number of fields. */
   recordField: Int32Array
   /** The first record that is not blank, or -1. */
   headerRecord: number
-  /** The records after the header that are not blank. The place of a record here is its row number. */
+  /** The records after the header that aren't blank. The index in this list is the row number. */
   rowRecords: number[]
 }
 
@@ -29,7 +29,7 @@ const QUOTE = 34
 const LF = 10
 const CR = 13
 
-/** Reads by the rules of RFC 4180; a lone CR or LF ends a record as well. */
+/** Parses by the rules of RFC 4180. A lone CR or LF also ends a record. */
 export function parseCsv(text: string, delimiter: string): ParsedCsv {
   const separator = delimiter.charCodeAt(0)
   const bom = text.charCodeAt(0) === 0xfeff
@@ -68,7 +68,7 @@ export function parseCsv(text: string, delimiter: string): ParsedCsv {
         const code = text.charCodeAt(at)
         if (code === separator || code === LF || code === CR) break
       }
-      // What stands behind a closing quote belongs to the value: every character of the file shows in some cell.
+      // Text after a closing quote belongs to the value, so that every character of the file appears in some cell.
       record.push(at > bareFrom ? value + text.slice(bareFrom, at) : value)
       starts[fields] = start
       ends[fields] = at
@@ -109,26 +109,26 @@ function grown<Numbers extends Int32Array | Uint8Array>(from: Numbers, into: Num
   return into
 }
 
-/** Where the quoted part that opens at `open` is closed; the end of the text if it never is. */
+/** Returns where the quote that opens at `open` closes, or the end of the text if it never does. */
 function closingQuote(text: string, open: number): number {
   let at = text.indexOf('"', open + 1)
   while (at >= 0 && text.charCodeAt(at + 1) === QUOTE) at = text.indexOf('"', at + 2)
   return at < 0 ? text.length : at
 }
 
-/** A record with a single field and nothing in it is neither header nor row. */
+/** A record with one empty field is a blank line: neither header nor row. */
 export const isBlank = (record: readonly string[]): boolean => record.length === 1 && record[0]?.trim() === ''
 
 export const fieldCount = ({ recordField }: ParsedCsv, record: number): number =>
   (recordField[record + 1] ?? 0) - (recordField[record] ?? 0)
 
-/** A record's stretch of the text, without the line ending behind it. */
+/** Returns a record's range in the text, without its line ending. */
 export const recordSpan = ({ fieldEnd, fieldStart, recordField }: ParsedCsv, record: number): { from: number; to: number } => ({
   from: fieldStart[recordField[record] ?? 0] ?? 0,
   to: fieldEnd[(recordField[record + 1] ?? 0) - 1] ?? 0,
 })
 
-/** A record's text, by which it is known again in another version of the file. */
+/** Returns a record's text, which identifies it in other versions of the file. */
 export function recordKey(doc: ParsedCsv, record: number): string {
   const { from, to } = recordSpan(doc, record)
   return doc.text.slice(from, to)
@@ -139,23 +139,23 @@ export function hasKey(doc: ParsedCsv, record: number, key: string): boolean {
   return to - from === key.length && doc.text.startsWith(key, from)
 }
 
-/** How many columns the header and the rows reach. */
+/** Returns the number of columns, including those of rows longer than the header. */
 export function widthOf(doc: ParsedCsv): number {
   let width = doc.headerRecord < 0 ? 0 : fieldCount(doc, doc.headerRecord)
   for (const record of doc.rowRecords) width = Math.max(width, fieldCount(doc, record))
   return width
 }
 
-/** Whether the record's last field opens a quote that the file never closes: what is added behind it would be read as part of it. */
+/** Whether the record's last field opens a quote that is never closed. Text added after it would become part of that field. */
 export function endsInOpenQuote({ fieldEnd, fieldQuoted, fieldStart, recordField, text }: ParsedCsv, record: number): boolean {
   const last = (recordField[record + 1] ?? 0) - 1
   return fieldEnd[last] === text.length && fieldQuoted[last] === 1 && closingQuote(text, fieldStart[last] ?? 0) === text.length
 }
 
-/** The line of the file on which a record begins, from 1. */
+/** Returns the line on which a record begins, counted from 1. */
 export const lineOf = (doc: ParsedCsv, record: number): number => 1 + lineEndings(doc.text, 0, recordSpan(doc, record).from)
 
-/** The line on which a record ends that begins on `line`: a later one if a quoted field holds line breaks. */
+/** Returns the last line of a record that begins on `line`. Quoted fields may contain line breaks. */
 export function lastLineOf(doc: ParsedCsv, record: number, line: number): number {
   const { from, to } = recordSpan(doc, record)
   return line + lineEndings(doc.text, from, to)

@@ -1,9 +1,9 @@
 import { endsInOpenQuote, fieldCount, type ParsedCsv, recordSpan, widthOf } from './parse-csv.ts'
 
-/** `insert` takes the place of a stretch of the text it was made against. */
+/** Replaces a range of the text with `insert`. */
 type Splice = { from: number; to: number; insert: string }
 
-/** Makes all splices of one list at once: none overlaps another, and all count by the text as it is now. */
+/** Applies all splices at once. They must not overlap, and their positions refer to the current text. */
 export function applySplices(text: string, splices: readonly Splice[]): string {
   const parts: string[] = []
   let at = 0
@@ -14,7 +14,7 @@ export function applySplices(text: string, splices: readonly Splice[]): string {
   return parts.join('') + text.slice(at)
 }
 
-/** A value as a field of that file. Spaces at its ends are quoted too, as some programs drop them otherwise. */
+/** Writes a value as a field of the file. Also quotes values with spaces at their ends, since some programs would drop those. */
 export function encodeField({ delimiter }: Pick<ParsedCsv, 'delimiter'>, value: string, quote: boolean): string {
   const isBare = !quote && !value.includes(delimiter) && !/["\r\n]|^\s|\s$/.test(value)
   return isBare ? value : `"${value.replaceAll('"', '""')}"`
@@ -22,7 +22,7 @@ export function encodeField({ delimiter }: Pick<ParsedCsv, 'delimiter'>, value: 
 
 const quotedColumns = new WeakMap<ParsedCsv, Map<number, boolean>>()
 
-/** Whether the header and every row that reach the column have it quoted. */
+/** Whether the column is quoted in the header and in every row that is long enough. */
 function columnAllQuoted(doc: ParsedCsv, column: number): boolean {
   let known = quotedColumns.get(doc)
   if (!known) quotedColumns.set(doc, (known = new Map()))
@@ -37,11 +37,11 @@ function columnAllQuoted(doc: ParsedCsv, column: number): boolean {
 
 const tableRecords = ({ headerRecord, rowRecords }: ParsedCsv): number[] => (headerRecord < 0 ? [] : [headerRecord, ...rowRecords])
 
-/** Sets one cell: exactly its field's stretch changes, or a record too short for it grows up to it. */
+/** Sets one cell. Only that field's text changes. A record that is too short gets empty fields up to it. */
 export const spliceCell = (doc: ParsedCsv, record: number, column: number, value: string): Splice =>
   spliceCells(doc, record, new Map([[column, value]]))[0] ?? { from: 0, to: 0, insert: '' }
 
-/** Sets several cells of one record, which grows once for all that lie past its end. */
+/** Sets several cells of one record. If some are past its end, the record is extended only once. */
 export function spliceCells(doc: ParsedCsv, record: number, cells: ReadonlyMap<number, string>): Splice[] {
   const count = fieldCount(doc, record)
   const first = doc.recordField[record] ?? 0
@@ -51,7 +51,7 @@ export function spliceCells(doc: ParsedCsv, record: number, cells: ReadonlyMap<n
     lastColumn = Math.max(lastColumn, column)
     if (column >= count) continue
     const field = first + column
-    // A column that is quoted throughout has this field quoted too.
+    // If the whole column is quoted, quote this field, too.
     const insert = encodeField(doc, value, doc.fieldQuoted[field] === 1)
     splices.push({ from: doc.fieldStart[field] ?? 0, to: doc.fieldEnd[field] ?? 0, insert })
   }
@@ -64,7 +64,7 @@ export function spliceCells(doc: ParsedCsv, record: number, cells: ReadonlyMap<n
     }
     splices.push({ from: to, to, insert })
   } else if (count === 1 && splices[0] && cells.get(0)?.trim() === '') {
-    // A single empty field would read as a blank line, and the row, or the header, would be gone.
+    // A single empty field would be read as a blank line, and the row or header would disappear.
     splices[0].insert += doc.delimiter
   }
   return splices
@@ -72,7 +72,7 @@ export function spliceCells(doc: ParsedCsv, record: number, cells: ReadonlyMap<n
 
 const closeQuote = (doc: ParsedCsv, record: number): string => (endsInOpenQuote(doc, record) ? '"' : '')
 
-/** Brings the header and every row to one column more than the table has. */
+/** Adds a column at the end of the table, to the header and every row. */
 export function spliceAddColumn(doc: ParsedCsv, name: string): Splice[] {
   const width = widthOf(doc)
   return tableRecords(doc).map((record) => {
@@ -83,14 +83,14 @@ export function spliceAddColumn(doc: ParsedCsv, name: string): Splice[] {
   })
 }
 
-/** An empty row above or below a record. It has two fields at least, as a single empty one would read as a blank line. */
+/** Inserts an empty row above or below a record. It has at least two fields, since a single empty one would be read as a blank line. */
 export function spliceInsertRow(doc: ParsedCsv, record: number, where: 'above' | 'below'): Splice {
   const row = doc.delimiter.repeat(Math.max(widthOf(doc) - 1, 1))
   const { from, to } = recordSpan(doc, record)
   return where === 'above' ? { from, to: from, insert: row + doc.eol } : { from: to, to, insert: closeQuote(doc, record) + doc.eol + row }
 }
 
-/** Removes records, each with one line ending; a file without a final line ending still has none. */
+/** Removes records, each with one line ending. A file without a final line ending stays without one. */
 export function spliceDeleteRows(doc: ParsedCsv, records: Iterable<number>): Splice[] {
   const splices: Splice[] = []
   const ordered = [...new Set(records)].toSorted((one, other) => one - other)
@@ -108,14 +108,14 @@ export function spliceDeleteRows(doc: ParsedCsv, records: Iterable<number>): Spl
   return splices
 }
 
-/** Puts rows back that were deleted, as they were written, each run of them below a record. */
+/** Restores deleted rows with their original text, each run of them below a record. */
 export const spliceRestoreRows = (doc: ParsedCsv, runs: readonly { record: number; rows: readonly string[] }[]): Splice[] =>
   runs.map(({ record, rows }) => {
     const { to } = recordSpan(doc, record)
     return { from: to, to, insert: closeQuote(doc, record) + doc.eol + rows.join(doc.eol) }
   })
 
-/** Takes the last column away, which is not the only one. */
+/** Removes the last column. The table must have another one. */
 export function spliceDropColumn(doc: ParsedCsv): Splice[] {
   const column = widthOf(doc) - 1
   return tableRecords(doc).flatMap((record): Splice[] => {

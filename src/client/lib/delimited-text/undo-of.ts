@@ -3,7 +3,7 @@ import { recordKey, type ParsedCsv } from './parse-csv.ts'
 
 const refOf = (doc: ParsedCsv, record: number): RecordRef => ({ record, key: recordKey(doc, record) })
 
-/** The edit that takes back one which led from one version to the next. */
+/** Returns the edit that undoes `edit`, which led from `before` to `after`. */
 export function undoOf(edit: TableEdit, before: ParsedCsv, after: ParsedCsv): TableEdit {
   switch (edit.kind) {
     case 'cells': {
@@ -28,7 +28,8 @@ export function undoOf(edit: TableEdit, before: ParsedCsv, after: ParsedCsv): Ta
       for (const [gone, { record }] of edit.refs.toSorted((one, other) => one.record - other.record).entries()) {
         const key = recordKey(before, record)
         if (record === last + 1) runs.at(-1)?.rows.push(key)
-        // Rows lie below the header, so that there is always a record above. A blank line that now ends the text is none any more.
+        // Rows are below the header, so there is always a record above. A blank line at the new end of the text no longer counts as a
+        // record.
         else runs.push({ above: refOf(after, Math.min(record - 1 - gone, after.values.length - 1)), rows: [key] })
         last = record
       }
@@ -44,7 +45,7 @@ export function undoOf(edit: TableEdit, before: ParsedCsv, after: ParsedCsv): Ta
   }
 }
 
-/** What of an undo still takes back what the person wrote: what somebody else has put there since stays. */
+/** Leaves out of an undo what would overwrite other people's changes since. */
 export function stillOwn(doc: ParsedCsv, edit: TableEdit): TableEdit {
   if (edit.kind !== 'cells') return edit
   const cells = edit.cells.filter(({ before, column, ref }) => {

@@ -2,9 +2,9 @@ import { serializeError } from '@tesselwick/shared/serialize-error.ts'
 import type { CapturedException } from '../../../shared/bridge.ts'
 import { api } from '../bridge-api.ts'
 
-/** What the window knows about how an error was caught; the main process adds its own. */
+/** What the window knows about how an error was caught. The main process adds more. */
 type WindowCaptureContext = {
-  /** False for what nothing caught. */
+  /** False if nothing caught the error. */
   handled?: false
   mechanism?: 'onerror' | 'onunhandledrejection' | 'report'
   data?: Record<string, unknown>
@@ -24,8 +24,8 @@ type WindowCaptureContext = {
 const captured = new WeakMap<object, Promise<CapturedException | null>>()
 
 /**
- * Records an error with the main process and answers under which id. An error that was captured before answers its first capture,
- * so that a report about it makes no second event. Null when it was not taken.
+ * Records an error with the main process and returns its id. For an error that was recorded before, returns the first result,
+ * so that a report about it doesn't create a second event. Null if the error wasn't accepted.
  */
 export function captureOnce(error: unknown, context: WindowCaptureContext = {}): Promise<CapturedException | null> {
   const isObject = (typeof error === 'object' && error !== null) || typeof error === 'function'
@@ -42,7 +42,7 @@ export function captureException(error: unknown, context?: WindowCaptureContext)
   void captureOnce(error, context)
 }
 
-/** For whoever catches what failed while it was drawn. */
+/** Records an error that was thrown while a component rendered. */
 export function captureComponentError(error: unknown, info?: { componentStack?: string | null }): void {
   captureException(error, info?.componentStack ? { componentStack: info.componentStack } : undefined)
 }

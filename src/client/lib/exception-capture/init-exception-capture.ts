@@ -1,9 +1,9 @@
 import { captureException } from './capture.ts'
 
-/** As many frames as are kept of an error. */
+/** How many frames of an error's stack are kept. */
 const STACK_FRAMES = 50
 
-/** Captures what no code of the window handled. Called once for each page. */
+/** Records errors that no code of the window handles. Call this once in each page. */
 export function initExceptionCapture(): void {
   Error.stackTraceLimit = STACK_FRAMES
   watchResizeObservers()
@@ -14,18 +14,18 @@ export function initExceptionCapture(): void {
   addEventListener('unhandledrejection', ({ reason }) => captureException(reason, { handled: false, mechanism: 'onunhandledrejection' }))
 }
 
-/** One run of a resize observer's callback. */
+/** One call of a resize observer's callback. */
 type Run = { at: number; created: string; targets: Element[] }
 
 const KEPT_CALLBACKS = 50
 const TARGETS_PER_CALLBACK = 3
-/** A frame lasts longer only where everything is slow. */
+/** A frame only takes longer if everything is slow. */
 const FRAME_MS = 50
 
 const runs: Run[] = []
 
 /**
- * The browser reports observers that keep resizing each other without a stack. So every observer notes its runs, and the error
+ * When observers keep resizing each other, the browser reports that without a stack. So every observer records its calls, and the error
  * can name those of its frame.
  */
 function watchResizeObservers(): void {
@@ -44,14 +44,14 @@ function watchResizeObservers(): void {
   }
 }
 
-/** Who resized in the frame of a resize-loop error, the last first; nothing for any other error. */
+/** Returns the observers that ran in the frame of a resize-loop error, the last first. Undefined for any other error. */
 function resizeLoopWitnesses(message: string, now = performance.now()): string[] | undefined {
   if (!message.startsWith('ResizeObserver loop')) return undefined
   const ofFrame = runs.filter(({ at }) => now - at < FRAME_MS)
   return Array.from(new Set(ofFrame.toReversed().map(({ created, targets }) => `${targets.map(nameOf).join(', ')} (made ${created})`)))
 }
 
-/** Where an observer was made: the line of the stack after the message and the class above. */
+/** Returns where an observer was created: the line of the stack after the message and the class above. */
 const placeOf = (stack = '') => stack.split('\n')[2]?.trim() ?? 'at an unknown place'
 
 function nameOf(element: Element): string {

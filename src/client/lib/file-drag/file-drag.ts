@@ -4,16 +4,19 @@ import { counted } from '../counted.ts'
 import { endOwnFileDrag, trackSelfFileDrag } from './own-drag.ts'
 
 export type DraggedFile = {
-  /** As this computer writes it. */
+  /** The path in this computer's own notation. */
   hostPath: string
-  /** What the same drag carries besides. */
+  /** Other files that are dragged along. */
   others?: readonly string[]
-  /** Which of all these are folders. */
+  /** Which of these paths are folders. */
   folders?: readonly string[]
 }
 
 type FileDragBindings = {
-  /** For the element that is dragged. An area's rows carry it, never the area: its fields would lose the selecting of text. */
+  /**
+   * Set this on the element that is dragged. In an area, set it on the rows and not on the area itself, where it would prevent selecting
+   * text in fields.
+   */
   draggable: boolean
   onClickCapture: (event: MouseEvent) => void
   onDragStart: (event: DragEvent) => void
@@ -24,7 +27,7 @@ const pathsOf = ({ hostPath, others = [] }: DraggedFile) => [hostPath, ...others
 
 const canDrag = () => api?.startFileDrag !== undefined
 
-/** Makes one element the handle of a file: it drags out of the window as from the system's own file manager. */
+/** Makes an element the handle of a file. The file can be dragged out of the window as from the system's own file manager. */
 export function useFileDrag(file: DraggedFile | undefined): FileDragBindings {
   const { arm, guardClick, press } = useDragGesture()
   const draggable = file !== undefined && canDrag()
@@ -36,22 +39,22 @@ export function useFileDrag(file: DraggedFile | undefined): FileDragBindings {
   }
 }
 
-/** The same for an element that draws many files; `resolve` answers the one under an event. */
+/** Does the same for an element that shows many files. `resolve` returns the file under an event. */
 export function useFileDragArea(resolve: ((event: PointerEvent) => DraggedFile | undefined) | undefined): FileDragBindings {
   const { arm, guardClick, isPressed, press } = useDragGesture({ isRows: true })
   const draggable = resolve !== undefined && canDrag()
   return {
     draggable,
     onClickCapture: guardClick,
-    // Selected text in a field drags as text.
+    // If the press began on selected text in a field, the text is dragged instead.
     onDragStart: (event) => isPressed() && arm(event),
     onPointerDown: (event) => press(event, draggable ? resolve(event) : undefined),
   }
 }
 
 /**
- * One press at a time, until the pointer comes up or the page begins to drag, which hands the files to the system. The browser waits
- * until the pointer has moved far enough; a press that ends before is a click.
+ * Follows one press at a time, until the pointer is released or the drag begins, which hands the files to the system. The browser starts a
+ * drag only once the pointer has moved far enough. A press that ends earlier is a click.
  */
 function useDragGesture({ isRows = false } = {}) {
   const pressed = useRef<{ file: DraggedFile; stop: () => void } | null>(null)
@@ -88,14 +91,14 @@ function useDragGesture({ isRows = false } = {}) {
         if (paths.length > 1) drawCount(event, paths.length)
         api?.startFileDrag(paths, event.dataTransfer)
         if (!event.dataTransfer.types.length) {
-          // Nothing that was to be carried is there any more.
+          // None of the files exist any more.
           event.preventDefault()
           endOwnFileDrag()
         }
       },
-      /** Stops the click of a press that was a drag. */
+      /** Prevents the click after a drag. */
       guardClick: (event: MouseEvent) => {
-        // The keyboard's clicks follow no press.
+        // Clicks by keyboard don't follow a press.
         if (!wasDragged.current || event.detail === 0) return
         wasDragged.current = false
         event.preventDefault()
@@ -106,13 +109,13 @@ function useDragGesture({ isRows = false } = {}) {
   )
 }
 
-/** The browser's own picture of a drag shows one row, whatever it carries. */
+/** By itself, the browser shows a single row as the drag's picture, however many files there are. */
 function drawCount({ dataTransfer }: DragEvent, count: number): void {
   const picture = document.createElement('div')
   picture.className = 'fixed -top-20 left-0 rounded-md bg-brand px-2.5 py-1 text-sm font-medium text-brand-foreground tabular-nums'
   picture.textContent = counted(count, 'item')
   document.body.append(picture)
   dataTransfer.setDragImage(picture, -12, -4)
-  // Its picture is taken once this event has been handled.
+  // The browser takes the picture once this event has been handled.
   setTimeout(() => picture.remove())
 }

@@ -1,36 +1,36 @@
-// The window's own drag of files, from its start until it has ended. A drop that the window takes itself needs no reading of files,
-// and the folder that was left opens for no drag of its own.
+// The window's own drag of files, from its start to its end. If the window itself takes the drop, it needn't read the files. The folder
+// from which they come doesn't open when its own drag rests on it.
 
-/** A drag that rests so long on a folder or a tab opens it. */
+/** How long a drag must rest on a folder or a tab to open it. */
 export const SPRING_AFTER_MS = 700
-/** The pointer events that a press still sends as its drag begins. */
+/** Ignores the pointer events that still belong to the press with which the drag began. */
 const END_GRACE_MS = 300
 
 type Carried = {
   paths: readonly string[]
-  /** Which of them are folders. */
+  /** Which of the paths are folders. */
   folders: readonly string[]
-  /** They left from a listing, whose rows a drop moves. What left from a single handle, as a chat's file, is copied. */
+  /** The files come from a list, so a drop moves them. Files from a single handle, such as a chat's file, are copied. */
   isRows: boolean
 }
 
 let carried: (Carried & { since: number }) | null = null
 let stopListening: (() => void) | null = null
 
-/** A drag has left from here. The browser lists no files for it as it is dropped here again. */
+/** Records a drag that starts in this window. If it is dropped here again, the browser doesn't list its files. */
 export function trackSelfFileDrag(paths: readonly string[], { folders = [], isRows = false }: Partial<Omit<Carried, 'paths'>> = {}): void {
   carried = { paths, folders, isRows, since: Date.now() }
   listenForEnd()
 }
 
 export const ownFileDragInAir = (): boolean => carried !== null
-/** Whether what is dropped now left from this window. */
+/** Whether the current drop comes from this window. */
 export const isSelfFileDrag = ownFileDragInAir
 export const ownRowsInAir = (): boolean => carried?.isRows ?? false
-/** What the own drag carries, by its paths on this computer. */
+/** The paths on this computer that the window's own drag carries. */
 export const ownDraggedPaths = (): readonly string[] => carried?.paths ?? []
 export const ownDraggedFolders = (): readonly string[] => carried?.folders ?? []
-/** Forgets what is carried once it was dropped, and answers it. */
+/** Returns the dropped paths and forgets them. */
 export function releaseSelfFileDrag(): readonly string[] {
   const paths = ownDraggedPaths()
   if (carried) carried = { ...carried, paths: [] }
@@ -43,7 +43,10 @@ export function endOwnFileDrag(): void {
   stopListening = null
 }
 
-/** A row that went while it was dragged hears of no end, so the next sign of the pointer is one too: while a drag lasts, there is none. */
+/**
+ * If a row is removed while it is dragged, it gets no event for the end. So the next pointer event also ends the drag, since there are none
+ * during a drag.
+ */
 function listenForEnd(): void {
   stopListening?.()
   const ended = new AbortController()

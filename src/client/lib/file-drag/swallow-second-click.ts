@@ -3,8 +3,9 @@ const SECOND_CLICK_WITHIN_MS = 500
 const PRESSES = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick']
 
 /**
- * After a click that put something else under the pointer: the rest of a habitual double click reaches nothing. `point` is where the
- * click was. Any other press goes through untouched.
+ * Call this after a click that put another element under the pointer. Ignores the second press if the person double-clicked out of habit.
+ * `point` is the position of the
+ * click. All other presses work as usual.
  */
 export function swallowSecondClick(point: { x: number; y: number }): void {
   const stopped = new AbortController()

@@ -1,27 +1,27 @@
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
 
-// Several surfaces of a window can search their own content. The find command opens the search of exactly one: that of the
-// surface which holds the keyboard, or else of the one that the person was in last.
+// Several surfaces of a window can search their own content. The find command opens the search of exactly one: the surface that has the
+// focus, or otherwise the one that the person was in last.
 
-/** A surface's search. The surface is the nearest element around its anchor that is marked `data-find-surface`. */
+/** A surface's search. The surface is the nearest element around the anchor with the attribute `data-find-surface`. */
 type FindTarget = {
   anchor: () => Element | null
   openFind: () => void
-  /** Steps to the next match, or back to the one before. */
+  /** Goes to the next match or the previous one. */
   findAgain: (isForward: boolean) => void
-  /** Whether it has the keyboard by its own account, as a page does whose focus this document cannot see. */
+  /** Whether the surface reports that it has the focus. For example, this document can't see the focus inside a web page. */
   holdsKeyboard: () => boolean
 }
 type Registered = { target: FindTarget; stamp: number }
 
-/** A registered target as it stands at the moment of the choice. */
+/** A registered target with what the choice depends on. */
 type FindChoice = { target: FindTarget; stamp: number; surface: Element; holdsKeyboard: boolean; visible: boolean }
 
 const registered = new Set<Registered>()
 let visits = 0
 let isListening = false
 
-/** Notes which surface the person is in. Any number of calls listens once. */
+/** Records which surface the person is in. Further calls add no more listeners. */
 function listenForVisits(): void {
   if (isListening) return
   isListening = true
@@ -38,7 +38,7 @@ function listenForVisits(): void {
 
 const surfaceOf = (target: FindTarget) => target.anchor()?.closest('[data-find-surface]') ?? undefined
 
-/** Whose search the find command opens now. */
+/** Returns the search that the find command would open now. */
 export function findTargetForKeyboard(): FindTarget | undefined {
   const entries = Array.from(registered).flatMap(({ stamp, target }): FindChoice[] => {
     const surface = surfaceOf(target)
@@ -49,26 +49,26 @@ export function findTargetForKeyboard(): FindTarget | undefined {
   return chooseFindTarget(entries, document.activeElement)?.target
 }
 
-/** `entries` in the order in which they registered; `place` is the element that has the keyboard. */
+/** `entries` are in the order of their registration. `place` is the element that has the focus. */
 function chooseFindTarget(entries: readonly FindChoice[], place: Element | null): FindChoice | undefined {
   const visible = entries.filter((entry) => entry.visible)
   const holding = visible.filter(({ holdsKeyboard, surface }) => holdsKeyboard || surface.contains(place))
   if (holding.length) return holding.reduce((chosen, entry) => (isInside(entry, chosen) ? entry : chosen))
-  // Nothing behind a dialog answers for it.
+  // While a dialog is open, don't search what is behind it.
   if (place?.closest('[role=dialog], [role=alertdialog]')) return undefined
   return visible.reduce<FindChoice | undefined>((chosen, entry) => (chosen && chosen.stamp > entry.stamp ? chosen : entry), undefined)
 }
 
 const isInside = (entry: FindChoice, other: FindChoice) => entry.surface !== other.surface && other.surface.contains(entry.surface)
 
-/** The find command. Answers whether there was anything to open. */
+/** Runs the find command. Returns whether there was a search to open. */
 export function openFindForKeyboard(): boolean {
   const target = findTargetForKeyboard()
   target?.openFind()
   return target !== undefined
 }
 
-/** The commands for the next match and the one before. */
+/** Runs the commands for the next and the previous match. */
 export function findAgainForKeyboard(isForward: boolean): boolean {
   const target = findTargetForKeyboard()
   target?.findAgain(isForward)
@@ -77,10 +77,10 @@ export function findAgainForKeyboard(isForward: boolean): boolean {
 
 type FindTargetOptions = {
   anchor: RefObject<Element | null>
-  /** Off for a surface that is still there and must not answer. */
+  /** Turn this off for a surface that is mounted but must not be searched. */
   enabled?: boolean
   openFind: () => void
-  /** Without it, the search opens. */
+  /** Without this, the search opens. */
   findAgain?: (isForward: boolean) => void
   holdsKeyboard?: () => boolean
 }

@@ -3,7 +3,7 @@ import { currentOs, OS_CONVENTIONS, type OperatingSystem } from '../../shared/os
 type Modifier = 'Ctrl' | 'Alt' | 'Shift' | 'Cmd'
 type AcceleratorOnSystem = { accelerator: string; os: OperatingSystem }
 
-/** The order in which each system writes a chord's modifiers. */
+/** The order in which each system writes the modifiers of a shortcut. */
 const MODIFIER_ORDER: Record<OperatingSystem, Modifier[]> = {
   mac: ['Ctrl', 'Alt', 'Shift', 'Cmd'],
   windows: ['Cmd', 'Ctrl', 'Alt', 'Shift'],
@@ -22,7 +22,7 @@ const MODIFIERS: Record<string, Modifier> = {
 }
 
 const ARROWS = { Up: '↑', Down: '↓', Left: '←', Right: '→' }
-/** Names that read differently from how accelerators spell them; the rest stand as they are. */
+/** Keys that are shown differently from their names in accelerators. All others are shown by name. */
 const TEXTS: Record<OperatingSystem, Record<string, string>> = {
   mac: {
     Ctrl: '⌃',
@@ -46,7 +46,7 @@ const TEXTS: Record<OperatingSystem, Record<string, string>> = {
   linux: { Cmd: 'Super', Plus: '+', Escape: 'Esc', PageUp: 'Page Up', PageDown: 'Page Down', ...ARROWS },
 }
 
-/** An accelerator's keys as one text each, in the order in which the system writes them. */
+/** Returns the keys of an accelerator, in the order in which the system writes them. */
 export function formatAcceleratorFor({ accelerator, os }: AcceleratorOnSystem): string[] {
   const command: Modifier = OS_CONVENTIONS[os].commandKey === 'metaKey' ? 'Cmd' : 'Ctrl'
   const names = accelerator.split('+').filter(Boolean)
@@ -59,10 +59,10 @@ export function formatAcceleratorFor({ accelerator, os }: AcceleratorOnSystem): 
   })
 }
 
-/** The same as one text, for a sentence, a menu or a tooltip. */
+/** Returns an accelerator as a single text, for a sentence, a menu or a tooltip. */
 export const formatAcceleratorTextFor = (accelerator: AcceleratorOnSystem): string =>
   formatAcceleratorFor(accelerator).join(OS_CONVENTIONS[accelerator.os].keyJoiner)
 
-/** The key caps of an accelerator on this window's system. */
+/** Returns the keys of an accelerator as this window's system shows them. */
 export const formatAccelerator = (accelerator: string): string[] => formatAcceleratorFor({ accelerator, os: currentOs() })
 export const formatAcceleratorText = (accelerator: string): string => formatAcceleratorTextFor({ accelerator, os: currentOs() })

@@ -1,17 +1,17 @@
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from './bounded-fuzzy.ts'
 
-/** An item that a search found, with where its first field matched: the one that a row shows. */
+/** An item that a search found, with the matched ranges in its first field, which is the one that rows show. */
 export type FuzzyMatch<Item> = { item: Item; ranges?: readonly number[] }
 type FieldsOf<Item> = (item: Item) => readonly string[]
 
-/** Beyond these, words are too short to tell one match from another: the first ones are ranked, in the order given. */
+/** With more matches than this, the words are too short to rank them usefully. Only the first ones are ranked, in their original order. */
 const MOST_RANKED = 1000
-/** Nobody looks for more; it bounds what a long text costs that was pasted into a search. */
+/** Limits the cost if somebody pastes a long text into a search. Nobody types this much. */
 const MOST_LETTERS = 200
-/** How many words are looked for one by one when no item has them all. */
+/** How many words are searched for separately if no item contains them all. */
 const MOST_SINGLE_TERMS = 8
 const SHORTEST_SINGLE_TERM = 3
-/** They stand in any name, and tell none from another. */
+/** These words may occur in any name, so they don't help to find one. */
 const SMALL_WORDS = new Set(
   'about and are but can for from has her his how into its not our that the their this was what with you your'.split(' '),
 )
@@ -19,12 +19,16 @@ const SMALL_WORDS = new Set(
 const matcher = boundedFuzzy()
 
 /**
- * The items that hold all the words, best first. `fieldsOf` is to be the same function each time: what it gave is kept with the items.
+ * Returns the items that contain all the words, best first. Always pass the same function as `fieldsOf`, since its results are cached with
+ * the items.
  */
 export const fuzzyMatch = <Item extends object>(items: readonly Item[], fieldsOf: FieldsOf<Item>, words: string, most?: number) =>
   marked(ranked(items, fieldsOf, words).slice(0, most), fieldsOf)
 
-/** The items that hold all the words, or else those that hold any of them, with the most of them first. */
+/**
+ * Returns the items that contain all the words. If there are none, returns those that contain any of them, the ones with the most words
+ * first.
+ */
 export function nameMatch<Item extends object>(
   items: readonly Item[],
   fieldsOf: FieldsOf<Item>,
@@ -50,7 +54,7 @@ export function nameMatch<Item extends object>(
   return marked(matches, fieldsOf)
 }
 
-/** `ranges` in the text of all the item's fields. */
+/** `ranges` are positions in the joined text of all the item's fields. */
 type Ranked<Item> = { item: Item; ranges: readonly number[] }
 
 function ranked<Item extends object>(items: readonly Item[], fieldsOf: FieldsOf<Item>, words: string): Ranked<Item>[] {
@@ -69,7 +73,7 @@ const marked = <Item>(matches: readonly Ranked<Item>[], fieldsOf: FieldsOf<Item>
 type Texts = { fieldsOf: unknown; texts: string[] }
 const joined = new WeakMap<readonly object[], Texts>()
 
-/** The texts of a list, which are searched again with each letter that is typed. */
+/** Returns the searchable texts of a list. They are cached, since a search runs again with each typed letter. */
 function textsOf<Item extends object>(items: readonly Item[], fieldsOf: FieldsOf<Item>): string[] {
   const kept = joined.get(items)
   if (kept?.fieldsOf === fieldsOf) return kept.texts

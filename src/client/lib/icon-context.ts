@@ -1,2 +1,2 @@
-/** How every line icon is drawn; each window's root provides it. Icons are hidden from screen readers unless they carry a name. */
+/** The style of all line icons, which each window's root provides. Icons are hidden from screen readers unless they have a label. */
 export const ICON_CONTEXT_VALUE = { size: 16, strokeWidth: 1.5, absoluteStrokeWidth: true } as const

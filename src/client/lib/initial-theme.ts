@@ -1,13 +1,13 @@
 export type Theme = 'system' | 'light' | 'dark'
 export type ResolvedTheme = 'light' | 'dark'
 
-/** What a window shows for a theme; "system" follows the system's colour scheme at this moment. */
+/** Returns the colours for a theme. "system" follows the system's current colour scheme. */
 export function resolveTheme(theme: Theme): ResolvedTheme {
   if (theme !== 'system') return theme
   return matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light'
 }
 
-/** Marks the document with the theme's class, on which every colour rests. */
+/** Sets the theme's class on the document. All colours depend on it. */
 export function applyThemeClass(theme: Theme): void {
   const { classList } = document.documentElement
   classList.remove('light', 'dark')

@@ -1,4 +1,4 @@
-/** Whether a key press landed where the person types, so that single-key and window shortcuts leave it alone. */
+/** Whether a key was pressed in a place where the person types. Single-key and window shortcuts must then ignore it. */
 export function isTypingTarget(target: EventTarget | null | undefined): boolean {
   if (!(target instanceof HTMLElement)) return false
   return target.isContentEditable || target.matches('input, textarea, select')

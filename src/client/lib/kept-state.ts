@@ -6,15 +6,18 @@ import { memberKey, memberOfKey, type KeptFile } from '../../shared/kept-files.t
 import { api } from './bridge-api.ts'
 
 export type KeptAtom<Value> = WritableAtom<Value, [Value | typeof RESET | ((before: Value) => Value)], void>
-/** What this build makes of a kept value, or the default for one that it cannot use. */
+/** Converts a stored value to one that this build can use, or returns the default. */
 export type ReadKept<Value> = (value: unknown, initial: Value) => Value
 
-/** Where a window holds a kept value. */
+/** The name under which a window holds a stored value. */
 const slotOf = (file: KeptFile, key: string): string => `${file}/${key}`
 
 type Listener = (file: KeptFile, key: string, value: unknown) => void
 
-/** This window's copy of what windows keep across launches. It is there before the first frame; the main process has the files. */
+/**
+ * Creates this window's copy of the state that windows keep between launches. It is available before the first frame. The main process
+ * manages the files.
+ */
 export function createKeptState(bridge: Api['keptState'] | undefined) {
   const listeners = new Set<Listener>()
   let copy: Map<string, unknown> | undefined
@@ -37,13 +40,13 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
     else kept().set(slotOf(file, key), value)
   }
 
-  /** Without a value, the key goes. */
+  /** Without a value, removes the key. */
   function writeKept(file: KeptFile, key: string, value: unknown): void {
     remember(file, key, value)
     bridge?.set(file, key, value)
   }
 
-  /** A kept value that is used once: it is gone afterwards. */
+  /** Returns a stored value and removes it, so that it is only used once. */
   function takeKept(file: KeptFile, key: string): unknown {
     const value = kept().get(slotOf(file, key))
     if (value !== undefined) writeKept(file, key, undefined)
@@ -56,8 +59,8 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
   }
 
   /**
-   * Holds what `current` answers, and reads it again when what it `concerns` changes elsewhere. From its first watcher or writer on it
-   * does so for good: atoms are also read while nobody watches them.
+   * Creates an atom that holds the result of `current`, and updates it when a value that it `concerns` changes elsewhere. Starts with the
+   * first subscriber or write and never stops, since atoms are also read without a subscriber.
    */
   function heldAtom<Held extends object>(options: {
     current: () => Held
@@ -85,7 +88,7 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
     return held
   }
 
-  /** An atom whose value is kept under a key. Without `read`, a value of another kind than `initial` counts as none. */
+  /** Creates an atom whose value is stored under a key. Without `read`, a stored value of another type than `initial` is ignored. */
   function keptAtom<Value>(file: KeptFile, key: string, initial: Value, read: ReadKept<Value> = ofSameKind): KeptAtom<Value> {
     const current = () => {
       const value = kept().get(slotOf(file, key))
@@ -107,11 +110,11 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
   }
 
   /**
-   * An atom whose members are kept one by one, so that windows that change different ones never undo each other's changes. A write
-   * touches only what its writer changed in the value that it had seen.
+   * Creates an atom whose members are stored separately, so that windows which change different members never undo each other's changes. A
+   * write only stores the members that differ from the value that its writer had seen.
    */
   function keptMembersAtom<Value>(options: {
-    /** The file of each member. */
+    /** The file in which a member is stored. */
     fileOf: (member: string) => KeptFile
     key: string
     join: (members: ReadonlyMap<string, unknown>) => Value
@@ -156,7 +159,7 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
   return {
     writeKept,
     takeKept,
-    /** What every other window, also a closed one that can come back, keeps under a key of its own. */
+    /** Returns what all other windows have stored under a key of their own, including closed ones that can be reopened. */
     keptInOtherWindows: (key: string): unknown[] => bridge?.otherWindows(key) ?? [],
     keptAtom,
     keptMembersAtom,

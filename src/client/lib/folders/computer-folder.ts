@@ -22,33 +22,37 @@ const { isKeptUp, onTop, readFolder, topOf } = createFolderReads(async (input: F
 })
 
 /**
- * How every reader in a window reads a folder of the computer. `skipToken` is for a reader that has no folder yet. A reader in a tab
- * must be off (`enabled`) while that tab is behind another, as `useComputerFolder` is.
+ * The query options for a folder of this computer, shared by all readers in a window. Use `skipToken` if there is no folder yet. In a
+ * background tab, the reader
+ * must be off (`enabled`), as in `useComputerFolder`.
  */
 export function computerFolderOptions(input: FolderAsked | typeof skipToken, { staleMs = FOLDER_STALE_MS }: { staleMs?: number } = {}) {
   return queryOptions({
     queryKey: list.queryOptions({ input }).queryKey,
     queryFn: input === skipToken ? skipToken : readFolder(input),
     structuralSharing: (previous, next) => shareEntries(previous as FolderListing | undefined, next as FolderListing),
-    // A folder that is followed needs no second reading; one that no longer is may have changed at once.
+    // A folder that is being followed never needs to be read again. Without that, it may have changed at any time.
     staleTime: ({ queryHash }) => (isKeptUp(queryHash) ? Number.POSITIVE_INFINITY : staleMs),
   })
 }
 
-/** A folder of this computer as it is now, followed for as long as the caller's tab is up. */
+/** The current content of a folder on this computer, followed while the caller's tab is active. */
 export function useComputerFolder(hostPath: string | undefined): UseQueryResult<FolderListing> {
   const isUp = useIsActiveTab()
   const input = hostPath === undefined ? skipToken : { id: WINDOW_ID, path: hostPath }
   return useQuery({ ...computerFolderOptions(input), enabled: isUp && input !== skipToken })
 }
 
-/** What stands at the top of a very large folder, by name, while that is read for the first time. */
+/** The first entries of a very large folder by name, while it is read for the first time. */
 export function useFolderTop(hostPath: string | undefined): ListedFolder | undefined {
   const hash = hostPath === undefined ? '' : hashKey(computerFolderOptions({ id: WINDOW_ID, path: hostPath }).queryKey)
   return useSyncExternalStore(onTop, () => topOf(hash))
 }
 
-/** When a file was changed last, as any folder that the window has read tells it: the same number that the file's own watch answers. */
+/**
+ * Returns when a file was last changed, from any folder that the window has read. This is the same number that the file's own watch
+ * reports.
+ */
 export function listedModifiedAt(client: QueryClient, hostPath: string): number | undefined {
   for (const [, folder] of client.getQueriesData<FolderListing>({ queryKey: list.key() })) {
     if (folder?.kind !== 'listing') continue

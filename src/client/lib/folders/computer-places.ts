@@ -11,10 +11,10 @@ type Places = Awaited<ReturnType<ComputerPlaces['computerPlaces']>>
 
 const placesOptions = queryOptions({ ...rpcClient.workspace.computer.places.queryOptions(), staleTime: Number.POSITIVE_INFINITY })
 
-/** Looking at disks is no part of a window's start. */
+/** Looking at disks would slow down the window's start. */
 const FIRST_READ_AFTER_MS = 1000
 
-/** Follows the computer's own places for a window: disks come and go while the person is elsewhere. One for each window. */
+/** Follows the places on this computer, since disks may come and go at any time. Use it once in each window. */
 export function useWatchedPlaces(): Places | undefined {
   const isAtRest = useHasWaited(FIRST_READ_AFTER_MS)
   const { data, refetch } = useQuery({ ...placesOptions, enabled: isAtRest })
@@ -29,11 +29,11 @@ export function useWatchedPlaces(): Places | undefined {
 
 export const useComputerPlaces = (): Places | undefined => useQuery(placesOptions).data
 
-/** What the person changed about the places at the side of Files, until they changed anything. */
+/** The person's changes to the places in the sidebar of Files. Empty until they change something. */
 const NO_SIDEBAR_CHANGES: SidebarPlaces = { pinned: [], unpinned: [], order: [] }
 const NO_PLACES: readonly ComputerPlace[] = []
 
-/** The rows of "Pinned" at the side of Files. The folder for what the app makes has a row of its own above them. */
+/** The rows of "Pinned" in the sidebar of Files. The folder for what the app makes has its own row above them. */
 export function usePinnedPlaces(): readonly ComputerPlace[] {
   const { pinned = NO_PLACES } = useComputerPlaces() ?? {}
   const { data: preferences } = useQuery(liveOptions(rpcClient.preferences.live.get)())
@@ -42,7 +42,7 @@ export function usePinnedPlaces(): readonly ComputerPlace[] {
   return pinnedPlaces(own, preferences?.sidebarPlaces ?? NO_SIDEBAR_CHANGES, placeOf)
 }
 
-/** Puts a folder among the pinned places, or takes it off them. */
+/** Pins a folder to the sidebar, or unpins it. */
 export async function togglePinned(path: string, isPinned: boolean): Promise<void> {
   const { pinSidebarPlace, unpinSidebarPlace } = rpcClient.preferences
   try {

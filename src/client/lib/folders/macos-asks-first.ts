@@ -6,8 +6,8 @@ import { api } from '../bridge-api.ts'
 const GUARDED_IN_HOME = ['Desktop', 'Documents', 'Downloads', 'Library/Mobile Documents']
 
 /**
- * Whether macOS asks the person before the app first reads a path. A pointer or a selection that passes over one is no reason to raise
- * that question.
+ * Whether macOS asks the person for permission when the app first reads a path. Just passing over a row with the pointer or the selection
+ * mustn't trigger that question.
  */
 export function macosAsksFirst(hostPath: string, { home = api?.homeDir, os = currentOs() } = {}): boolean {
   if (os !== 'mac') return false

@@ -10,21 +10,21 @@ import {
 type FolderEvents = AsyncIterator<FolderPatch | FolderTopEvent, unknown, void>
 
 type FolderReads<Input> = {
-  /** The read of a folder's entry in the query cache. The entry then stays current for as long as an enabled reader follows it. */
+  /** Returns the query function for a folder. Its cache entry stays current while an enabled reader follows it. */
   readFolder: (input: Input) => (read: Pick<QueryFunctionContext, 'client' | 'queryKey' | 'signal'>) => Promise<FolderListing>
-  /** Whether a stream keeps that entry current. */
+  /** Whether a stream keeps this entry current. */
   isKeptUp: (hash: string) => boolean
-  /** What stands at the top of a very large folder, for as long as that entry is still being read for the first time. */
+  /** The first entries of a very large folder, while it is being read for the first time. */
   topOf: (hash: string) => ListedFolder | undefined
   onTop: (listener: () => void) => () => void
 }
 
 /**
- * Reads folders by their live listings. One stream serves all readers of a folder, and none is open for a folder that nobody looks at:
- * a tab behind another disables its readers, a closed one takes them away.
+ * Reads folders through their live listings. All readers of a folder share one stream, and a folder that nobody looks at has none:
+ * background tabs disable their readers, and closed tabs remove them.
  */
 export function createFolderReads<Input>(liveList: (input: Input, signal: AbortSignal) => Promise<FolderEvents>): FolderReads<Input> {
-  /** By the hash of the entry that each keeps current. */
+  /** By the hash of the cache entry that each stream keeps current. */
   const streams = new Map<string, AbortController>()
   const watchedCaches = new WeakSet<QueryClient>()
   const tops = new Map<string, ListedFolder>()
@@ -46,16 +46,16 @@ export function createFolderReads<Input>(liveList: (input: Input, signal: AbortS
     watchedCaches.add(client)
     client.getQueryCache().subscribe(({ query, type }) => {
       const isLeft = (type === 'observerRemoved' || type === 'observerOptionsUpdated') && !query.isActive()
-      // A reader may come back before a reading under way is done; `keepUp` looks again then.
+      // If a read is in progress, leave the stream open, since a reader may come back. `keepUp` checks that later.
       if (type === 'removed' || (isLeft && query.state.fetchStatus === 'idle')) endStream(query.queryHash)
     })
   }
 
   async function keepUp({ client, events, hash, queryKey, stream }: KeptUp) {
     try {
-      // The cache writes the opening read's answer after the read: a change put in before would be lost.
+      // The cache stores the result of the first read only after it has ended, and would overwrite an earlier change.
       await answered(client, queryKey)
-      // Nobody follows what was only read ahead.
+      // Stop if the folder was only read in advance, and nobody follows it.
       while (!stream.signal.aborted && isFollowed(client, queryKey)) {
         const { done, value: event } = await events.next()
         if (done || stream.signal.aborted || !isFollowed(client, queryKey)) break
@@ -68,7 +68,7 @@ export function createFolderReads<Input>(liveList: (input: Input, signal: AbortS
         client.setQueryData<FolderListing>(queryKey, folder)
       }
     } catch {
-      // What went wrong is found again by the new read, which tells the readers.
+      // If the error persists, the new read finds it again and reports it to the readers.
       if (!stream.signal.aborted) void client.invalidateQueries({ exact: true, queryKey })
     } finally {
       stream.abort()
@@ -108,7 +108,7 @@ export function createFolderReads<Input>(liveList: (input: Input, signal: AbortS
         void keepUp({ client, events, hash, queryKey, stream })
         return first.value.folder
       } finally {
-        // Later the cache may abort a read that has long been answered.
+        // The cache may still abort the signal long after the read has ended.
         read.signal.removeEventListener('abort', giveUp)
       }
     },
@@ -120,7 +120,7 @@ type KeptUp = { client: QueryClient; events: FolderEvents; hash: string; queryKe
 const queryAt = (client: QueryClient, queryKey: QueryKey) => client.getQueryCache().find({ exact: true, queryKey })
 const isFollowed = (client: QueryClient, queryKey: QueryKey): boolean => queryAt(client, queryKey)?.isActive() ?? false
 
-/** Settles once the entry's read under way has put its answer into the cache. */
+/** Settles once the current read of this entry has stored its result in the cache. */
 async function answered(client: QueryClient, queryKey: QueryKey): Promise<void> {
   const query = queryAt(client, queryKey)
   if (!query || query.state.fetchStatus === 'idle') return
@@ -133,5 +133,5 @@ async function answered(client: QueryClient, queryKey: QueryKey): Promise<void> 
   })
 }
 
-/** A stream that is over may refuse. */
+/** A stream that has already ended may reject this. */
 const close = (events: FolderEvents): void => void events.return?.().catch(() => {})

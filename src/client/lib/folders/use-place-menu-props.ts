@@ -2,10 +2,10 @@ import { fileHref, folderHref } from '../../../shared/screen-routes.ts'
 import { useWindow } from '../../components/window/context.ts'
 import { togglePinned, usePinnedPlaces } from './computer-places.ts'
 
-/** What the menu of a place on this computer does; it is drawn with the place's name. */
+/** The actions in the menu of a place on this computer. The menu is rendered next to the place's name. */
 export type PlaceMenuActions = {
   hostPath: string
-  /** Absent where no draft can begin. */
+  /** Missing if no draft can be started here. */
   onNewDraft?: () => void
   onOpenInNewTab: () => void
   onOpenInNewWindow: () => void
@@ -13,7 +13,7 @@ export type PlaceMenuActions = {
   pin?: { isPinned: boolean; onToggle: () => void }
 }
 
-/** The place menu of any path that stands outside of a listing, such as the parts of an address. */
+/** Returns the menu for any path outside of a listing, such as a part of an address. */
 export function usePlaceMenuProps(): (hostPath: string, kind: 'file' | 'folder') => PlaceMenuActions {
   const { askAbout, openScreen } = useWindow()
   const pinned = usePinnedPlaces()

@@ -3,7 +3,7 @@ import type { BrowserTargetId, LoadStage } from '../../../shared/browser/targets
 import { rpcClient } from '../../rpc/client.ts'
 import type { GuestWindowEvents, PooledGuest } from './pool.ts'
 
-/** A page that may go at any moment. Gone, it reads as an empty one, and what is done to it does nothing. */
+/** A handle for a page that may disappear at any time. After that, it reads as an empty page, and its methods do nothing. */
 export type GuestHandle = {
   readonly targetId: BrowserTargetId
   url(): string
@@ -13,16 +13,16 @@ export type GuestHandle = {
   canGoBack(): boolean
   canGoForward(): boolean
   zoom(): number
-  /** All that is known of the page; nothing once it is gone. */
+  /** The page's state. Undefined once the page is gone. */
   state(): GuestState | undefined
 
-  /** Lets the page be heard, if the person is in this window. */
+  /** Unmutes the page if the person is in this window. */
   allowSound(): void
-  /** Rejects when the address can't be loaded. */
+  /** Rejects if the address can't be loaded. */
   load(address: string): Promise<void>
   reload(options?: { ignoreCache?: boolean }): void
   stop(): void
-  /** Whether there is a page that way. */
+  /** Returns whether there is a page in that direction. */
   step(direction: 'back' | 'forward'): boolean
   clearHistory(): void
   setZoom(factor: number): void
@@ -30,14 +30,14 @@ export type GuestHandle = {
   stopFind(options?: { keepsSelection?: boolean }): void
   print(): void
   openDevTools(): void
-  /** A data address of what the page shows, or null. */
+  /** Returns a picture of the page's visible part as a data URL, or null. */
   capture(): Promise<string | null>
-  /** The value of a script in the page; rejects when it fails. */
+  /** Returns the value of a script that runs in the page. Rejects if the script fails. */
   run(script: string): Promise<unknown>
   on<Name extends keyof GuestWindowEvents>(name: Name, listener: (event: GuestWindowEvents[Name]) => void): () => void
 }
 
-/** A page that went since has nothing more to say. */
+/** Ignores errors of a page that has disappeared meanwhile. */
 const ifThere = (work: Promise<unknown>) => void work.catch(() => {})
 
 export function createGuestHandle(targetId: BrowserTargetId, pooled: () => PooledGuest | undefined): GuestHandle {
@@ -88,5 +88,5 @@ export function createGuestHandle(targetId: BrowserTargetId, pooled: () => Poole
   }
 }
 
-/** The page that a guest begins with has a mark in its address, which is nobody's business. */
+/** Hides the internal mark in the address of the page with which a guest begins. */
 const shownAddress = (state: GuestState | undefined) => (state?.address.startsWith('about:blank') ? 'about:blank' : (state?.address ?? ''))

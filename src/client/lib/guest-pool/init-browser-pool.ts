@@ -15,12 +15,12 @@ import type { GuestNews } from '../../../../main/guests/guest-news.ts'
 
 let hasBegun = false
 
-/** From now on this window draws the pages of the web that the main process wants in it. */
+/** From now on, this window shows the web pages that the main process assigns to it. */
 export function initBrowserPool(): void {
   if (hasBegun) return
   hasBegun = true
   const { browser } = rpcClient
-  // Each is told again with the next change, and a page that went needs none.
+  // Ignore errors: the next change reports the state again, and a page that is gone doesn't need it.
   const tell = (telling: Promise<unknown>) => void telling.catch(() => {})
   provideGuestPool({
     attach: (target) => tell(browser.attachGuest.call(target)),
@@ -42,7 +42,7 @@ export function initBrowserPool(): void {
     (signal) => browser.events.guestSurface.call(undefined, { signal }),
     ({ size, targetId }) => setGuestSurface(targetId, size),
   )
-  // Words that are typed stand for a person who is no longer in the page.
+  // Typing in the window also means that the person has left the page.
   for (const sign of ['focusin', 'pointerdown', 'input']) addEventListener(sign, noteFocusMoved, { capture: true, passive: true })
   const tellSize = () => tell(browser.reportRasterBudget.call(rasterBudget()))
   tellSize()
@@ -52,7 +52,7 @@ export function initBrowserPool(): void {
   })
 }
 
-/** The person clicked into a page for its menu: says where in the window that is. */
+/** The person opened the context menu of a page. Converts its position to one in the window. */
 function openPageMenu({ targetId, ...news }: GuestNews): void {
   const pooled = pooledGuest(targetId)
   if (news.name !== 'menu' || !pooled) return

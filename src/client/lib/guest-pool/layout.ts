@@ -3,16 +3,16 @@ import type { SurfaceSize } from '../../../shared/browser/targets.ts'
 /** In the window's own pixels, from its upper left corner. */
 type SlotBounds = SurfaceSize & { x: number; y: number }
 
-/** A place in the layout asks to show a page. */
+/** A place in the layout that wants to show a page. */
 export type SlotClaim = {
-  /** 0 is the window's page pane; higher ones lie over it. Dialogs begin at 50. */
+  /** 0 is the window's page pane. Higher layers are above it. Dialogs start at 50. */
   layer: number
-  /** When it was made; of two on one layer, the later one shows the page. */
+  /** When the claim was made. On the same layer, the latest claim shows the page. */
   since: number
   bounds: SlotBounds
-  /** One length for both lower corners, or the left one and the right one. */
+  /** One length for both lower corners, or one each for left and right. */
   bottomRadius?: string
-  /** The page is laid out at this size instead of the slot's, in its middle; where it is larger, it is shown smaller. */
+  /** The page is laid out at this size instead of the slot's, and centred. If it is larger than the slot, it is scaled down. */
   renderedSize?: SurfaceSize
 }
 
@@ -21,7 +21,7 @@ type Style = Partial<
 >
 export type PageStyles = { container: Style; element: Style }
 
-/** The size of a page out of sight that no place has shown yet. */
+/** The size of a hidden page that no place has shown yet. */
 const FIRST_SIZE: SurfaceSize = { width: 1280, height: 800 }
 const TOPMOST = '2147483647'
 
@@ -65,25 +65,25 @@ export function shownStyles({ bounds, bottomRadius = '0px', layer, renderedSize 
   return { container, element }
 }
 
-/** A page is drawn whole, and sharp, when it is shown at two fifths of its size; what lies outside the window is not drawn. */
+/** The window only draws what is inside it. At this scale, a larger page still fits, and is drawn completely and sharply. */
 const SMALLEST_SCALE = 0.4
 
-/** The most that a window can draw of one page. */
+/** Returns the largest size at which a window can draw a page. */
 export const budgetOf = ({ width, height }: SurfaceSize): SurfaceSize => ({
   width: Math.floor(width / SMALLEST_SCALE),
   height: Math.floor(height / SMALLEST_SCALE),
 })
 
-/** What a page out of sight is laid out at, at most what the window can draw. */
+/** Returns the size at which a hidden page is laid out, limited to what the window can draw. */
 export const parkedSize = (wanted: SurfaceSize = FIRST_SIZE, budget: SurfaceSize): SurfaceSize => ({
   width: Math.min(wanted.width, budget.width),
   height: Math.min(wanted.height, budget.height),
 })
 
 /**
- * Out of sight a page is laid out and goes on all the same, for agents and for the moment it comes back; only sleep stops that. The window
- * shows one dot of it: without a graphics card, ten pages that lie over each other would keep it at two frames a second. Pictures of the
- * page hold all of it.
+ * A hidden page keeps its layout and keeps running, for agents and for the moment when it comes back. Only sleep stops that. The window
+ * shows a single pixel of it: without a graphics card, ten overlapping pages would slow the window down to two frames a second. Pictures of
+ * the page still contain all of it.
  */
 export function parkedStyles({ width, height }: SurfaceSize, isAsleep: boolean, window: SurfaceSize): PageStyles {
   const scale = Math.min(1, window.width / width, window.height / height)

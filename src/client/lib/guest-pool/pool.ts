@@ -10,9 +10,9 @@ import { createGuestHandle, type GuestHandle } from './guest-handle.ts'
 import { budgetOf, frontmost, parkedSize, parkedStyles, shownStyles, type PageStyles, type SlotClaim } from './layout.ts'
 import { createPageFrame, dropSparePage, prepareSparePage, takeSparePage, type HoldSpare, type PageFrame } from './spare-page.ts'
 
-/** What the pool asks of the main process. Nobody waits for these. */
+/** The pool's calls to the main process. Nobody waits for them. */
 type PoolServices = {
-  /** `spare` names the page that the window had ready for it. */
+  /** `spare` names the page that the window had prepared for this target. */
   attach: (target: Pick<PoolTarget, 'id' | 'generation'> & { spare?: string }) => void
   holdSpare: HoldSpare
   reportShown: (targetId: BrowserTargetId, isShown: boolean) => void
@@ -21,7 +21,7 @@ type PoolServices = {
 
 export type GuestWindowEvents = GuestEvents & { 'zoom-set': object }
 
-/** A page that this window draws. Its element never moves in the document: that would load the page again. */
+/** A page that this window shows. Its element never moves in the document, since that would reload the page. */
 export type PooledGuest = {
   readonly targetId: BrowserTargetId
   readonly generation: number
@@ -31,24 +31,24 @@ export type PooledGuest = {
   readonly news: Publisher<GuestWindowEvents>
   readonly handle: GuestHandle
   asleep: boolean
-  /** Nothing until the main process has taken the page over. */
+  /** Undefined until the main process has taken over the page. */
   state?: GuestState
   zoom: number
-  /** Where the person, and not the page itself, wants it to go next, and where it is on its way to for that. */
+  /** The address that the person, and not the page itself, has asked for, and the one that is loading because of that. */
   askedAddress?: string | undefined
   addressOnWay?: string | undefined
-  /** The size that an agent wants for it while it is out of sight. */
+  /** The size that an agent wants for the page while it is hidden. */
   desiredSurface?: SurfaceSize
-  /** The place that showed it last lay over the pane. */
+  /** Whether the last place that showed the page was above the pane. */
   shownAbovePane: boolean
   lastVisibleBounds?: SlotClaim['bounds']
-  /** What the main process was told last. */
+  /** The last state that was reported to the main process. */
   told: { isShown?: boolean; surface?: string }
 }
 
 const pool = new Map<BrowserTargetId, PooledGuest>()
 const slotClaims = new Map<BrowserTargetId, Map<object, SlotClaim>>()
-/** The place that shows a page. One without is parked. */
+/** The place that shows each page. A page without one is parked. */
 const paintOwners = new Map<BrowserTargetId, object>()
 let attached: ReadonlySet<BrowserTargetId> = new Set()
 let paneSize: SurfaceSize | undefined
@@ -57,26 +57,26 @@ const changes = createPublisher<{ attached: null; state: BrowserTargetId }>((err
 
 export const provideGuestPool = (given: PoolServices): void => void (services = given)
 
-/** The most that the window can draw of one page. */
+/** Returns the largest size at which the window can draw a page. */
 export const rasterBudget = (): SurfaceSize => budgetOf(windowSize())
 const windowSize = () => ({ width: innerWidth, height: innerHeight })
 
-/** The pages that may be driven. */
+/** The pages that can be controlled. */
 export const attachedTargets = (): ReadonlySet<BrowserTargetId> => attached
 export const onAttachedChanged = (listener: () => void): (() => void) => changes.subscribe('attached', listener)
-/** Calls back when anything about one of the window's pages changed. */
+/** Calls `listener` when anything about one of the window's pages changes. */
 export const onGuestChanged = (listener: (targetId: BrowserTargetId) => void): (() => void) => changes.subscribe('state', listener)
 
 export const pooledGuest = (targetId: BrowserTargetId): PooledGuest | undefined => pool.get(targetId)
 export const pooledGuests = (): Iterable<PooledGuest> => pool.values()
 
-/** The page's handle, once the main process has taken the page over. */
+/** Returns the page's handle, once the main process has taken over the page. */
 export function getGuest(targetId: BrowserTargetId): GuestHandle | undefined {
   const pooled = pool.get(targetId)
   return pooled?.state && pooled.handle
 }
 
-/** Brings the window's pages in line with the list of the main process. */
+/** Updates the window's pages to match the main process's list. */
 export function reconcile(targets: readonly PoolTarget[]): void {
   const wanted = new Map(targets.map((target) => [target.id, target]))
   for (const [id, { generation }] of pool) if (wanted.get(id)?.generation !== generation) disposeWebview(id)
@@ -112,7 +112,7 @@ function ensureWebview({ asleep, generation, id, opened, partition, src }: PoolT
     shownAbovePane: false,
     told: {},
   }
-  // A menu that closes gives the keyboard back to whatever had it before, which may be out of sight by then.
+  // A closing menu returns the focus to the element that had it before. Ignore that if the page is hidden by now.
   const focus = guest.element.focus.bind(guest.element)
   guest.element.focus = (options) => {
     if (paintOwners.has(id)) focus(options)
@@ -127,7 +127,7 @@ function ensureWebview({ asleep, generation, id, opened, partition, src }: PoolT
 function disposeWebview(id: BrowserTargetId) {
   const pooled = pool.get(id)
   if (!pooled) return
-  // Another may take its place, also after a crash.
+  // Another page may take this one's place, for example after a crash.
   if (hasKeyboard(pooled)) inheritKeyboardOnArrival(id)
   pool.delete(id)
   paintOwners.delete(id)
@@ -135,7 +135,7 @@ function disposeWebview(id: BrowserTargetId) {
   changes.publish('state', id)
 }
 
-/** A place in the layout shows the page from now on, or moved. `owner` is the place. */
+/** A place in the layout starts to show the page, or has moved. `owner` identifies the place. */
 export function claimGuest(targetId: BrowserTargetId, owner: object, claim: SlotClaim): void {
   const claims = slotClaims.get(targetId) ?? new Map<object, SlotClaim>()
   slotClaims.set(targetId, claims.set(owner, claim))
@@ -150,7 +150,7 @@ export function releaseGuest(targetId: BrowserTargetId, owner: object): void {
   placeGuest(targetId)
 }
 
-/** Draws the page in the frontmost place that asks for it, or parks it. */
+/** Shows the page in the frontmost place that claims it, or parks it. */
 function placeGuest(targetId: BrowserTargetId): void {
   const pooled = pool.get(targetId)
   if (!pooled) return
@@ -160,7 +160,7 @@ function placeGuest(targetId: BrowserTargetId): void {
     paintOwners.delete(targetId)
     if (hasKeyboard(pooled)) {
       takeKeyboardFrom(pooled)
-      // A place that is only drawn anew, or has shown something else for a moment, gives it back.
+      // The place may only be rendering again, or showing something else for a moment. The page then gets the focus back.
       inheritKeyboardOnArrival(targetId)
     }
     applyPaintHost(pooled)
@@ -178,7 +178,7 @@ function placeGuest(targetId: BrowserTargetId): void {
   paint(pooled, shownStyles(claim))
 }
 
-/** Lays out a page that nothing shows. */
+/** Lays out a page that no place shows. */
 function applyPaintHost(pooled: PooledGuest): void {
   const wanted = pooled.desiredSurface ?? (pooled.shownAbovePane ? pooled.lastVisibleBounds : paneSize)
   const size = parkedSize(wanted, rasterBudget())
@@ -197,7 +197,7 @@ function reportSurface({ targetId, told }: PooledGuest, size: SurfaceSize) {
   services?.reportEffectiveSurface(targetId, size)
 }
 
-/** An agent wants the page laid out at that size while it is out of sight. */
+/** Sets the size at which an agent wants the page to be laid out while it is hidden. */
 export function setGuestSurface(targetId: BrowserTargetId, size: SurfaceSize): void {
   const pooled = pool.get(targetId)
   if (!pooled) return
@@ -205,12 +205,12 @@ export function setGuestSurface(targetId: BrowserTargetId, size: SurfaceSize): v
   if (!paintOwners.has(targetId)) applyPaintHost(pooled)
 }
 
-/** The window has another size. Pages on screen follow their places. */
+/** The window's size has changed. Visible pages follow their places. */
 export function layParkedGuestsOut(): void {
   for (const pooled of pool.values()) if (!paintOwners.has(pooled.targetId)) applyPaintHost(pooled)
 }
 
-/** Takes in what the main process tells of a page. */
+/** Handles news of a page from the main process. */
 export function hearGuest({ targetId, generation, name, event, state }: GuestNews): void {
   const pooled = pool.get(targetId)
   if (pooled?.generation !== generation) return
@@ -231,52 +231,55 @@ export function hearGuest({ targetId, generation, name, event, state }: GuestNew
 
 const laySparePageOut = (frame: PageFrame) => paint(frame, parkedStyles(parkedSize(paneSize, rasterBudget()), true, windowSize()))
 
-/** The person may have gone on from a page before its press is told here. */
+/** The report of a press in a page may arrive when the person has already moved on. */
 const FOCUS_MOVES_MS = 500
 let focusMovedAt = -Infinity
 export const noteFocusMoved = (): void => void (focusMovedAt = performance.now())
 
-/** On a busy computer, the browser may leave the keyboard where it was although the person has clicked into a page. */
+/** On a busy computer, the browser may leave the focus where it was although the person has clicked on a page. */
 function keepKeyboardIn(pooled: PooledGuest) {
   if (hasKeyboard(pooled) || !paintOwners.has(pooled.targetId) || performance.now() - focusMovedAt < FOCUS_MOVES_MS) return
   focusPage(pooled)
 }
 
-/** How long a page may take to come until the person has gone on to something else. */
+/** If a page takes longer than this to appear, the person has moved on to something else. */
 const KEYBOARD_WAITS_MS = 10_000
-/** Until when a page takes the keyboard as it comes on screen, and until when one does if nothing else has it by then. */
+/** Until when a page takes the focus as it appears: always, or only if nothing else has the focus by then. */
 const keyboardSends = new Map<BrowserTargetId, number>()
 const keyboardHeirs = new Map<BrowserTargetId, number>()
 
-/** For a page that is about to be shown: it has the keyboard once it is on screen. */
+/** Gives the focus to a page that is about to be shown, once it is visible. */
 export const takeKeyboardOnArrival = (targetId: BrowserTargetId): void => void keyboardSends.set(targetId, Date.now() + KEYBOARD_WAITS_MS)
 
-/** For a page that comes back soon: it has the keyboard then, unless the person has put it anywhere else. */
+/** Gives the focus to a page that is about to come back, unless the person has moved it somewhere else. */
 function inheritKeyboardOnArrival(targetId: BrowserTargetId) {
   const now = Date.now()
-  // Most pages that go never come back.
+  // Most of the pages that disappear never come back.
   for (const [id, until] of keyboardHeirs) if (until <= now) keyboardHeirs.delete(id)
   keyboardHeirs.set(targetId, now + KEYBOARD_WAITS_MS)
 }
 
-/** Gives a page the keyboard: at once where it is on screen. */
+/** Gives the focus to a page, at once if it is visible. */
 export function sendKeyboardTo(targetId: BrowserTargetId): void {
   takeKeyboardOnArrival(targetId)
   passKeyboardTo(targetId)
   if (!paintOwners.has(targetId)) standIns.get(targetId)?.()
 }
 
-/** Gives a page the keyboard that nobody has claimed. One that is yet to come gets it then, unless the person has gone on to something else. */
+/** Gives a page the focus if nothing else needs it. A page that hasn't appeared yet gets it then, unless the person has moved on. */
 export function leaveKeyboardTo(targetId: BrowserTargetId): void {
   if (pool.get(targetId)?.state && paintOwners.has(targetId)) return sendKeyboardTo(targetId)
   inheritKeyboardOnArrival(targetId)
   standIns.get(targetId)?.()
 }
 
-/** What says why a page can't be shown takes the keyboard for it. */
+/** What is shown instead of a page that can't be shown. It takes the focus in the page's place. */
 const standIns = new Map<BrowserTargetId, () => void>()
 
-/** Until the answered function is called, which says whether it had the keyboard: then the page inherits that. */
+/**
+ * Registers something that takes the focus in a page's place. Call the returned function to end that. Tell it whether the stand-in had the
+ * focus, which the page then gets.
+ */
 export function standInFor(targetId: BrowserTargetId, takeKeyboard: () => void): (hadKeyboard: boolean) => void {
   standIns.set(targetId, takeKeyboard)
   if (isKeyboardOffScreen()) takeKeyboard()
@@ -297,18 +300,21 @@ function passKeyboardTo(targetId: BrowserTargetId) {
   if ((isSent && !isPersonWriting()) || (isHeir && isKeyboardOffScreen())) focusPage(pooled)
 }
 
-/** Before its first document, a page loses the person's chords. Its container has the keyboard for it, and leaves them to the window. */
+/**
+ * Before its first document, a page would lose the person's shortcuts. So its container takes the focus instead, which leaves them to the
+ * window.
+ */
 const focusPage = (pooled: PooledGuest) => (hasBegun(pooled) ? pooled.guest.element : pooled.container).focus({ preventScroll: true })
 const hasBegun = ({ state }: PooledGuest) => state !== undefined && !/^about:blank(?:#|$)/.test(state.address)
 
-/** For good: React gives the keyboard back to whatever had it when it began to draw. */
+/** Makes the page inert for a moment. Otherwise React would return the focus to the element that had it when rendering began. */
 function takeKeyboardFrom({ container }: PooledGuest) {
   container.inert = true
   focusNothing()
   queueMicrotask(() => (container.inert = false))
 }
 
-/** Whether the person's keys go to a page. While a chord of it is answered, nothing in the window has the keyboard. */
+/** Whether the person's keys go to a page. While one of its chords is being answered, nothing in the window has the focus. */
 export function isKeyboardInPage(targetId: BrowserTargetId): boolean {
   const pooled = pool.get(targetId)
   if (!pooled || !paintOwners.has(targetId)) return false
@@ -317,7 +323,7 @@ export function isKeyboardInPage(targetId: BrowserTargetId): boolean {
 
 const hasKeyboard = ({ container }: PooledGuest) => container.contains(document.activeElement)
 
-/** Nothing that the person sees has the keyboard. */
+/** Whether the focus is on nothing that the person can see. */
 function isKeyboardOffScreen() {
   const { activeElement } = document
   return !activeElement || activeElement === document.body || !activeElement.checkVisibility({ visibilityProperty: true })

@@ -1,6 +1,6 @@
 import { createGuestElement, type GuestElement, type GuestElementOptions } from '@tesselwick/desktop/page/guest-element.ts'
 
-/** A page's element, in a container that keeps its place in the document: moved, the page would load again. */
+/** A page's element, in a container that never moves in the document: moving it would reload the page. */
 export type PageFrame = { container: HTMLElement; guest: GuestElement }
 
 export function createPageFrame(options: GuestElementOptions): PageFrame {
@@ -22,19 +22,19 @@ export function createPageFrame(options: GuestElementOptions): PageFrame {
 
 type SparePage = PageFrame & { name: string; partition: string }
 
-/** Has the main process take an empty page over. Tells once it may be used, and ends with the page. */
+/** Lets the main process take over an empty page. Yields once the page can be used, and ends with the page. */
 export type HoldSpare = (name: string) => Promise<AsyncIterable<'ready'>>
 
-/** Busy for longer, the window makes it all the same. */
+/** If the window stays busy for longer, it creates the page anyway. */
 const IDLE_WITHIN_MS = 2000
 
 let spare: SparePage | undefined
-/** The window is to make one once it is idle. */
+/** The pending request to create a page when the window is idle. */
 let asked: number | undefined
 
 /**
- * Makes an empty page for the next one that the window is to draw, as soon as the window has time for it: a page of its own would first
- * have to start a process.
+ * Prepares an empty page for the next one that the window will show, as soon as the window has time. A new page would first have to start a
+ * process.
  */
 export function prepareSparePage(partition: string, hold: HoldSpare, lay: (frame: PageFrame) => void): void {
   if (spare || asked !== undefined) return
@@ -55,7 +55,7 @@ async function follow(own: SparePage, hold: HoldSpare) {
   try {
     for await (const state of await hold(own.name)) if (spare === own) own.container.dataset.spare = state
   } catch {
-    // The main process could not take it over: the next page is made as the first one was.
+    // The main process couldn't take over the page. The next page is then created from scratch.
   }
   if (spare === own) dropSparePage()
 }

@@ -4,10 +4,10 @@ import type { BrowserTargetId, LoadStage } from '../../../shared/browser/targets
 import type { GuestHandle } from './guest-handle.ts'
 import { attachedTargets, getGuest, onAttachedChanged, onGuestChanged, pooledGuest } from './pool.ts'
 
-/** The pages of this window that may be driven. */
+/** The pages of this window that can be controlled. */
 export const useBrowserTargets = (): ReadonlySet<BrowserTargetId> => useSyncExternalStore(onAttachedChanged, attachedTargets)
 
-/** The page, while it may be driven. */
+/** The page's handle, while the page can be controlled. */
 export function useGuest(targetId: BrowserTargetId | undefined): GuestHandle | undefined {
   const isAttached = useBrowserTargets().has(targetId ?? '')
   const read = () => (isAttached && targetId !== undefined ? getGuest(targetId) : undefined)
@@ -18,7 +18,7 @@ type GuestNavigation = { url: string | null; loadStage: LoadStage; canGoBack: bo
 const NOWHERE: GuestNavigation = { url: null, loadStage: 'idle', canGoBack: false, canGoForward: false }
 const navigations = new WeakMap<GuestState, GuestNavigation>()
 
-/** Where a page is and which ways it can step; the same object for the same state. */
+/** Returns a page's address and whether it can go back and forward. The same state gives the same object. */
 function navigationOf(state: GuestState | undefined): GuestNavigation {
   if (!state) return NOWHERE
   const { address, canGoBack, canGoForward, stage } = state
@@ -37,7 +37,7 @@ export function useGuestNavigation(targetId: BrowserTargetId | undefined): Guest
   return useSyncExternalStore(onGuestChanged, read)
 }
 
-/** Where a page is on its way to that the person has sent there. Where a page goes by itself shows once it has arrived. */
+/** The address that is loading because the person asked for it. Where a page goes by itself only shows once it has arrived. */
 export function useAddressOnWay(targetId: BrowserTargetId): string | undefined {
   const read = () => {
     const pooled = pooledGuest(targetId)
@@ -46,9 +46,9 @@ export function useAddressOnWay(targetId: BrowserTargetId): string | undefined {
   return useSyncExternalStore(onGuestChanged, read)
 }
 
-/** Steps a page through its own history, and says whether there was a page that way. */
+/** Goes back or forward in a page's history. Returns whether there was a page in that direction. */
 export const goGuest = (targetId: BrowserTargetId, direction: 'back' | 'forward'): boolean => getGuest(targetId)?.step(direction) ?? false
 
-/** Hears the mouse's thumb buttons over a page. */
+/** Calls `listener` when the person presses a thumb button of the mouse over a page. */
 export const onPageThumb = (targetId: BrowserTargetId, listener: (direction: 'back' | 'forward') => void): (() => void) =>
   getGuest(targetId)?.on('thumb', ({ direction }) => listener(direction)) ?? (() => {})

@@ -4,15 +4,15 @@ import type { OpenTarget } from '../../components/links/open-gestures.ts'
 import { runsScript, schemeOf } from './runs-script.ts'
 
 type LinkTarget =
-  /** There is nothing to open: it leads to a place in what is open. */
+  /** There is nothing to open: the link leads to a place in the open document. */
   | { kind: 'stay' }
-  /** It cannot be opened. */
+  /** The link can't be opened. */
   | { kind: 'none' }
   | { kind: 'screen'; href: string }
   | { kind: 'file'; path: string }
   | { kind: 'page'; url: string }
 
-/** What an address leads to that was typed, dropped, or named by a file in the folder `base`. */
+/** Returns what an address leads to that was typed, dropped, or found in a file in the folder `base`. */
 export function linkTargetOf(given: string, base?: string): LinkTarget {
   const address = given.trim()
   if (!address || address.startsWith('#')) return { kind: 'stay' }
@@ -25,18 +25,18 @@ export function linkTargetOf(given: string, base?: string): LinkTarget {
   return scheme === undefined || scheme === 'file' ? { kind: 'none' } : { kind: 'page', url: address }
 }
 
-/** What a link inside a document names, or nothing: a place in the document itself, or an address that nothing may open. */
+/** Returns the target of a link in a document, or undefined if it leads to a place in the document itself or must not be opened. */
 export function openTargetOfHref(href: string, folder?: string): OpenTarget | undefined {
   const target = linkTargetOf(href, folder)
   if (target.kind === 'file') return { kind: 'path', path: target.path }
   if (target.kind === 'screen' || target.kind === 'page') return target
-  // Whoever opens it says what is wrong with it.
+  // If the address is wrong, whatever opens it reports that.
   return target.kind === 'stay' || runsScript(href) ? undefined : { kind: 'page', url: href }
 }
 
-/** The path on this computer that a `file:` address names, or a link relative to `folder`. */
+/** Returns the path on this computer for a `file:` address or a link relative to `folder`. */
 export function hostPathOfHref(href: string, folder?: string): string | undefined {
-  // Another host, in either spelling.
+  // With either kind of slash, this names another host.
   if (/^[/\\]{2}/.test(href)) return undefined
   const scheme = schemeOf(href)
   if (scheme === 'file') return hostPathOfFileUrl(href)
@@ -46,9 +46,12 @@ export function hostPathOfHref(href: string, folder?: string): string | undefine
   return resolved?.protocol === 'file:' ? hostPathOfFileUrl(resolved.href) : undefined
 }
 
-/** A folder as the base of relative links: each name is encoded, so that "C#" stays one, and the last separator keeps the last name. */
+/**
+ * Returns a folder's address as the base of relative links. Each name is encoded, so that "C#" stays whole. Without the separator at the
+ * end, the last name would be dropped.
+ */
 function folderUrlOf(folder: string): string {
-  // A drive is known as one only by its bare colon.
+  // Windows drives are only recognised if their colon isn't encoded.
   const url = fileUrlOf(folder).replace(/^(file:\/\/\/[a-z])%3A/i, '$1:')
   return url.endsWith('/') ? url : `${url}/`
 }

@@ -4,7 +4,7 @@ import { followStream, type FollowedStream } from '../../rpc/follow-stream.ts'
 type PageTitles = NonNullable<LinkServices['pageTitles']>
 type Followed = { title: string | undefined; listeners: Set<() => void>; stop: AbortController }
 
-/** The titles of pages for the links that are drawn right now: one stream for each address, however many links lead there. */
+/** Keeps the titles of pages for the links that are currently shown. Links to the same address share one stream. */
 export function createPageTitles(streamOf: (url: string) => FollowedStream<string | null>['subscribe']): PageTitles {
   const followed = new Map<string, Followed>()
 

@@ -1,22 +1,22 @@
 import { logger } from '../window-logger.ts'
 
 export type DiskQueue = {
-  /** Runs a task behind all that was asked for before it. Settles after the task, however it went. */
+  /** Runs a task after all earlier ones. Settles after the task, even if it fails. */
   run: (task: () => Promise<unknown>) => Promise<void>
-  /** Reads the disk behind all that was asked for before it. One that still waits covers this one too. */
+  /** Reads the file after all earlier tasks. If another read is still waiting, that one is enough. */
   pull: (read: () => Promise<unknown>) => Promise<void>
-  /** Settles when all that was asked for so far is done. */
+  /** Settles when all tasks so far are done. */
   settled: () => Promise<void>
 }
 
 type DiskQueueOptions = {
   /** Names the file's editor in the log. */
   label: string
-  /** Hears why a task failed. A failed pull is only logged: it costs the person nothing, and the next change brings another. */
+  /** Called with the reason if a task fails. A failed pull is only logged, since nothing is lost and the next change triggers another. */
   onError?: (detail: string) => void
 }
 
-/** All work on the disk for one open file, one task after the other. */
+/** Runs all disk work for an open file, one task after the other. */
 export function createDiskQueue({ label, onError }: DiskQueueOptions): DiskQueue {
   let tail = Promise.resolve()
   let waitingPull: Promise<void> | undefined

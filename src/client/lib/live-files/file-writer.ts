@@ -3,7 +3,7 @@ import { movedPathOf } from './moved-files.ts'
 import { isOwnWrite, noteOwnWrite } from './own-writes.ts'
 import type { TextFiles } from './text-files.ts'
 
-/** Who writes so soon after a save may have read the file before it. */
+/** A program that writes so soon after a save may have read the file before it. */
 export const UNREAD_MS = 5000
 const UNREAD_SAVES = 6
 
@@ -15,15 +15,15 @@ type Writing = {
 type FileWriter = {
   files: TextFiles
   hostPath: string
-  /** The whole text as it is on screen, for a file that has to be made. */
+  /** Returns the whole text on screen, for a file that must be created. */
   whole: () => string
 }
 
 const openTexts = new Map<string, () => string>()
-/** What an editor shows of a file, which may be all that is left of it; nothing where no editor has it open. */
+/** Returns the text that an editor shows of a file, which may be all that is left of it. Undefined if no editor has the file open. */
 export const openTextOf = (hostPath: string): string | undefined => openTexts.get(hostPath)?.()
 
-/** Writes the file that an editor has open, and remembers its last saves, each with what the editor must know of it. */
+/** Writes the file that an editor has open. Remembers the last saves, each with what the editor must know about it. */
 export function createFileWriter<Save extends object>({ files, hostPath, whole }: FileWriter) {
   openTexts.set(hostPath, whole)
   let saves: (Save & { at: number })[] = []
@@ -43,7 +43,7 @@ export function createFileWriter<Save extends object>({ files, hostPath, whole }
         return files.write({ content: whole(), path: hostPath })
       }
     },
-    /** The person wants the file, even if it is gone: the next write may make it. */
+    /** The person wants to keep the file even if it was deleted, so the next write may create it. */
     bringBack() {
       bringsBack = true
     },
@@ -51,13 +51,13 @@ export function createFileWriter<Save extends object>({ files, hostPath, whole }
       noteOwnWrite(version)
       saves = [...saves, { ...save, at: Date.now() }].slice(-UNREAD_SAVES)
     },
-    /** The saves that the writer of a version may not have read, the latest last. */
+    /** Returns the saves that the writer of a version may not have seen, the latest last. */
     unreadBy: (version: string): readonly Save[] => (isOwnWrite(version) ? [] : saves.filter(({ at }) => Date.now() - at < UNREAD_MS)),
-    /** The editor is gone. */
+    /** The editor is closed. */
     end() {
       if (openTexts.get(hostPath) === whole) openTexts.delete(hostPath)
     },
-    /** What is on disk now was written by somebody who goes on from there. */
+    /** The version on disk already takes these saves into account. */
     forgetSaves() {
       saves = []
     },

@@ -1,4 +1,4 @@
-/** Saves when the person leaves an editor, or its window. Answers what takes the listeners away. */
+/** Saves when the person leaves an editor or its window. Returns a function that removes the listeners. */
 export function flushOnLeave(flush: () => unknown, root?: HTMLElement): () => void {
   const listening = new AbortController()
   const { signal } = listening

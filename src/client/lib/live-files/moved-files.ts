@@ -1,6 +1,6 @@
 import { joinHostPath, relativeHostPath } from '../../../shared/host-path.ts'
 
-// Folders that another program gives another name while files in them are open here.
+// Handles folders that another program renames while files in them are open here.
 
 type Moved = { from: string; to: string }
 type Caret = { anchor: number; head: number }
@@ -9,9 +9,9 @@ type Caret = { anchor: number; head: number }
 let folders: readonly Moved[] = []
 const MOST_FOLDERS = 20
 
-/** The carets of editors that are open, by their file: each answers nothing while its editor is without the keyboard. */
+/** Functions that return the caret of an open editor, by file. They return undefined while the editor doesn't have the focus. */
 const carets = new Map<string, () => Caret | undefined>()
-/** Those that wait for their file to be open again. */
+/** Carets that wait until their file is open again. */
 const carried = new Map<string, Caret>()
 
 const pathAfter = ({ from, to }: Moved, hostPath: string): string | undefined => {
@@ -19,7 +19,7 @@ const pathAfter = ({ from, to }: Moved, hostPath: string): string | undefined =>
   return below === undefined ? undefined : joinHostPath(to, below)
 }
 
-/** Where a file is now that an editor has open by a path at which it is no more. */
+/** Returns the new path of a file that an editor has open under its old one. */
 export function movedPathOf(hostPath: string): string | undefined {
   for (const moved of folders) {
     const now = pathAfter(moved, hostPath)
@@ -28,10 +28,10 @@ export function movedPathOf(hostPath: string): string | undefined {
   return undefined
 }
 
-/** Has open editors save into the folder under its new name. */
+/** Makes open editors save to the folder under its new name. */
 export const noteMovedFolder = (moved: Moved): void => void (folders = [moved, ...folders].slice(0, MOST_FOLDERS))
 
-/** Before files are opened by their new paths: the caret comes along. Answers whether there is one. */
+/** Call this before opening files under their new paths, so that the caret is kept. Returns whether there is one. */
 export function carryCaret(moved: Moved): boolean {
   let isWriting = false
   for (const [hostPath, caretNow] of carets) {
@@ -43,7 +43,7 @@ export function carryCaret(moved: Moved): boolean {
   return isWriting
 }
 
-/** Tells where the person writes in an open file. Answers what takes that away. */
+/** Registers where the person is writing in an open file. Returns a function that removes this. */
 export function registerCaret(hostPath: string, caretNow: () => Caret | undefined): () => void {
   carets.set(hostPath, caretNow)
   return () => {
@@ -51,7 +51,7 @@ export function registerCaret(hostPath: string, caretNow: () => Caret | undefine
   }
 }
 
-/** For an editor that begins: where the person was writing in its file a moment ago. */
+/** Returns where the person was writing in a file a moment ago, for an editor that has just opened it. */
 export function takeCaret(hostPath: string): Caret | undefined {
   const caret = carried.get(hostPath)
   carried.delete(hostPath)

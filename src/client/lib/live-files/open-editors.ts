@@ -2,24 +2,24 @@ import { relativeHostPath } from '../../../shared/host-path.ts'
 
 /** An open file that a person edits while others may write it. */
 export type LiveSession = {
-  /** Takes in the file as it is on disk. */
+  /** Updates the editor to the file on disk. */
   pull: (options?: PullOptions) => Promise<void>
-  /** Saves now what is not saved yet. */
+  /** Saves all unsaved changes now. */
   flush: () => Promise<void>
-  /** Saves, and ends the editor. */
+  /** Saves, and closes the editor. */
   destroy: () => Promise<void>
 }
 type PullOptions = {
-  /** The person chose what is on disk now, so nothing that it takes away from the text is put back. */
+  /** The person chose the version on disk, so don't restore any text that it removes. */
   isChosen?: boolean
 }
 
-/** Things by the path of the file that they belong to. */
+/** Keeps entries by the path of their file. */
 function createPathRegistry<Entry>() {
   const entries = new Map<string, Set<Entry>>()
   return {
     of: (hostPath: string): Entry[] => Array.from(entries.get(hostPath) ?? []),
-    /** Also of what lies in it. */
+    /** Also returns the entries of files in a folder. */
     under: (hostPath: string): Entry[] =>
       Array.from(entries).flatMap(([path, own]) => (relativeHostPath(hostPath, path) === undefined ? [] : Array.from(own))),
     enter: (hostPath: string, entry: Entry): (() => void) => {
@@ -36,11 +36,11 @@ function createPathRegistry<Entry>() {
 const pulls = createPathRegistry<LiveSession['pull']>()
 const flushes = createPathRegistry<LiveSession['flush']>()
 
-/** Lets others have an open file's edits saved. Answers what takes the entry away. */
+/** Registers a function that saves an open file's edits. Returns a function that removes it. */
 export const registerFileFlush = flushes.enter
 export const registerFilePull = pulls.enter
 
-/** Saves what is typed into a file, or into those of a folder, wherever in this window it is open. For those who are about to read, move or send it. */
+/** Saves the edits to a file, or to all files in a folder, in all editors of this window. Call this before you read, move or send it. */
 export async function flushOpenFile(hostPath: string): Promise<void> {
   await Promise.all(flushes.under(hostPath).map((flush) => flush()))
 }

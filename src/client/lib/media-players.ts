@@ -1,10 +1,10 @@
-/** The media elements of this window's players, playing or not, in the order they joined. */
+/** The media elements of this window's players, whether they play or not, in the order in which they were added. */
 const players = new Set<HTMLMediaElement>()
 
-/** A browser may refuse to play, and a file may have nothing to play. */
+/** Ignores errors: the browser may refuse to play, and a file may have nothing to play. */
 const play = (media: HTMLMediaElement) => void media.play().catch(() => undefined)
 
-/** Counts an element among the players, until the answered function is called. With `autoPlay` it begins as soon as it can. */
+/** Adds an element to the players. Returns a function that removes it. With `autoPlay`, it starts as soon as it can. */
 export function joinPlayers(media: HTMLMediaElement, { autoPlay }: { autoPlay: boolean }): () => void {
   players.add(media)
   const gone = new AbortController()
@@ -23,13 +23,13 @@ export function joinPlayers(media: HTMLMediaElement, { autoPlay }: { autoPlay: b
     players.delete(media)
     if (media.isConnected) return
     media.pause()
-    // Otherwise the file stays open, and is read on, until the element is collected.
+    // Otherwise the browser keeps the file open, and keeps reading it, until the element is garbage collected.
     media.removeAttribute('src')
     media.load()
   }
 }
 
-/** Gives an element its address. One that had another goes on from the same moment, and plays if it did. */
+/** Sets an element's address. If it had another one, playback continues from the same position. */
 export function playFrom(media: HTMLMediaElement, src: string): void {
   const { currentTime, paused } = media
   const isNext = media.hasAttribute('src')
@@ -43,7 +43,7 @@ function pauseOtherPlayers(playing: HTMLMediaElement): void {
   for (const media of players) if (media !== playing) media.pause()
 }
 
-/** Plays or pauses the first player inside an element. Answers whether there was one. */
+/** Plays or pauses the first player inside an element. Returns whether there was one. */
 export function togglePlayerIn(root: Element): boolean {
   const media = Array.from(players).find((player) => root.contains(player))
   if (!media) return false
@@ -53,12 +53,12 @@ export function togglePlayerIn(root: Element): boolean {
 }
 
 /**
- * Has an element find the length of a recording whose file does not name it, by going past its end. Files that browsers recorded are
- * such.
+ * Makes the browser find the length of a recording by seeking past its end. Files that were recorded by browsers don't state their
+ * length.
  */
 export function readUnknownDuration(media: HTMLMediaElement): void {
   if (Number.isFinite(media.duration)) return
-  // The beginning, unless this is the next version of what was being played.
+  // This is 0, unless the file is a new version of what was being played.
   const { currentTime } = media
   const onChange = () => {
     if (!Number.isFinite(media.duration)) return

@@ -1,13 +1,13 @@
 import { useCallback, useSyncExternalStore } from 'react'
 
-/** Answers a module which the window starts without: nothing until it has come, and then for the window's life. */
+/** Returns a module that isn't part of the window's start: undefined until it has loaded, and always defined after that. */
 type OnDemand<Module> = {
   (isWanted: boolean): Module | undefined
-  /** Has the module ready for whoever wants it next. */
+  /** Loads the module in advance. */
   fetch: () => void
 }
 
-/** The module is fetched for the first caller that wants it; a failed load is tried again for the next. */
+/** Loads a module when it is first wanted. If that fails, the next caller tries again. */
 export function onDemand<Module>(load: () => Promise<Module>): OnDemand<Module> {
   let loaded: Module | undefined
   let loading: Promise<unknown> | undefined

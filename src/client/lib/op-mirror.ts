@@ -3,17 +3,17 @@ import { ulid } from 'ulid'
 import type { OpChannel } from '../../shared/bridge.ts'
 import type { Acks, OpBatch } from '../../shared/op-batches.ts'
 
-/** This window among the senders of ops, anew at each load. */
+/** Identifies this window among those that send ops. New at each load. */
 const CLIENT = ulid()
 
 type Acked = { acks: Acks }
 export type MirrorBridge<Snapshot extends Acked, Op> = OpChannel<Snapshot, OpBatch<Op>>
-/** What a window has heard of a store, and its own batches that the store has not applied yet, oldest first. */
+/** What a window knows of a store, and its own batches that the store hasn't applied yet, oldest first. */
 type Sync<Snapshot extends Acked, Op> = { confirmed: Snapshot; pending: OpBatch<Op>[] }
 
 /**
- * A store of the main process as this window shows it: the newest snapshot with the window's own changes on top. They show at
- * once, and another window's change comes beneath them, since the main process applies them later.
+ * A main process store as this window shows it: the newest snapshot with the window's own changes on top. These show at
+ * once. Changes by other windows go underneath, since the main process will apply this window's changes after them.
  */
 export function createOpMirror<Snapshot extends Acked, Op, Shown>(
   bridge: MirrorBridge<Snapshot, Op>,
@@ -47,8 +47,8 @@ export function createOpMirror<Snapshot extends Acked, Op, Shown>(
   return {
     shownAtom: atom((get) => shownOf(get(syncAtom) ?? upToDate(undefined))),
     /**
-     * Shows ops at once and settles when the store has applied and written them; when it refuses them they come off again, and the
-     * write fails. A function makes the ops from what there is now.
+     * Shows ops at once, and settles when the store has applied and written them. If the store refuses them, they are removed again and
+     * this rejects. A function can be passed to create the ops from the current state.
      */
     applyOpsAtom: atom(null, async (get, set, given: readonly Op[] | ((shown: Shown) => readonly Op[])) => {
       const sync = upToDate(get(syncAtom))
@@ -66,7 +66,7 @@ export function createOpMirror<Snapshot extends Acked, Op, Shown>(
   }
 }
 
-/** The sync on a newer snapshot: batches that it acknowledges come off. */
+/** Updates the sync to a newer snapshot, and removes the batches that it acknowledges. */
 function rebaseMirror<Snapshot extends Acked, Op>(
   { pending }: Sync<Snapshot, Op>,
   snapshot: Snapshot,
@@ -76,7 +76,7 @@ function rebaseMirror<Snapshot extends Acked, Op>(
   return { confirmed: snapshot, pending: pending.filter(({ seq }) => seq > applied) }
 }
 
-/** The store's side in this page's memory, for where there is no main process. */
+/** Replaces the main process's store with one in this page's memory, for pages without a main process. */
 export function memoryMirrorBridge<Snapshot extends Acked, Op>(
   initial: Snapshot,
   apply: (snapshot: Snapshot, ops: readonly Op[]) => Snapshot,
@@ -96,7 +96,7 @@ export function memoryMirrorBridge<Snapshot extends Acked, Op>(
     },
     async apply({ client, ops, seq }) {
       snapshot = { ...apply(snapshot, ops), acks: { ...snapshot.acks, [client]: seq } }
-      // As late as an answer of the main process would be.
+      // The main process would never answer synchronously either.
       await Promise.resolve()
       tell()
     },

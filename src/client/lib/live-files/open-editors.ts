@@ -45,7 +45,7 @@ export async function flushOpenFile(hostPath: string): Promise<void> {
   await Promise.all(flushes.under(hostPath).map((flush) => flush()))
 }
 
-/** Has every editor that is open on a file show what was just put there. Settles once they do. */
+/** Updates all editors of a file to the version that was just written. Settles once they show it. */
 export async function takeInFileWrites(hostPath: string): Promise<void> {
   await Promise.all(pulls.of(hostPath).map((pull) => pull({ isChosen: true })))
 }

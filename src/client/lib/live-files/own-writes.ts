@@ -1,4 +1,4 @@
-/** Enough for the files that a person edits at one time. */
+/** Enough for all files that a person edits at the same time. */
 const REMEMBERED = 200
 const versions = new Set<string>()
 let channel: BroadcastChannel | undefined
@@ -10,18 +10,18 @@ function remember(version: string) {
   if (versions.size > REMEMBERED) versions.delete(oldest)
 }
 
-/** Has this window hear of what editors in other windows save. */
+/** Tells this window what editors in other windows save. */
 export function hearOwnWrites(): void {
   if (channel) return
   channel = new BroadcastChannel('own-file-writes')
   channel.addEventListener('message', ({ data }) => typeof data === 'string' && remember(data))
 }
 
-/** Notes a text that an editor of this app saved. */
+/** Records a text that an editor of this app has saved. */
 export function noteOwnWrite(version: string): void {
   remember(version)
   channel?.postMessage(version)
 }
 
-/** Whether a text was saved by an editor of this app, and so by somebody who had seen the file's latest one. */
+/** Whether an editor of this app saved this text. If so, that editor had seen the file's latest version. */
 export const isOwnWrite = (version: string): boolean => versions.has(version)

@@ -2,12 +2,18 @@ import type { ReadText, TextFiles } from './text-files.ts'
 
 const READ_AGAIN_MS = 30
 const CUT_READS = 8
-/** How long a file may stay half written before what it has is shown: its reader may be waiting for news, its writer is not. */
+/**
+ * How long a file may stay half-written before its current text is shown. This is short if its reader may be waiting for news, and longer
+ * if the person is typing.
+ */
 const READERS_PATIENCE_MS = 1000
 const WRITERS_PATIENCE_MS = 10_000
 const END_CHARS = 64
 
-/** Whether a file's text lacks the end of the one before, and may be on its way. What is only added to has it. */
+/**
+ * Whether a file's text lacks the end of the previous version, so that it may still be incomplete. Text that was only appended to doesn't
+ * count.
+ */
 export const mayBeCut = (content: string, before: { text: () => string; end: (chars: number) => string }): boolean =>
   !(content.endsWith(before.end(END_CHARS)) || content.startsWith(before.text()))
 
@@ -15,19 +21,19 @@ type WholeReader = {
   files: Pick<TextFiles, 'isBeingWritten' | 'read'>
   hostPath: string
   isCut: (content: string) => boolean
-  /** Whether the person was just typing, and would lose their place. */
+  /** Whether the person was just typing and would lose their place. */
   isTyping: () => boolean
 }
 
 /**
- * Many programs empty a file and then fill it, some of them slowly. A read that comes in between finds a text without its end, which
- * must not take the person's place in it away. The function answers nothing while such a program is at work.
+ * Many programs empty a file and then fill it again, some of them slowly. A read in between would find an incomplete text, and the person
+ * would lose their place in the file. Returns a function that gives undefined while such a program is writing.
  */
 export function createWholeReader({ files, hostPath, isCut, isTyping }: WholeReader): (found: ReadText) => Promise<ReadText | undefined> {
   let cutSince = 0
   const isHalf = ({ content, saveable }: ReadText) => !saveable || isCut(content)
 
-  /** Reads on for as long as every read brings another text. */
+  /** Reads again until two reads give the same text. */
   async function settled(found: ReadText): Promise<ReadText> {
     let read = found
     for (let reads = 0; reads < CUT_READS && isHalf(read); reads++) {
@@ -47,7 +53,7 @@ export function createWholeReader({ files, hostPath, isCut, isTyping }: WholeRea
         cutSince ||= Date.now()
         return Date.now() - cutSince > (isTyping() ? WRITERS_PATIENCE_MS : READERS_PATIENCE_MS) ? read : undefined
       }
-      // The program may have ended while it was looked for.
+      // The program may have finished since the last read.
       const last = await files.read(hostPath)
       if (last.version === read.version) break
       read = await settled(last)

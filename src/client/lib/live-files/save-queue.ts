@@ -1,27 +1,27 @@
 import { SAVE_DEBOUNCE_MS, SAVE_MAX_WAIT_MS } from '../../../shared/save-pace.ts'
 import { createDiskQueue, type DiskQueue } from './disk-queue.ts'
 
-/** Whether the disk holds what is on screen; an error comes with its detail. */
+/** Whether what is on screen has been saved. An error has more details. */
 export type SaveStatus = 'unsaved' | 'saving' | 'saved' | 'error'
 export type OnSaveStatus = (status: SaveStatus, detail?: string) => void
 
 export type SaveQueue = Pick<DiskQueue, 'pull'> & {
-  /** Asks for a save after a pause, which each call begins anew. It never comes later than `SAVE_MAX_WAIT_MS` after the first one. */
+  /** Requests a save after a pause. Each call restarts the pause, but the save comes at most `SAVE_MAX_WAIT_MS` after the first one. */
   schedule: (waitMs?: number) => void
-  /** Saves now what waits to be saved, or could not be saved the last time. */
+  /** Saves now what is waiting to be saved or failed to be. */
   flush: () => Promise<void>
-  /** Waits for the disk; answers whether nothing is left to save. */
+  /** Waits for the disk. Returns whether everything is saved. */
   idle: () => Promise<boolean>
-  /** Drops a save that is only scheduled. */
+  /** Cancels a save that hasn't started. */
   cancel: () => void
 }
 
-/** One save may lead to the next, when another writer was quicker or the person types on. */
+/** A save may require another one, if another writer was faster or the person goes on typing. */
 export const FLUSH_ROUNDS = 6
 
 type SaveQueueOptions = { label: string; onStatus: OnSaveStatus; save: () => Promise<void> }
 
-/** Saves an open file soon after the person pauses, and often enough while they don't. */
+/** Saves an open file soon after the person pauses, and at intervals while they don't. */
 export function createSaveQueue({ label, onStatus, save }: SaveQueueOptions): SaveQueue {
   let timer: ReturnType<typeof setTimeout> | undefined
   let pendingSince = 0

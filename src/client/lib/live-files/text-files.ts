@@ -5,24 +5,25 @@ import { rpcClient } from '../../rpc/client.ts'
 export type ReadText = {
   content: string
   version: string
-  /** Whether its encoding can be written back. */
+  /** Whether the file can be saved in its encoding. */
   saveable: boolean
-  /** The account may read the file, and not change it. */
+  /** The person's account can read the file, but not change it. */
   isLocked?: true
 }
 
-/** The main process's part. */
+/** What the main process does for text files. */
 export type TextFiles = {
   read: (hostPath: string) => Promise<ReadText>
-  /** Nothing when it is still the version that is known. */
+  /** Returns null if the file still has the known version. */
   readNewer: (hostPath: string, version: string) => Promise<ReadText | null>
   /**
-   * Takes the whole text or the edits of the one before. Refused with the file's text when that is no longer the one of `baseVersion`;
-   * without one, the file is made.
+   * Takes the whole text, or the edits to the previous one. If the file no longer has `baseVersion`, nothing is written and its text is
+   * returned.
+   * Without a `baseVersion`, creates the file.
    */
   write: (save: { path: string; content: string | TextEdit[]; baseVersion?: string }) => Promise<WrittenText>
   isMissing: (hostPath: string) => Promise<boolean>
-  /** Whether another program is about to write more into it. */
+  /** Whether another program is still writing to the file. */
   isBeingWritten?: (hostPath: string) => Promise<boolean>
 }
 type WrittenText = { ok: true; version: string } | { ok: false; content: string; version: string }

@@ -1,23 +1,23 @@
-// What a person types is kept here until their file has it. Should the file refuse it, or the app end too soon, it is offered again
+// Keeps what a person types until it is in the file. If the file can't be written, or the app ends too soon, the edits are offered again
 // when the file is next opened.
 
-/** Edits that were made to one text of a file and that the file does not have. */
+/** Edits to one version of a file that haven't been saved to it. */
 export type UnsavedEdits = {
   hostPath: string
-  /** The text that they were made to, where it is worth its place. */
+  /** The text to which the edits were made, if it is worth storing. */
   base?: string
   baseVersion: string
-  /** In the words of the editor that made them. */
+  /** In the format of the editor that made them. */
   edits: unknown
 }
 type Kept = Omit<UnsavedEdits, 'base'> & { id: string }
 
 export type EditKeeper = {
-  /** Keeps what the function answers, which is asked a moment later. */
+  /** Stores the result of the function, which is called a moment later. */
   keep: (edits: () => Omit<UnsavedEdits, 'hostPath'>) => void
-  /** The file has it all. */
+  /** Everything is in the file. */
   forget: () => void
-  /** The editor is gone: what is still kept is offered to the next one. */
+  /** The editor is closed. The next one is offered what is still stored. */
   end: () => void
 }
 
@@ -25,7 +25,7 @@ const KEEP_EVERY_MS = 150
 const EDITS = 'edits'
 const BASES = 'bases'
 
-/** Keeps the unsaved edits of one open editor. */
+/** Stores the unsaved edits of an open editor. */
 export function createEditKeeper(hostPath: string): EditKeeper {
   const id = crypto.randomUUID()
   const ended = Promise.withResolvers<void>()
@@ -75,11 +75,11 @@ export function createEditKeeper(hostPath: string): EditKeeper {
 }
 
 export type LeftEdits = UnsavedEdits & {
-  /** They were put back, or are not wanted. */
+  /** Call this when the edits were restored or declined. */
   settle: () => void
 }
 
-/** Tells the unsaved edits that earlier editors of a file left behind, each as soon as its editor is gone, until the signal. */
+/** Reports the unsaved edits that earlier editors of a file left behind, each as soon as its editor is closed, until `signal` aborts. */
 export async function followLeftEdits(hostPath: string, signal: AbortSignal, tell: (left: LeftEdits) => void): Promise<void> {
   try {
     const db = await openStore()
@@ -91,7 +91,7 @@ export async function followLeftEdits(hostPath: string, signal: AbortSignal, tel
         const base = answerOf<string | undefined>(transaction.objectStore(BASES).get(id))
         const left = await kept
         if (!left || signal.aborted) return
-        // Nobody else offers it meanwhile.
+        // Until the person decides, no other editor offers these edits.
         const decided = Promise.withResolvers<void>()
         signal.addEventListener('abort', () => decided.resolve(), { once: true })
         const settle = () =>
@@ -104,12 +104,15 @@ export async function followLeftEdits(hostPath: string, signal: AbortSignal, tel
       navigator.locks.request(lockOf(id), { signal }, offer).catch(noStore)
     }
   } catch {
-    // As below.
+    // Ignore this, like `noStore` below.
   }
 }
 
 const lockOf = (id: string) => `unsaved-edits/${id}`
-/** The browser's storage may be full or gone, and a wait may end with its editor. The text on screen is what counts. */
+/**
+ * Ignores errors of the browser's storage, which may be full or missing, and of waits that end with their editor. The text on screen is
+ * what counts.
+ */
 const noStore = () => {}
 
 let opened: Promise<IDBDatabase> | undefined

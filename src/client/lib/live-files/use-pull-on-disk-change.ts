@@ -7,8 +7,8 @@ import { registerFilePull, type LiveSession } from './open-editors.ts'
 const WATCH_INTERVAL_MS = 250
 
 /**
- * Has an editor take in its file whenever that changes on disk, for as long as its tab is up. Coming back to the tab brings in all that
- * was missed. Answers when the file was last changed.
+ * Updates an editor whenever its file changes on disk, while its tab is active. When the person comes back to the tab, it catches up.
+ * Returns when the file was last changed.
  */
 export function usePullOnDiskChange(
   hostPath: string,
@@ -16,7 +16,7 @@ export function usePullOnDiskChange(
   { enabled = true }: { enabled?: boolean } = {},
 ): number | undefined {
   const isWatched = useIsActiveTab() && enabled
-  // Another file may take the place of one with the same time: every report counts, not only another time.
+  // Another file with the same modification time may have replaced this one. So pull after every report, even if the time is the same.
   const { data, dataUpdatedAt } = useQuery(
     liveOptions(rpcClient.files.live.info)({ input: isWatched ? { path: hostPath, intervalMs: WATCH_INTERVAL_MS } : skipToken }),
   )

@@ -2,12 +2,12 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { isAuto, OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../bounded-fuzzy.ts'
 
-// The models of a person's connections, as lists of rows. What draws them decides nothing.
+// Turns the models of a person's connections into lists of rows, so that the components only have to render them.
 
 type ModelConnection = {
   id: string
   name: string
-  /** The connection's kind. */
+  /** The type of the connection. */
   provider: string
   isOurs: boolean
 }
@@ -17,12 +17,12 @@ type ModelRow = {
   model: AIGatewayModel
   /** A second line. */
   sub?: string
-  /** Where a search matched in the name. */
+  /** The matched ranges in the name. */
   nameRanges?: readonly number[] | null
 }
 export type ModelListRow =
   | { type: 'auto'; model: AIGatewayModel }
-  /** `provider` where the heading is a connection's name. */
+  /** `provider` is set if the heading is a connection's name. */
   | { type: 'header'; label: string; provider?: string }
   | ModelRow
   | { type: 'show-all' }
@@ -36,7 +36,7 @@ const byMaker = (models: readonly AIGatewayModel[]) => models.toSorted((one, oth
 const leadingDefault = (models: readonly AIGatewayModel[]) =>
   models.toSorted((one, other) => Number(other.tags.includes('default')) - Number(one.tags.includes('default')))
 
-/** The connections behind the models: the platform's own first, the others in the order in which they come. */
+/** Returns the connections of these models, the platform's own first and the others in their original order. */
 export function connectionsOf(models: readonly AIGatewayModel[]): ModelConnection[] {
   const connections = new Map<string, ModelConnection>()
   for (const { params, providerName } of models) {
@@ -52,7 +52,7 @@ export function connectionsOf(models: readonly AIGatewayModel[]): ModelConnectio
   return Array.from(connections.values()).toSorted((one, other) => Number(other.isOurs) - Number(one.isOurs))
 }
 
-/** A connection's models, parted. The list folds where a smaller choice stands for the whole. */
+/** Splits a connection's models into those that are always shown, and those that are hidden until the person expands the list. */
 function groupsOf(models: readonly AIGatewayModel[], connectionId: string) {
   const own = models.filter(({ params }) => params.providerConfigId === connectionId)
   const rest = sortByName(own.filter((model) => !isAuto(model)))
@@ -69,7 +69,7 @@ function groupsOf(models: readonly AIGatewayModel[], connectionId: string) {
   }
 }
 
-/** A connection's list. Showing all of it only adds rows below those that stand: nothing on the screen moves. */
+/** Returns a connection's list. Expanding it only adds rows below the existing ones, so that nothing on the screen moves. */
 export function rowsForConnection({
   connectionId,
   models,
@@ -107,7 +107,10 @@ function modelRow(model: AIGatewayModel, own: readonly AIGatewayModel[]): ModelR
 
 const matcher = boundedFuzzy({ intraMode: 1 })
 
-/** What a search finds over all connections, best first under each one's name. Its name counts where `withConnection` is set. */
+/**
+ * Returns the models that a search finds in all connections, best first under each connection's name. With `withConnection`, that name is
+ * searched as well.
+ */
 export function searchConnections({
   models,
   query,

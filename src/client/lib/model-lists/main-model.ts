@@ -5,14 +5,14 @@ import { isAuto, OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { boundedFuzzy, fuzzyPlaces } from '../bounded-fuzzy.ts'
 import { sortByName } from './connections.ts'
 
-// The one model that new chats start on, chosen out of many.
+// Helps a person choose the model for new chats from a long list.
 
 type ModelGroup = { label: string; models: readonly AIGatewayModel[] }
 
-/** Past these, suggestions are a list of their own. */
+/** With more suggestions than this, they form a list of their own. */
 const SUGGESTED_MOST = 5
 
-/** The model that would be the default: the one set already, else the one that the main process would pick. */
+/** Returns the default model: the one that is already set, otherwise the one that the main process would choose. */
 export function recommendedModel(models: readonly AIGatewayModel[], defaultURI: AIGatewayModelURI | undefined): AIGatewayModel | undefined {
   const defaults = models.filter(({ tags }) => tags.includes('default'))
   return (
@@ -27,7 +27,7 @@ export function recommendedModel(models: readonly AIGatewayModel[], defaultURI: 
 }
 
 const matcher = boundedFuzzy({ intraMode: 1 })
-/** Makers who write themselves unlike their slugs. */
+/** Makers whose names can't be derived from their slugs. */
 const MAKER_NAMES: Record<string, string | undefined> = {
   mistralai: 'Mistral',
   nvidia: 'NVIDIA',
@@ -37,7 +37,10 @@ const MAKER_NAMES: Record<string, string | undefined> = {
 }
 const makerOf = ({ author, maker }: AIGatewayModel) => maker?.trim() || (MAKER_NAMES[author] ?? generateModelName(author))
 
-/** A long list, parted by connection or, with one connection, by maker; without a search it begins with what suits most people. */
+/**
+ * Groups a long list by connection or, if there is only one, by maker. Without a search, the list begins with the models that suit most
+ * people.
+ */
 export function longListGroups({
   models,
   query,
@@ -66,13 +69,13 @@ export function longListGroups({
   return suggested.length ? [{ label: 'Suggested', models: suggested }, ...rest] : rest
 }
 
-/** One group for each label, by label. */
+/** Groups models by label, and sorts the groups by it. */
 const groupedBy = (models: readonly AIGatewayModel[], labelOf: (model: AIGatewayModel) => string): ModelGroup[] =>
   Array.from(Map.groupBy(models, labelOf), ([label, own]) => ({ label, models: own })).toSorted((one, other) =>
     one.label.localeCompare(other.label),
   )
 
-/** The first `most` models of some groups. */
+/** Returns the first `most` models of all groups together. */
 export function firstOf(groups: readonly ModelGroup[], most: number): ModelGroup[] {
   const before = groups.map((_, place) => groups.slice(0, place).reduce((count, { models }) => count + models.length, 0))
   return groups

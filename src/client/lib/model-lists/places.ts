@@ -6,24 +6,24 @@ import type { Catalog } from '../../../../main/providers/catalog.ts'
 import type { FailedModelList } from '../../../../main/providers/fetch-model.ts'
 import type { ModelNotice } from '../model-notice/model-notice.ts'
 
-/** A connection in the model picker, with what stands in its list. */
+/** A connection in the model picker, with the content of its list. */
 export type PickerPlace = {
   id: string
   name: string
-  /** The connection's kind. */
+  /** The type of the connection. */
   provider: string
 } & (
   | { kind: 'empty' | 'listed' | 'waiting' }
   | { kind: 'failed'; error: FailedModelList }
-  /** It is no longer there, or turned off, and the chat's model was its own. */
+  /** The connection of the chat's model no longer exists or is turned off. */
   | { kind: 'missing'; notice: ModelNotice }
 )
 
-/** Those that a chat can talk to. */
+/** Returns the models that a chat can use. */
 export const chatModels = (models: readonly AIGatewayModel[]) =>
   models.filter((model) => model.features.includes('outputText') && isForChats(model))
 
-/** The connections to choose a model from: the platform's own first, the others in the order in which routing prefers them. */
+/** Returns the connections that offer models, the platform's own first and the others in the order in which routing prefers them. */
 export function placesOf(
   { connections, errors, models, waiting }: Catalog,
   notice: ModelNotice | undefined,
@@ -45,7 +45,7 @@ export function placesOf(
   return [...places, { id: connection.providerConfigId, kind: 'missing', name: connection.name, notice, provider }]
 }
 
-/** The first `most` models of a search, taken by turns from every connection's best. */
+/** Returns `most` results of a search. Takes turns between the connections, so that the best ones of each are included. */
 export function bestOf<Row extends { type: string }>(rows: readonly Row[], most: number): Row[] {
   let connection = -1
   let rank = 0

@@ -4,8 +4,8 @@ import type { Catalog } from '../../../../main/providers/catalog.ts'
 import { readModelStatus } from './model-status.ts'
 
 /**
- * The model that takes the place of one that a reply failed with, where that is gone for good: asked again, it would fail again. One whose
- * account is signed out or whose connection is off comes back by a press of its own.
+ * Returns a replacement for a model that failed because it is gone for good, so that trying again wouldn't help. If its account is only
+ * signed out, or its connection turned off, the person can get the model back instead.
  */
 export function modelInstead(catalog: Catalog | undefined, asked: string | undefined): AIGatewayModel | undefined {
   const { data: modelURI } = AIGatewayModelURI.Schema.safeParse(asked)

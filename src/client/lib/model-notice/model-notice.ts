@@ -4,18 +4,18 @@ import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-con
 import type { SignInAccountType } from '../provider-connect/connect-providers.ts'
 import type { ModelSource } from './replacement.ts'
 
-/** What the app calls the accounts whose plans serve models. */
+/** The app's names for the accounts whose plans include models. */
 const SIGN_IN_ACCOUNT_NAMES: Record<SignInAccountType, string> = {
   'chatgpt-account': 'ChatGPT',
   'claude-account': 'Claude',
   'grok-account': 'Grok',
 }
 
-/** Where a person can go on whose model does not serve. */
+/** What a person can do if their model isn't available. */
 type Move = {
-  /** The model to move to, when one was found. */
+  /** The model to switch to, if there is one. */
   fix?: AIGatewayModel
-  /** It is the same model through another connection. */
+  /** `fix` is the same model through another connection. */
   fixIsSameModel?: boolean
   /** No connection lists any model. */
   nothingListed: boolean
@@ -24,20 +24,20 @@ type Move = {
 export type GoneModel = Move & {
   kind: 'gone'
   name: string
-  /** The connection that served it. */
+  /** The connection that offered the model. */
   provider?: string
   reason: 'disconnected' | 'dropped' | 'off' | 'signed-out'
-  /** Signing in to it brings the model back. */
+  /** The account to sign in to in order to get the model back. */
   account?: SignInAccountType
   accountId?: string
-  /** It came through the platform's own connection, which is not there. */
+  /** The model came through the platform's own connection, which is missing. */
   isOurs?: boolean
-  /** The connection to switch on again. */
+  /** The connection to turn on again. */
   disabledId?: AIProviderConfigId
   source?: ModelSource
 }
 
-/** How the model that a chat is on stands. */
+/** The state of a chat's model. */
 export type ModelStatus =
   | { kind: 'list-failed' | 'loading' | 'no-models' | 'none-chosen' | 'ready' }
   | { kind: 'newer'; newer: AIGatewayModel }
@@ -54,17 +54,17 @@ const ADD_PROVIDER: ModelNoticeAction = { kind: 'add-provider', label: 'Add a pr
 const CHOOSE: ModelNoticeAction = { kind: 'choose', label: 'Choose a model' }
 const RETRY: ModelNoticeAction = { kind: 'retry', label: 'Retry' }
 
-/** What is said of a chat's model, with the way out. */
+/** What the app says about a chat's model, and what the person can do. */
 export type ModelNotice = {
   text: string
-  /** An `offer` can be put aside; a `problem` stands until it is mended. */
+  /** An `offer` can be dismissed. A `problem` stays until it is solved. */
   tone: 'offer' | 'problem'
   dismissible: boolean
   detail?: string
   action?: ModelNoticeAction
-  /** A second way out, which stands before the first. */
+  /** A second action, shown before the first. */
   secondary?: ModelNoticeAction
-  /** Where a model that is gone came from, by the name that the notice calls it. */
+  /** The connection of a missing model, with the name that the notice uses for it. */
   connection?: ModelSource & { name: string }
 }
 
@@ -100,14 +100,14 @@ export function noticeFor(status: ModelStatus): ModelNotice | undefined {
   }
 }
 
-/** Moving on to another model. */
+/** Returns the action for switching to another model. */
 function switchOrChoose({ fix, fixIsSameModel, nothingListed }: Move): ModelNoticeAction {
   if (!fix) return nothingListed ? ADD_PROVIDER : CHOOSE
   const name = fixIsSameModel ? fix.providerName : isAuto(fix) ? 'Auto' : fix.name
   return { kind: 'switch', label: `Switch to ${name.trim()}`, model: fix }
 }
 
-/** The way back to the person's own model first, where a press can lead there. */
+/** Returns the actions for a missing model. If a click can bring the person's own model back, that comes first. */
 function goneActions(status: GoneModel): Pick<ModelNotice, 'action' | 'connection' | 'secondary'> {
   const move = switchOrChoose(status)
   const { account, accountId, disabledId, isOurs, provider, reason, source } = status
@@ -119,7 +119,7 @@ function goneActions(status: GoneModel): Pick<ModelNotice, 'action' | 'connectio
   }
   if (disabledId) return back({ kind: 'enable', id: disabledId, label: provider ? `Enable ${provider}` : 'Enable' })
   if (isOurs) return back({ kind: 'log-in', label: 'Log in to Tesselwick' })
-  // No press puts a removed key back.
+  // A removed key can't be restored with a click.
   if (reason === 'disconnected' && move !== ADD_PROVIDER) return { action: move, secondary: ADD_PROVIDER }
   return { action: move }
 }

@@ -6,7 +6,7 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import type { Catalog } from '../../../../main/providers/catalog.ts'
 import type { ModelStatusInput } from './model-status.ts'
 
-// Every state that a chat's model can be in, as the windows are told of it.
+// Every state of a chat's model, with the data that windows receive.
 
 type Connection = Catalog['connections'][number]
 const connection = (
@@ -19,7 +19,7 @@ const connection = (
   type,
 })
 
-/** A model of a connection; `fields` are what else is told of it. */
+/** Creates a connection's model. `fields` are its other properties. */
 const model = (through: Connection, author: string, id: string, name: string, fields: Partial<AIGatewayModel> = {}): AIGatewayModel => {
   const params = { provider: through.type, providerConfigId: through.id }
   const canonicalId = AIGatewayModel.CanonicalIdSchema.parse(id)

@@ -9,15 +9,15 @@ import { replacementFor } from './replacement.ts'
 import { routedModel } from './routed-model.ts'
 
 export type ModelStatusInput = {
-  /** Absent until the first answer. */
+  /** Undefined until the first answer. */
   catalog?: Catalog | undefined
-  /** The catalog's stream ended before it answered anything. */
+  /** The catalog's stream ended without an answer. */
   hasFailed?: boolean
-  /** The chat's model: null where none is chosen, absent until that is known. */
+  /** The chat's model. Null if none is chosen, undefined until that is known. */
   modelURI: AIGatewayModelURI | null | undefined
 }
 
-/** How the model that a chat is on stands with the connections that there are. */
+/** Determines the state of a chat's model from the current connections. */
 export function readModelStatus({ catalog, hasFailed = false, modelURI }: ModelStatusInput): ModelStatus {
   if (!catalog) return { kind: hasFailed ? 'list-failed' : 'loading' }
   if (modelURI === undefined) return { kind: 'loading' }
@@ -39,7 +39,7 @@ export function readModelStatus({ catalog, hasFailed = false, modelURI }: ModelS
     return newer ? { kind: 'newer', newer } : { kind: 'ready' }
   }
 
-  // Without a way to it, any connection of its kind may turn out to serve it.
+  // If the model has no known route yet, any connection of the same kind may turn out to have it.
   const mayServe = ({ id, type }: { id: string; type?: string }) =>
     reachedBy === undefined ? id === asked.providerConfigId || type === asked.provider : id === reachedBy
   if (waiting.some((id) => mayServe(connections.find((connection) => connection.id === id) ?? { id }))) return { kind: 'loading' }

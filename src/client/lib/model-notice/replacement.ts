@@ -3,13 +3,13 @@ import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { findReplacement } from '@tesselwick/ai-gateway/lib/route-model.ts'
 
-/** Where a model that is gone came from. */
+/** Where a missing model came from. */
 export type ModelSource = { canonicalId: string; providerConfigId: AIProviderConfigId }
 
 const oursFirst = (models: readonly AIGatewayModel[]) => models.toSorted((one, other) => Number(isOurs(other)) - Number(isOurs(one)))
 const isOurs = ({ params }: AIGatewayModel) => params.provider === OUR_MODELS.providerType
 
-/** The model to move a person to whose own is gone, the closest first; `auto` where nothing is like it. */
+/** Returns the closest replacement for a missing model, or `auto` if there is none like it. */
 export function replacementFor(
   source: ModelSource | undefined,
   models: readonly AIGatewayModel[],
@@ -17,7 +17,7 @@ export function replacementFor(
 ): AIGatewayModel | undefined {
   if (!source) return auto
   const { canonicalId, providerConfigId } = source
-  // One that cannot be chosen is no way out.
+  // Leave out models that the person can't choose.
   const everywhere = oursFirst(models.filter(({ restricted }) => !restricted))
   return (
     findReplacement(

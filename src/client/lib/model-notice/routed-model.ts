@@ -5,13 +5,13 @@ import { routeModel } from '@tesselwick/ai-gateway/lib/route-model.ts'
 import type { Catalog } from '../../../../main/providers/catalog.ts'
 
 type Routed = {
-  /** The connection that this computer reaches the model by. */
+  /** The connection through which this computer reaches the model. */
   connectionId?: AIProviderConfigId
-  /** The model as that connection lists it. */
+  /** The model in that connection's list. */
   entry?: AIGatewayModel
 }
 
-/** Where a chat's model leads on this computer, which may not be where the chat was begun. */
+/** Returns the connection and model that a chat's model leads to on this computer. The chat may have been started on another one. */
 export function routedModel({ connections, models, routes }: Catalog, uri: AIGatewayModelURI): Routed {
   const route = routeModel({ connections: connections.filter(({ isOff }) => !isOff), models, routes, uri })
   if (route.kind === 'none') return {}

@@ -3,7 +3,7 @@ import { rpcClient } from '../../rpc/client.ts'
 import { captureOnce } from '../exception-capture/capture.ts'
 import type { ProblemRequest } from './requests.ts'
 
-/** What a report will say. An error is recorded first, unless it was before, so that the report can name it. */
+/** Returns the content of a report. Records the error first, if that hasn't happened yet, so that the report can refer to it. */
 export async function describeReport(request: ProblemRequest): Promise<DescribedProblem> {
   const { condition, details, events = [], fingerprint, surface } = request
   if (details !== undefined) return { details, events, fingerprint }
@@ -11,7 +11,7 @@ export async function describeReport(request: ProblemRequest): Promise<Described
   return rpcClient.problems.describe.call({ condition, exception: captured?.fingerprint, surface })
 }
 
-/** The report of a request as the main process takes it. */
+/** Converts a request to a report in the main process's format. */
 export const reportOf = ({ kind, reportTitle, surface }: ProblemRequest, described: DescribedProblem, note = '') => ({
   automatic: false,
   ...described,

@@ -14,44 +14,44 @@ export type AttachedImage = {
   file: File
   /** The picture as a data URL. */
   src: string
-  /** The window capture that it was taken from. */
+  /** The window capture from which the picture was made. */
   capture?: Capture
 }
 
-/** What the person has put together for the makers. It outlives its dialog, and waits at the window's foot meanwhile. */
+/** Feedback that the person is writing to the developers. It outlives its dialog, and then waits at the bottom of the window. */
 export type FeedbackDraft = {
-  /** Names what is kept of it while it is sent. */
+  /** Identifies the stored copy while the feedback is being sent. */
   id: string
-  /** What it was begun for. The report dialog holds this very request while it shows the draft. */
+  /** The request for which the draft was created. While the report dialog shows the draft, it holds this same object. */
   request: FeedbackRequest
   chatId?: string
-  /** The chat that attached captures show; it counts while `chatId` is absent. */
+  /** The chat that the attached captures show. Only used without a `chatId`. */
   captureChat?: string
   note: string
   writeups: readonly Writeup[]
   images: readonly AttachedImage[]
-  /** Captures that came with requests, yet to be read. */
+  /** Captures that came with requests and haven't been read yet. */
   pendingCaptures: readonly Capture[]
   sendChat: boolean
   sendActions: boolean
   tag?: string
   onSent: readonly (() => void)[]
-  /** Asked for meanwhile, about another chat. */
+  /** A request about another chat that arrived meanwhile. */
   offered?: FeedbackRequest
-  /** The person has sent it once, without success: whatever it holds is meant. */
+  /** The person tried to send this and it failed, so everything in it is intended. */
   isUnsent?: true
-  /** It was sent or thrown away. */
+  /** The draft was sent or discarded. */
   finished: boolean
 }
 
 const MAX_TITLE_LENGTH = 300
 const store = getDefaultStore()
 
-/** A provider's answer to a failed request may repeat the key that it was given, and the chat, which the person may leave out. */
+/** A provider's error message may repeat the key that it was given, or parts of the chat, which the person may not want to send. */
 const withoutEchoes = ({ text, title }: Writeup): Writeup => ({ title: withoutEcho(title), text: withoutEcho(text) })
 const withoutEcho = (text: string) => redactSecrets(withoutChatWords(text))
 
-/** The window's one draft. */
+/** The window's only draft. */
 export const feedbackDraftAtom = atom<FeedbackDraft>()
 
 export const newFeedbackDraft = (request: FeedbackRequest): FeedbackDraft => ({
@@ -71,7 +71,7 @@ export const newFeedbackDraft = (request: FeedbackRequest): FeedbackDraft => ({
 
 export const chatOfDraft = ({ captureChat, chatId }: FeedbackDraft): string | undefined => chatId ?? captureChat
 
-/** Whether a draft holds something that the person may come back to. */
+/** Whether a draft contains anything that the person may want to come back to. */
 export const isFeedbackWaiting = (draft: FeedbackDraft | undefined): draft is FeedbackDraft =>
   draft !== undefined &&
   !draft.finished &&
@@ -81,7 +81,10 @@ export const isFeedbackWaiting = (draft: FeedbackDraft | undefined): draft is Fe
     draft.images.length > 0 ||
     draft.pendingCaptures.length > 0)
 
-/** The draft with what another request brings. One about another chat is only noted: the person says which of the two they mean. */
+/**
+ * Adds the content of another request to the draft. If that is about another chat, it is only remembered, and the person decides which of
+ * the two they mean.
+ */
 export function withRequest(draft: FeedbackDraft, request: FeedbackRequest): FeedbackDraft {
   const { captures = [], chatId, onSent, tag, writeup } = request
   const about = chatOfDraft(draft)
@@ -99,7 +102,7 @@ export function withRequest(draft: FeedbackDraft, request: FeedbackRequest): Fee
   }
 }
 
-/** Goes on with the draft that waits, or begins one; answers the request that the dialog is to show. */
+/** Continues the waiting draft, or starts a new one. Returns the request that the dialog must show. */
 export function takeUpFeedback(request: FeedbackRequest): FeedbackRequest {
   const draft = store.get(feedbackDraftAtom)
   const next = !isFeedbackWaiting(draft) ? newFeedbackDraft(request) : request === draft.request ? draft : withRequest(draft, request)
@@ -107,17 +110,17 @@ export function takeUpFeedback(request: FeedbackRequest): FeedbackRequest {
   return next.request
 }
 
-/** Changes a draft, unless another has taken its place. */
+/** Changes a draft, unless another one has replaced it. */
 export function changeFeedback(id: string, change: (draft: FeedbackDraft) => Partial<FeedbackDraft>): void {
   store.set(feedbackDraftAtom, (draft) => (draft?.id === id ? { ...draft, ...change(draft) } : draft))
 }
 
 const firstLine = (text: string) => text.trim().split(/\r?\n/, 1)[0]
 
-/** How a draft is called where there is room for a line. */
+/** Returns a draft's name where there is room for one line. */
 export const feedbackLabel = ({ note, writeups }: FeedbackDraft): string => firstLine(note) || writeups[0]?.title || 'Feedback'
 
-/** What the report is called. */
+/** Returns the title of the report. */
 export const feedbackTitle = (draft: FeedbackDraft): string =>
   startOfText(firstLine(draft.note), MAX_TITLE_LENGTH) ||
   draft.writeups[0]?.title ||

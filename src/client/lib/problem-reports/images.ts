@@ -4,17 +4,17 @@ import { readPicture } from '../../components/captures/band.ts'
 import type { AttachedImage } from './draft.ts'
 import { pictureAlone } from './picture-alone.ts'
 
-/** What becomes of offered pictures: those that go, and a line for the person about each of the others. */
+/** The pictures that are accepted, and a message to the person about each of the others. */
 export type OfferedImages = { images: AttachedImage[]; problems: string[] }
 
-/** `already` pictures are attached. */
+/** `already` is the number of pictures that are attached. */
 export const offerImages = (already: number, files: readonly File[]): Promise<OfferedImages> =>
   offer(
     already,
     files.map((file) => ({ file })),
   )
 
-/** The same for captures. One that can't be read is left out. */
+/** Does the same for captures. Leaves out any that can't be read. */
 export async function offerCaptures(already: number, captures: readonly Capture[]): Promise<OfferedImages> {
   const read = await Promise.allSettled(captures.map(async (capture) => ({ capture, file: await readCapture(capture) })))
   const offered = await offer(

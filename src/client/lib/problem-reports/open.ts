@@ -3,9 +3,9 @@ import { ostrelModalAtom } from '../../atoms/ostrel-modal.ts'
 import { takeUpFeedback } from './draft.ts'
 import type { ReportRequest } from './requests.ts'
 
-/** What the window's report dialog asks for, while it is open. */
+/** The request for the window's report dialog, while it is open. */
 export const reportDialogAtom = ostrelModalAtom<ReportRequest>()
 
-/** Opens the report dialog, from anywhere in the window. Feedback that the person has begun is gone on with. */
+/** Opens the report dialog from anywhere in the window. Continues feedback that the person has already started. */
 export const openReportDialog = (request: ReportRequest): void =>
   getDefaultStore().set(reportDialogAtom, request.kind === 'feedback' ? takeUpFeedback(request) : request)

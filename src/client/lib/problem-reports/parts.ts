@@ -2,26 +2,26 @@ import { FEEDBACK_ACTIONS_MS, type DescribedFeedback, type FeedbackItem } from '
 import type { Writeup } from './draft.ts'
 
 export type PartSwitch = { on: boolean; set: (on: boolean) => void }
-/** One row of what feedback carries. */
+/** A row in the list of what the feedback contains. */
 export type FeedbackPart = {
   title: string
   line: string
   item: FeedbackItem
-  /** For what the person may leave out. */
+  /** Set for parts that the person may leave out. */
   sending?: PartSwitch
 }
 
 type PartsOptions = {
-  /** Absent while it is not known. */
+  /** Undefined until it is known. */
   described?: DescribedFeedback
   sendActions: PartSwitch
   sendChat: PartSwitch
   writeups: readonly Writeup[]
-  /** "your Mac" */
+  /** The person's computer in words, such as "your Mac". */
   yourComputer: string
 }
 
-/** What goes with feedback, in the order of its rows. */
+/** Returns what is sent with the feedback, in the order of its rows. */
 export function partsOf({ described, sendActions, sendChat, writeups, yourComputer }: PartsOptions): FeedbackPart[] {
   const written = writeups.map((writeup, index) => ({
     title: 'Tesselwick’s write-up',

@@ -3,8 +3,9 @@ import type { FeedbackImageType } from '../../../shared/problem-reports/feedback
 type Bytes = Uint8Array<ArrayBuffer>
 
 /**
- * A picture without what its file says besides, which nobody sees who looks at it: what a window showed as it was captured, where a
- * photo was taken, or, behind the picture's end, the moments around it as a film and what it was before it was cropped.
+ * Returns a picture without its file's hidden data, which nobody notices when looking at the picture: what a window showed when it was
+ * captured, where a photo was taken or, after the end of the picture, a short film of the moments around it and the picture before it was
+ * cropped.
  */
 export function pictureAlone(picture: Bytes, type: FeedbackImageType): Bytes[] {
   switch (type) {
@@ -23,7 +24,7 @@ const viewOf = (bytes: Bytes) => new DataView(bytes.buffer, bytes.byteOffset, by
 const lettersOf = (bytes: Bytes) => String.fromCharCode(...bytes)
 
 const PNG_SIGNATURE_BYTES = 8
-/** A chunk's length, type and check sum. */
+/** The length, type and checksum of a chunk. */
 const CHUNK_FRAME_BYTES = 12
 const NOTES: ReadonlySet<string> = new Set(['eXIf', 'iTXt', 'tEXt', 'zTXt'])
 
@@ -42,7 +43,7 @@ function pngAlone(png: Bytes): Bytes[] {
 
 const RIFF_HEAD_BYTES = 12
 const WEBP_NOTES: ReadonlySet<string> = new Set(['EXIF', 'XMP '])
-/** In the chunk that says what else there is: that there are such notes. */
+/** The flags in a WebP's main chunk that announce such data. */
 const HAS_NOTES = 0b1100
 
 function webpAlone(webp: Bytes): Bytes[] {
@@ -64,7 +65,7 @@ function webpAlone(webp: Bytes): Bytes[] {
   return [head, ...kept]
 }
 
-/** Exif and XMP, and what photo agencies write. */
+/** Exif, XMP and the data of photo agencies. */
 const CAMERA_NOTES: ReadonlySet<number> = new Set([0xe1, 0xed])
 const PICTURE_DATA = 0xda
 
@@ -84,12 +85,15 @@ function jpegAlone(jpeg: Bytes): Bytes[] {
 
 const PICTURE_END = 0xd9
 
-/** Past the mark that ends the picture whose data begins at `start`. A picture that comes in several goes has tables between them. */
+/**
+ * Returns the position after the marker that ends the picture whose data begins at `start`. Progressive pictures have tables between their
+ * parts.
+ */
 function endOfJpeg(jpeg: Bytes, start: number): number {
   for (let at = jpeg.indexOf(0xff, start); at >= 0 && at + 1 < jpeg.length; at = jpeg.indexOf(0xff, at)) {
     const mark = jpeg[at + 1]
     if (mark === PICTURE_END) return at + 2
-    // In the data, 0 stands behind a byte that is no mark, and marks for starting over have no length.
+    // Within the data, a 0 after 0xff means that this isn't a marker, and restart markers have no length.
     const hasLength = mark !== 0 && mark !== 0xff && (mark < 0xd0 || mark > 0xd7) && at + 3 < jpeg.length
     at += hasLength ? 2 + viewOf(jpeg).getUint16(at + 2) : mark === 0xff ? 1 : 2
   }
@@ -99,7 +103,7 @@ function endOfJpeg(jpeg: Bytes, start: number): number {
 const EXIF_HEAD_BYTES = 10
 const ORIENTATION = 0x0112
 
-/** Of a segment of notes, only how the picture is to be turned; nothing where it stands upright. */
+/** Returns a segment that only keeps the picture's rotation, or nothing if the picture isn't rotated. */
 function turnedBy(segment: Bytes): Bytes {
   const notes = segment.subarray(EXIF_HEAD_BYTES)
   const nothing = segment.subarray(0, 0)

@@ -3,33 +3,33 @@ import type { Capture } from '../../../shared/captures.ts'
 import type { ExceptionEvent } from '../../../shared/problem-reports/exception-event.ts'
 import type { PendingProblem, Report } from '../../../shared/problem-reports/reports.ts'
 
-/** Something that went wrong and that the person may tell the makers of. */
+/** A problem that the person may report to the developers. */
 export type ProblemRequest = {
   kind: Exclude<Report['kind'], 'feedback'>
-  /** Where the report comes from: a screen, the condition that was found, or how an earlier run ended. */
+  /** The origin of the report: a screen, the condition that was found, or how an earlier run ended. */
   surface: string
   dialogTitle: string
   intro: string
   noteLabel: string
-  /** Whether the dialog offers to send such reports without asking from now on. */
+  /** Whether the dialog offers to send such reports automatically from now on. */
   offerAlwaysSend: boolean
   reportTitle: string
-  /** The comments have the keyboard as the dialog opens. */
+  /** The comment field has the focus when the dialog opens. */
   focusNote?: boolean
   onSent?: () => void
-  /** The error that was shown; anything can be thrown, also nothing. */
+  /** The error that was shown. Anything can be thrown, even undefined. */
   error?: unknown
-  /** What the app found wrong. */
+  /** A condition that the app itself detected. */
   condition?: 'sandbox-off'
-  /** A problem of an earlier run was described as it was found. */
+  /** The description of a problem in an earlier run, written when it was found. */
   details?: string
   events?: ExceptionEvent[]
   fingerprint?: string
-  /** The waiting problem that the report answers. */
+  /** The id of the waiting problem that this report is about. */
   pending?: string
 }
 
-/** A note to the makers, with what the person chooses to send along. */
+/** Feedback to the developers, with what the person chooses to send with it. */
 export type FeedbackRequest = {
   kind: 'feedback'
   surface: string
@@ -61,7 +61,7 @@ export const errorReport = ({ error, onSent, surface }: Asked & { error: unknown
   error,
 })
 
-/** For something that the app found wrong by itself. What the person has to say of it is worth the most. */
+/** Creates the report of a condition that the app itself detected. Here, the person's own comment matters most. */
 export const conditionReport = ({
   condition,
   onSent,
@@ -90,7 +90,7 @@ const ENDINGS = {
   },
 }
 
-/** For a crash or a hang of an earlier run. */
+/** Creates the report of a crash or a hang in an earlier run. */
 export const pendingProblemReport = ({ details, events = [], fingerprint, kind, title }: PendingProblem): ProblemRequest => ({
   ...SEND_A_REPORT,
   ...ENDINGS[kind],
@@ -104,7 +104,7 @@ export const pendingProblemReport = ({ details, events = [], fingerprint, kind, 
   pending: fingerprint,
 })
 
-/** The first line of what an error says, under its type's name. */
+/** Returns an error's type and the first line of its message. */
 function errorTitle(thrown: unknown): string {
   const error: unknown = Array.isArray(thrown) ? thrown.find((one) => one !== undefined && one !== null) : thrown
   const said = error instanceof Error ? `${error.name}: ${error.message}` : typeof error === 'string' ? error : 'Unknown error'

@@ -8,12 +8,12 @@ import { reportDialogAtom } from './open.ts'
 import { itemsThatGo, partsOf, type FeedbackPart, type PartSwitch } from './parts.ts'
 import { forgetUnsentFeedback, keepUnsentFeedback } from './unsent.ts'
 
-/** How long a send waits for a description that the person did not wait for. */
+/** How long sending waits for the description if the person didn't. */
 const DESCRIBED_WITHIN_MS = 10_000
 
 const store = getDefaultStore()
 
-/** What the dialog knows of the parts: `undefined` while they are being described, `null` where that failed. */
+/** What the dialog knows about the parts: `undefined` while they are being described, `null` if that failed. */
 export type Described = DescribedFeedback | null | undefined
 
 export function partsOfDraft(draft: FeedbackDraft, described: Described): FeedbackPart[] {
@@ -30,7 +30,10 @@ export function partsOfDraft(draft: FeedbackDraft, described: Described): Feedba
   })
 }
 
-/** The parts that were seen, as they were seen. What nobody has seen yet is described first: less than was chosen is never sent. */
+/**
+ * Returns the parts as the person saw them. If they haven't been described yet, waits for that, so that nothing that the person chose is
+ * missing.
+ */
 async function itemsToSend(draft: FeedbackDraft, described: Described): Promise<FeedbackItem[]> {
   const known =
     described === undefined
@@ -39,7 +42,7 @@ async function itemsToSend(draft: FeedbackDraft, described: Described): Promise<
   return itemsThatGo(partsOfDraft(draft, known))
 }
 
-/** Feedback as the main process takes it. */
+/** Converts feedback to the main process's format. */
 export async function feedbackOf(draft: FeedbackDraft, described: Described) {
   const captures = capturesOf(draft)
   const note = draft.note.trim()
@@ -54,16 +57,16 @@ export async function feedbackOf(draft: FeedbackDraft, described: Described) {
   }
 }
 
-/** What goes of the captures among the pictures besides the pictures themselves. */
+/** Returns the additional data of those pictures that are captures. */
 export const capturesOf = ({ images }: Pick<FeedbackDraft, 'images'>) =>
   images.flatMap(({ capture, name }) => (capture?.meta ? [{ image: name, meta: capture.meta }] : []))
 
-/** The dialog shows the window's draft, which may hold nothing yet. */
+/** Whether the dialog shows the window's draft, which may still be empty. */
 const isBeingWritten = () => store.get(reportDialogAtom)?.kind === 'feedback'
 
-/** Sends a draft while the person goes on. One that doesn't arrive comes back to them. */
+/** Sends a draft in the background. If that fails, the person gets the draft back. */
 export function sendFeedback(draft: FeedbackDraft, described: Described): void {
-  // As it is in the window, so that whatever the person changes later is told from what was sent.
+  // The draft as it is in the window. If it is another object later, the person has changed it since.
   let shown = draft
   const putInWindow = (finished: boolean) => {
     shown = { ...draft, finished, isUnsent: true }
@@ -93,7 +96,7 @@ export function sendFeedback(draft: FeedbackDraft, described: Described): void {
   })
 }
 
-/** Throws a draft away; one that held something can be brought back. */
+/** Discards a draft. If it had any content, the person can undo this. */
 export function discardFeedback(draft: FeedbackDraft): void {
   changeFeedback(draft.id, () => ({ finished: true }))
   forgetUnsentFeedback(draft)

@@ -8,7 +8,7 @@ import { chatOfDraft, feedbackDraftAtom, isFeedbackWaiting, newFeedbackDraft, ty
 import { openReportDialog } from './open.ts'
 import { feedbackReport } from './requests.ts'
 
-/** What comes back of feedback whose sending a quit interrupted. Its pictures don't. */
+/** The parts of the feedback that are restored if a quit interrupted its sending. The pictures aren't. */
 const UnsentFeedbackSchema = z.object({
   chatId: z.string().optional(),
   note: z.string(),
@@ -18,7 +18,7 @@ const UnsentFeedbackSchema = z.object({
   tag: z.string().optional(),
   writeups: z.array(z.object({ title: z.string(), text: z.string() })),
 })
-/** By their drafts: several can be on their way at once. */
+/** By draft, since several may be being sent at once. */
 const RecordsSchema = z.record(z.string(), UnsentFeedbackSchema)
 type Records = z.infer<typeof RecordsSchema>
 
@@ -26,7 +26,7 @@ const store = getDefaultStore()
 const recordsAtom = keptAtom<Records>(WINDOW_KEPT_FILE, UNSENT_FEEDBACK_KEY, {}, readRecords)
 
 function readRecords(value: unknown): Records {
-  // Earlier builds kept one alone.
+  // Earlier builds only stored one.
   const single = UnsentFeedbackSchema.safeParse(value)
   return single.success ? { earlier: single.data } : (RecordsSchema.safeParse(value).data ?? {})
 }
@@ -44,9 +44,12 @@ export function forgetUnsentFeedback({ id }: Pick<FeedbackDraft, 'id'>): void {
 
 let hasStarted = false
 
-/** Brings back feedback that a quit interrupted, as the window starts. Of several, the others come back at later starts. */
+/**
+ * Restores feedback whose sending was interrupted by a quit, when the window starts. If there were several, the others follow at later
+ * starts.
+ */
 export function restoreUnsentFeedback(): void {
-  // What is kept later is on its way.
+  // Feedback that is stored later in this run is still being sent.
   if (hasStarted) return
   hasStarted = true
   const [unsent] = Object.entries(store.get(recordsAtom))

@@ -7,7 +7,7 @@ import { reasonOf } from '../../rpc/reason-of.ts'
 import { changeChat } from '../chat-actions/change-chat.ts'
 import { projectsOptions, type ListedProject } from './projects-query.ts'
 
-/** Files a chat under a project, or with null under none. Its row shows it at once. */
+/** Moves a chat to a project, or with null out of its project. Its row shows this at once. */
 export const setChatProject = (client: QueryClient, id: ChatId, project: string | null): Promise<boolean> =>
   changeChat(client, {
     id,
@@ -16,7 +16,7 @@ export const setChatProject = (client: QueryClient, id: ChatId, project: string 
     failed: 'Couldn’t file the chat',
   })
 
-/** Files chats from where a press has no query client at hand. */
+/** Returns a function that moves chats to a project, for components that have no query client at hand. */
 export function useSetChatProject(): (id: ChatId, project: string | null) => void {
   const client = useQueryClient()
   return useCallback((id, project) => void setChatProject(client, id, project), [client])
@@ -24,7 +24,7 @@ export function useSetChatProject(): (id: ChatId, project: string | null) => voi
 
 type NewProject = Parameters<typeof rpcClient.workspace.projects.create.call>[0]
 
-/** Makes a project and files chats under it. It is in the window's list before anybody opens it. */
+/** Creates a project and moves chats to it. The project is in the window's list before anybody can open it. */
 export async function createProject(client: QueryClient, input: NewProject, chats: readonly ChatId[]): Promise<ListedProject> {
   const project = await rpcClient.workspace.projects.create.call(input)
   client.setQueryData(projectsOptions.queryKey, (all: ListedProject[] = []) => [project, ...all.filter(({ id }) => id !== project.id)])
@@ -34,7 +34,7 @@ export async function createProject(client: QueryClient, input: NewProject, chat
 
 type Change = Parameters<typeof rpcClient.workspace.projects.update.call>[0]
 
-/** Keeps a change of a project. A name that can't be, and words that were changed elsewhere, are the caller's to show. */
+/** Saves a change of a project. The caller must show the errors for an invalid name, and for a text that was changed elsewhere. */
 export async function updateProject(client: QueryClient, change: Change): Promise<ListedProject> {
   const project = await rpcClient.workspace.projects.update.call(change)
   showProject(client, project)

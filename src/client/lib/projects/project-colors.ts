@@ -1,8 +1,8 @@
 import type { CSSProperties } from 'react'
 
-// A project gives its hue alone: its tile, its ink and its swatch are made from that in every theme (`.tint`).
+// Projects only store a hue. The colours of the tile, text and swatch are derived from it in every theme (`.tint`).
 
-/** The pale family first, then the deep one, in the order of the rainbow. */
+/** First the light colours, then the dark ones, each in the order of the rainbow. */
 const HUES = {
   rose: 15,
   apricot: 45,
@@ -24,23 +24,26 @@ const HUES = {
 export type ProjectColor = keyof typeof HUES
 export const PROJECT_COLORS = Object.keys(HUES) as ProjectColor[]
 
-/** The colour of a project; one without any has one by its id, so that neighbours differ and a new name changes nothing. */
+/**
+ * Returns a project's colour. Without one, the colour is derived from the id, so that neighbouring projects differ and renaming changes
+ * nothing.
+ */
 export const projectColor = ({ color, id }: { color?: string; id?: string }): ProjectColor =>
   PROJECT_COLORS.find((each) => each === color) ?? (id ? PROJECT_COLORS[numberOf(id) % PROJECT_COLORS.length] : 'sky')
 
 const numberOf = (id: string) => Array.from(id, (letter) => letter.codePointAt(0) ?? 0).reduce((sum, code) => (sum * 31 + code) % 9973, 0)
 
-/** Cool colours come first, and last those that look like errors and warnings. */
+/** Starts with cool colours. Those that look like errors and warnings come last. */
 const FOR_NEW_PROJECTS: readonly ProjectColor[] = [
   ...(['mint', 'sky', 'iris', 'moss', 'honey', 'orchid', 'teal', 'blue'] as const),
   ...(['violet', 'green', 'olive', 'amber', 'pink', 'apricot', 'rose', 'coral'] as const),
 ]
 
-/** For a new project: the first colour that none of these has. */
+/** Returns the first colour that no other project has, for a new one. */
 export function unusedColor(projects: readonly { color?: string; id?: string }[]): ProjectColor {
   const taken = new Set(projects.map(projectColor))
   return FOR_NEW_PROJECTS.find((color) => !taken.has(color)) ?? 'sky'
 }
 
-/** For an element with the class `tint`. */
+/** The style for an element with the class `tint`. */
 export const projectTint = (color: ProjectColor): CSSProperties => ({ '--tint-hue': HUES[color] }) as CSSProperties

@@ -98,7 +98,7 @@ import {
   type LucideIcon,
 } from 'lucide-react'
 
-/** An icon that a project can wear. Projects keep its name, and a search finds it by its words. */
+/** An icon for projects. A project stores its name, and a search finds it by its words. */
 export type ProjectIcon = { name: string; icon: LucideIcon; words: readonly string[] }
 
 const icon = (name: string, drawn: LucideIcon, words: string): ProjectIcon => ({
@@ -107,7 +107,7 @@ const icon = (name: string, drawn: LucideIcon, words: string): ProjectIcon => ({
   words: [...name.split('-'), ...words.split(' ')],
 })
 
-/** Every icon, under what it has to do with. */
+/** All icons, grouped by topic. */
 export const PROJECT_ICON_SECTIONS: readonly { label: string; icons: readonly ProjectIcon[] }[] = [
   {
     label: 'Work',
@@ -253,10 +253,10 @@ export const PROJECT_ICON_SECTIONS: readonly { label: string; icons: readonly Pr
 ]
 export const PROJECT_ICONS: readonly ProjectIcon[] = PROJECT_ICON_SECTIONS.flatMap(({ icons }) => icons)
 
-/** The icon of a name that a project keeps; none for one that this build doesn't have. */
+/** Returns the icon for a project's stored name, or undefined if this build doesn't have it. */
 export const projectIcon = (name: string | undefined): ProjectIcon | undefined => PROJECT_ICONS.find((icon) => icon.name === name)
 
-/** The icons that a typed search finds, best first: each typed word begins one of the icon's own. */
+/** Returns the icons that match a search, best first. Each typed word must be the beginning of one of the icon's words. */
 export function searchProjectIcons(query: string): ProjectIcon[] {
   const typed = wordsOf(query)
   if (!typed.length) return []
@@ -268,7 +268,7 @@ export function searchProjectIcons(query: string): ProjectIcon[] {
 
 const wordsOf = (query: string) => query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
 
-/** How well an icon fits words. */
+/** Returns how well an icon matches the words. */
 function fit({ words }: Pick<ProjectIcon, 'words'>, asked: readonly string[]): number {
   const stems = words.map(stem)
   return asked.map(stem).reduce((sum, word) => sum + Math.max(...stems.map((one) => fitOf(word, one))), 0)
@@ -276,5 +276,5 @@ function fit({ words }: Pick<ProjectIcon, 'words'>, asked: readonly string[]): n
 
 const fitOf = (typed: string, own: string) => (typed === own ? 3 : typed.length >= 3 && own.startsWith(typed) ? 1 : 0)
 
-/** A word without the ending that its form gives it. Short ones are left whole. */
+/** Removes a word's grammatical ending. Short words stay whole. */
 const stem = (word: string) => word.replace(/(?<=.{3})(?:ings?|ies|es|s|e|y)$/, '')

@@ -9,14 +9,14 @@ export type { ListedProject }
 export const projectsOptions = rpcClient.workspace.projects.list.queryOptions()
 const NONE: ListedProject[] = []
 
-/** Every project, those in use first. */
+/** All projects, those in use first. */
 export const useProjects = (): readonly ListedProject[] => useQuery(projectsOptions).data ?? NONE
 
 export function useProject(id: string | undefined): ListedProject | undefined {
   return useProjects().find((project) => project.id === id)
 }
 
-/** Once for each window: whatever changes a project, the inbox, the chats' heads and open details show it at once. */
+/** Updates the inbox, the chats' headers and open details when anything changes a project. Use it once in each window. */
 export function useRefreshProjectsOnChange(): void {
   const client = useQueryClient()
   const revision = useQuery(liveOptions(rpcClient.workspace.projects.events.changed)()).data?.revision
@@ -25,7 +25,7 @@ export function useRefreshProjectsOnChange(): void {
   }, [client, revision])
 }
 
-/** The projects in the order in which the inbox lists them: the one worked in last comes first. */
+/** Sorts the projects as in the inbox: the most recently used one first. */
 export function byNewestChat(
   projects: readonly ListedProject[],
   chats: readonly { project?: string; lastUserMessageAt: number }[],

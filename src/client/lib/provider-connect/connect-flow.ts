@@ -2,18 +2,18 @@ import { ORPCError } from '@orpc/client'
 import type { ConnectResult } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 
-/** `signing-in`: the browser has the person's turn. `checking`: signed in, and the plan is being tried. */
+/** `signing-in`: waits for the person to sign in with the browser. `checking`: signed in, and the plan is being tested. */
 export type ConnectPhase = 'signing-in' | 'checking'
 
 export type ConnectAttempt<Input> = {
   run: (attempt: { input: Input | undefined; setPhase: (phase: ConnectPhase) => void; signal: AbortSignal }) => Promise<ConnectResult>
-  /** Ends the sign-in that waits in the main process. */
+  /** Ends the sign-in that is waiting in the main process. */
   onCancel: () => Promise<unknown>
 }
 
 /**
- * Connects one account, one attempt at a time. Whatever ends an attempt (its answer, the person, another start, its surface closing),
- * what comes of it afterwards is of no interest to anybody.
+ * Connects an account, one attempt at a time. An attempt may end by its result, by the person, by another start or because its surface
+ * closes. Anything that it produces after that is ignored.
  */
 export function createConnectFlow<Input>({ onCancel, run }: ConnectAttempt<Input>) {
   type Running = { abort: AbortController; end: (result: ConnectResult | undefined) => void; phase: ConnectPhase }

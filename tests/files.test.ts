@@ -205,6 +205,10 @@ test('a document of others is drawn and written on, and its pictures lie beside 
   await window.getByRole('tab', { name: 'Plan: part 2' }).waitFor()
   await text.getByText('The end.').click()
   await window.keyboard.press('End')
+  // A search gives the caret back.
+  await window.keyboard.press('Control+f')
+  await window.getByLabel('Find in this document').fill('choir')
+  await window.keyboard.press('Escape')
   await pastePicture(window)
   await expect.poll(onDisk).toMatch(/The end\.!\[\]\(Pasted%20image%20\d{14}\.png\)\n$/)
   await expect

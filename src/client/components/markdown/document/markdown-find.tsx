@@ -2,6 +2,7 @@ import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type
 import { createPortal, flushSync } from 'react-dom'
 import { useFindTarget } from '../../../lib/find-target.ts'
 import { FindRow } from '../../transcript/find/find-row.tsx'
+import { fieldNow, focusLeftField, type Left } from '../../window/keyboard-home/screen-home.ts'
 import { boxNear, useTextFind } from './use-text-find.ts'
 
 type MarkdownFindProps = {
@@ -20,7 +21,7 @@ export function MarkdownFind({ contentRef, scrollRef }: MarkdownFindProps) {
     else if (content && scroller?.parentElement) {
       const beside = scroller.parentElement
       // Rendered synchronously, so that the field has the focus before the next key.
-      flushSync(() => setSearched({ beside, content, scroller }))
+      flushSync(() => setSearched({ beside, content, scroller, written: fieldNow() }))
     }
   }
   useFindTarget({
@@ -38,11 +39,13 @@ type Searched = {
   beside: HTMLElement
   content: HTMLElement
   scroller: HTMLElement
+  /** Where the person wrote before. */
+  written: Left | undefined
 }
 type FindCardHandle = { focus: () => void; step: (isForward: boolean) => void }
 type FindCardProps = Searched & { onClose: () => void; ref: Ref<FindCardHandle> }
 
-function FindCard({ beside, content, onClose, ref, scroller }: FindCardProps) {
+function FindCard({ beside, content, onClose, ref, scroller, written }: FindCardProps) {
   const field = useRef<HTMLInputElement>(null)
   const { ranges, step, ...find } = useTextFind({ content, scroller })
   const focus = () => {
@@ -57,7 +60,10 @@ function FindCard({ beside, content, onClose, ref, scroller }: FindCardProps) {
         {...find}
         className="absolute top-2 right-4 z-20"
         label="Find in this document"
-        onClose={onClose}
+        onClose={() => {
+          if (document.activeElement === field.current) focusLeftField(written)
+          onClose()
+        }}
         onStep={step}
         ref={field}
       />

@@ -1,7 +1,7 @@
 import type { Api } from '../../shared/bridge.ts'
 import { api } from './bridge-api.ts'
 
-/** Does work after a while, or at once when the window or the app closes before that. The answered function calls it off. */
+/** Runs work after a delay, or at once if the window or the app closes first. Returns a function that cancels it. */
 export function putOff(work: () => void | Promise<void>, afterMs: number, page: Pick<Api, 'onLeaving'> | undefined = api): () => void {
   const callOff = () => {
     clearTimeout(timer)

@@ -5,7 +5,7 @@ const HOUR_MS = 60 * MINUTE_MS
 const DAY_MS = 24 * HOUR_MS
 const WEEK_DAYS = 7
 
-/** How often the words for an instant of each age are looked at again. Older ones read as a date, which stays. */
+/** How often to update the text for a time, by its age. Older times are shown as a date, which doesn't change. */
 const CADENCES = [
   { upToMs: HOUR_MS, everyMs: 15_000 },
   { upToMs: DAY_MS, everyMs: 5 * MINUTE_MS },
@@ -18,7 +18,7 @@ const dayOfYear = new Intl.DateTimeFormat(displayLocale, { day: 'numeric', month
 const fullDay = new Intl.DateTimeFormat(displayLocale, { day: 'numeric', month: 'short', year: 'numeric' })
 const absolute = new Intl.DateTimeFormat(displayLocale, { dateStyle: 'full', timeStyle: 'short' })
 
-/** An instant as people say it: "just now", "5 minutes ago", "yesterday", then the date. */
+/** Formats a time as people say it: "just now", "5 minutes ago", "yesterday", then the date. */
 export function formatRelativeTime(instant: Date | number, nowMs: number): string {
   const date = new Date(instant)
   const now = new Date(nowMs)
@@ -34,7 +34,7 @@ export const formatAbsoluteTime = (instant: Date | number): string => absolute.f
 
 const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
 
-// One clock for all relative times on screen, so that they agree, with one timer for each cadence in use.
+// All relative times on screen share one clock, so that they agree. There is one timer for each interval in use.
 type Listener = () => void
 type Subscribe = (listener: Listener) => () => void
 let sharedNow = Date.now()
@@ -44,7 +44,10 @@ const subscribers = new Map<number, Subscribe>()
 
 export const getSharedNow = (): number => sharedNow
 
-/** The subscribe half of an external store at a cadence, the same function each time; `getSharedNow` is its snapshot. */
+/**
+ * Returns the `subscribe` function for an external store that updates at this interval, always the same one. `getSharedNow` is its
+ * snapshot.
+ */
 export function clockSubscriber(intervalMs: number): Subscribe {
   const known = subscribers.get(intervalMs)
   if (known) return known
@@ -76,7 +79,7 @@ function tick(toCall: Iterable<Listener>) {
 }
 
 let isWatching = false
-/** Timers sleep while the window is hidden or the computer is; on return every time on screen is put right at once. */
+/** Timers stop while the window is hidden or the computer sleeps. After that, update all times on screen at once. */
 function watchVisibility() {
   if (isWatching) return
   isWatching = true

@@ -1,9 +1,9 @@
 import { webSearchUrl } from '../../shared/browser/web-search.ts'
 
-/** What the address bar opens as it is typed. Under any other scheme words could run as a script, or start a program. */
+/** What the address bar opens exactly as typed. With any other scheme, the text could run as a script or start a program. */
 const OPENED_AS_TYPED = /^(?:(?:https?|file|view-source|chrome-extension):\/\/|about:)/i
 const HOST = /^(?:[\p{L}\p{N}_-]+(?:\.[\p{L}\p{N}_-]+)+\.?|localhost|\[[\da-f:.]+\])(?::\d{1,5})?$/iu
-/** A number with a point is no host: a person asks what it is. */
+/** A decimal number isn't a host, so it is searched for. */
 const NUMBER = /^\d+(?:\.\d+)?$/
 
 const looksLikeHost = (authority: string) => HOST.test(authority) && !NUMBER.test(authority)
@@ -12,7 +12,7 @@ const isLoopbackHost = (authority: string) =>
 
 export const webSearchLabel = (words: string): string => `Search the web for “${words}”`
 
-/** The address that the address bar's words open; nothing for empty words. */
+/** Returns the address to open for text in the address bar, or undefined if it is empty. */
 export function resolveUrlOrSearch(typed: string): string | undefined {
   const words = typed.trim()
   if (!words) return undefined
@@ -20,6 +20,6 @@ export function resolveUrlOrSearch(typed: string): string | undefined {
   const address = OPENED_AS_TYPED.test(words)
     ? words
     : looksLikeHost(authority) && `${isLoopbackHost(authority) ? 'http' : 'https'}://${words}`
-  // What is no address after all, such as one with a blank in its host, would open nothing.
+  // Search for text that isn't a valid address after all, for example because its host contains a space.
   return address && URL.canParse(address) ? address : webSearchUrl(words)
 }

@@ -1,2 +1,2 @@
-/** Asks a list for the row, by its id in `detail`, at which its reader left it: it may have to be read, or drawn, first. */
+/** Asks a list for the row at which its reader left it. `detail` has the row's id. The list may have to load or render it first. */
 export const ROW_WANTED_EVENT = 'row-wanted'

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react'
 
-/** The chats on screen whose agent is answering, by what each is drawn in, with how to stop that. */
+/** Functions that stop the current reply of each visible chat, by the element that contains the chat. */
 const replies = new Map<Element, () => void>()
 
 export function useRunningReply(conversation: RefObject<Element | null>, stop: (() => void) | undefined): void {
@@ -14,5 +14,5 @@ export function useRunningReply(conversation: RefObject<Element | null>, stop: (
   }, [conversation, isRunning])
 }
 
-/** Stops the reply of the chat within an element, and nothing else that runs for it. */
+/** Stops the reply of the chat within an element, but nothing else that runs for that chat. */
 export const stopReplyIn = (root: Element): void => Array.from(replies).find(([conversation]) => root.contains(conversation))?.[1]()

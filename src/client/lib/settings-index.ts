@@ -1,22 +1,22 @@
 import type { SettingsTab } from './settings-tabs.ts'
 
-/** One thing that the search of Settings finds: a page, or a row on one. */
+/** A result in the search of Settings: a page, or a row on one. */
 export type SettingsEntry = {
   /** The row's anchor. */
   id: string
   tab: SettingsTab
   title: string
   detail?: string
-  /** The anchor to land on when it is another one than the id. */
+  /** The anchor to scroll to, if it differs from the id. */
   mark?: string
   developerOnly?: boolean
-  /** Where the app has no platform of its own there is no such row. */
+  /** The row only exists if the app has its own platform. */
   needsPlatform?: boolean
-  /** The entry stands for the whole page. */
+  /** The entry is for the whole page. */
   page?: true
 }
 
-/** The rows that the pages of Settings always draw. Each page's own rows are listed as they are built. */
+/** The rows that the pages of Settings always show. Each page adds its other rows itself. */
 export const SETTINGS_INDEX: readonly SettingsEntry[] = [
   { id: 'theme', tab: 'General', title: 'Theme' },
   { id: 'zoom', tab: 'General', title: 'Zoom' },

@@ -7,13 +7,13 @@ export type SettingsTarget =
   | { kind: 'row'; mark: string; tab: SettingsTab }
   | { kind: 'search'; search: string }
 
-/** Where a link lands that names a setting. A name that Settings does not have becomes a search for its words. */
+/** Returns where a link to a setting leads. If Settings doesn't have a setting of that name, searches for its words. */
 export function settingsTargetOf(name: string, index: readonly SettingsEntry[] = SETTINGS_INDEX): SettingsTarget {
   const tab = SETTINGS_TABS.find((page) => page.toLowerCase() === name.toLowerCase())
   if (tab) return { kind: 'page', tab }
   const entry = index.find(({ id }) => id === name)
   if (entry) return { kind: 'row', mark: entry.mark ?? entry.id, tab: entry.tab }
-  // Rows that their pages draw from data: a configured provider, a feature flag, a memory.
+  // Rows that depend on data: a configured provider, a feature flag, a memory.
   if (name.startsWith('provider:')) return { kind: 'row', mark: name, tab: 'Providers' }
   if (name.startsWith('memory:')) return { kind: 'row', mark: name, tab: 'Memory' }
   if (name.startsWith('feature:')) return { kind: 'row', mark: name, tab: 'Developer' }
@@ -24,7 +24,7 @@ export type SettingsMatch = { entry: SettingsEntry; titleRanges?: number[]; page
 
 const matcher = boundedFuzzy({ intraMode: 1 })
 
-/** The entries that a search finds, best first, and those found by their title before those found by their page alone. */
+/** Returns the entries that a search finds, best first. Matches in the title come before those only in the page's name. */
 export function matchSettings(entries: readonly SettingsEntry[], query: string): SettingsMatch[] {
   const wanted = query.trim()
   if (!wanted) return []

@@ -1,6 +1,6 @@
 /**
- * `next`, with every part that equals its counterpart in `previous` replaced by that counterpart, so that what is memoized
- * on it holds. Unlike the query cache's own sharing it also keeps dates, without which a record that holds one is new at every read.
+ * Returns `next`, but reuses every part of `previous` that is equal, so that memoized results
+ * stay valid. Unlike the query cache's own sharing, this also works for dates. Otherwise a record with a date would be new at every read.
  */
 export function shareEqualDeep<Value>(previous: unknown, next: Value): Value
 export function shareEqualDeep(previous: unknown, next: unknown): unknown {
@@ -12,7 +12,7 @@ export function shareEqualDeep(previous: unknown, next: unknown): unknown {
   }
   if (!isPlainObject(previous) || !isPlainObject(next)) return next
   const keys = Object.keys(next)
-  // Built from entries, so that a key named "__proto__" stays a key.
+  // `fromEntries` keeps a key named "__proto__" as an ordinary key.
   const shared = Object.fromEntries(
     keys.map((key) => [key, shareEqualDeep(Object.hasOwn(previous, key) ? previous[key] : undefined, next[key])]),
   )

@@ -2,7 +2,7 @@ import { skillMentionToken, splitSkillText } from '@tesselwick/shared/prompt-tex
 
 type SlashSegment = { type: 'text'; text: string } | { type: 'slash'; name: string }
 
-/** Words and the commands among them, in their order. A command is a slash and a name, wherever it stands; a skill's mention is none. */
+/** Splits a text into plain parts and commands. A command is a slash and a name at any position. A mention of a skill doesn't count. */
 export function splitSlashCommands(text: string): SlashSegment[] {
   const segments: SlashSegment[] = []
   const addText = (words: string) => {

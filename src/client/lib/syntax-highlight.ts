@@ -3,13 +3,13 @@ import { useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } fro
 import { onDemand } from './on-demand.ts'
 import type { SyntaxReading } from './syntax-reading.ts'
 
-/** The table of grammars brings most of the code editor with it. */
+/** Loaded on demand, since the table of grammars needs most of the code editor. */
 const useHighlighter = onDemand(() => import('./syntax-reading.ts'))
 
-/** Longer code is shown plain. */
+/** Longer code isn't highlighted. */
 const MAX_SYNTAX_HIGHLIGHT_CHARS = 512 * 1024
 
-/** The grammar that answers to a name, and whether it has come. A grammar that fails to load leaves the code plain. */
+/** Returns the grammar for a name, and whether it has loaded. If that fails, the code isn't highlighted. */
 function useGrammar(name: string | undefined) {
   const highlighter = useHighlighter(name !== undefined)
   const description = useMemo(() => highlighter?.syntaxLanguage(name), [highlighter, name])
@@ -27,7 +27,7 @@ function useGrammar(name: string | undefined) {
   return { description, highlighter, isLoaded }
 }
 
-/** The markup of code, a string a line, once its grammar is there. */
+/** Returns the highlighted markup of code, one string for each line, once the grammar has loaded. */
 export function useSyntaxHighlighting({ code, language }: { code: string; language?: string }) {
   const { description, highlighter, isLoaded } = useGrammar(language)
   const isFit = code !== '' && code.length <= MAX_SYNTAX_HIGHLIGHT_CHARS
@@ -38,7 +38,7 @@ export function useSyntaxHighlighting({ code, language }: { code: string; langua
   return { highlightedHtml, isHighlightable: description !== undefined && isFit, isLanguageSupported: description !== undefined }
 }
 
-/** Reads code a little at a time, and of code that grows only what was added. Nothing as long as there is nothing to colour by. */
+/** Parses code a little at a time. If the code grows, only parses what was added. Undefined while there is no grammar. */
 export function useSyntaxReading(code: string, language: string | undefined): SyntaxReading | undefined {
   const { description, highlighter, isLoaded } = useGrammar(language)
   const [reading, setReading] = useState<SyntaxReading>()

@@ -1,7 +1,7 @@
 const HOUR_MS = 60 * 60_000
 const DAY_MS = 24 * HOUR_MS
 
-/** How far back something is cleared. `phrase` ends the sentence that says so; all time has none. */
+/** The period for which something is cleared. `phrase` ends the sentence that says so. The option for all time has none. */
 type TimeRange = { id: string; label: string; phrase?: string; lengthMs?: number }
 export const TIME_RANGES = [
   { id: 'hour', label: 'Last hour', phrase: 'from the last hour', lengthMs: HOUR_MS },
@@ -14,7 +14,7 @@ export type TimeRangeId = (typeof TIME_RANGES)[number]['id']
 
 export const timeRangeOf = (wanted: string): TimeRange | undefined => TIME_RANGES.find(({ id }) => id === wanted)
 
-/** When a range begins, in milliseconds; nothing for all time. */
+/** Returns when a range begins, in milliseconds. Undefined for all time. */
 export function startOfRange(id: TimeRangeId, now: number): number | undefined {
   const { lengthMs } = timeRangeOf(id) ?? {}
   return lengthMs === undefined ? undefined : now - lengthMs

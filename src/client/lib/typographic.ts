@@ -1,2 +1,2 @@
-/** Words from the main process as a window shows them: with curly apostrophes. */
+/** Returns a text of the main process with curly apostrophes, as windows show it. */
 export const typographic = (words: string): string => words.replace(/(?<=\p{L})'(?=\p{L})/gu, '’')

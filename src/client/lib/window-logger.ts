@@ -3,7 +3,7 @@ import { normalize } from '@tesselwick/shared/serialize-error.ts'
 import type { Api } from '../../shared/bridge.ts'
 import { api } from './bridge-api.ts'
 
-/** The window's own log: its console, and in a development build the app's log. */
+/** The window's own log. It goes to the console and, in development builds, to the app's log. */
 export const logger = createLogger()
 
 function createLogger(scope?: string): Logger {
@@ -19,5 +19,5 @@ function createLogger(scope?: string): Logger {
 
 const plain = (value: unknown) => (value instanceof Error ? (value.stack ?? value.message) : normalize(value))
 
-/** Keeps something the person did, or was shown, that only a window sees. */
+/** Records something that the person did or saw and that only a window knows about. */
 export const recordWindowAction: Api['recordAction'] = (action) => api?.recordAction(action)

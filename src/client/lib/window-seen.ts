@@ -1,4 +1,4 @@
-/** Whether a person looks at this window: one on screen without the focus does not count. */
+/** Whether the person is looking at this window. A visible window without the focus doesn't count. */
 const isWindowSeen = (): boolean => document.visibilityState === 'visible' && document.hasFocus()
 
 const waiting = new Set<() => void>()
@@ -11,13 +11,13 @@ function runSeen() {
   for (const run of due) run()
 }
 
-/** Runs once the window is seen, at once if it is. The answered function keeps it from running. */
+/** Calls `run` once the person looks at the window, at once if they already do. Returns a function that cancels this. */
 export function whenWindowSeen(run: () => void): () => void {
   if (isWindowSeen()) {
     run()
     return () => {}
   }
-  // Two waits of one function are two.
+  // If the same function waits twice, it must run twice.
   const own = () => run()
   waiting.add(own)
   if (!isListening) {

@@ -1,4 +1,4 @@
-// Imported before any schema is made: schemas would try to write code for themselves, which the window's content policy refuses.
+// Import this before any schema is created. Zod would otherwise generate code at runtime, which the window's content policy refuses.
 import { config } from 'zod'
 
 config({ jitless: true })

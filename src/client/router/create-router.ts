@@ -5,7 +5,7 @@ import { captureComponentError } from '../lib/exception-capture/capture.ts'
 import { routeTree } from '../routes/route-tree.tsx'
 import { createQueryClient } from '../rpc/query-client.ts'
 
-/** Every router of the app is made here. Without a history of its own it stands at the page's address. */
+/** Creates all routers of the app. Without a history, the router uses the page's address. */
 export function createRouter({ history, queryClient = createQueryClient() }: { history?: RouterHistory; queryClient?: QueryClient } = {}) {
   const router = createTanstackRouter({
     context: { queryClient },

@@ -25,7 +25,7 @@ export function createConnectFlow<Input>({ onCancel, run }: ConnectAttempt<Input
     const given = current
     if (!given) return
     current = undefined
-    // A sign-in that has ended already would leave this to one that another surface has begun since.
+    // Only cancel a sign-in that is still in progress. Otherwise this would end one that another surface has started since.
     if (given.phase === 'signing-in') onCancel().catch(() => {}) // Then the connection to the main process is gone, and the sign-in with it.
     given.abort.abort()
     given.end(result)
@@ -33,7 +33,7 @@ export function createConnectFlow<Input>({ onCancel, run }: ConnectAttempt<Input
   }
 
   return {
-    /** Answers how the attempt ended, and nothing when another one or the surface's end took its place. */
+    /** Returns how the attempt ended, or undefined if another attempt replaced it or its surface closed. */
     start: (input?: Input): Promise<ConnectResult | undefined> => {
       giveUp(undefined)
       const { promise, resolve } = Promise.withResolvers<ConnectResult | undefined>()
@@ -53,9 +53,9 @@ export function createConnectFlow<Input>({ onCancel, run }: ConnectAttempt<Input
       tell()
       return promise
     },
-    /** The person gives the attempt up. */
+    /** The person cancels the attempt. */
     cancel: () => giveUp({ outcome: { kind: 'canceled' } }),
-    /** The surface has gone: nobody is told. */
+    /** The surface has closed, so nobody needs the result. */
     drop: () => giveUp(undefined),
     phase: (): ConnectPhase | undefined => current?.phase,
     subscribe: (listener: () => void): (() => void) => {
@@ -65,7 +65,7 @@ export function createConnectFlow<Input>({ onCancel, run }: ConnectAttempt<Input
   }
 }
 
-/** Only what a procedure declares is written for people. */
+/** Only errors that a procedure declares have messages for people. */
 const failedWith = (error: unknown): ConnectResult => ({
   outcome: {
     kind: 'failed',

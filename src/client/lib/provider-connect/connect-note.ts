@@ -2,9 +2,10 @@ import type { ConnectOutcome, ConnectProvider } from '@tesselwick/ai-gateway/lib
 import { CONNECT_NAMES } from './connect-providers.ts'
 import { momentOf, untilPhrase } from './when-phrase.ts'
 
-// What a chat says of the account that it runs on. The window starts with these words; all others come as an account is connected.
+// What a chat says about the account that it runs on. These texts are part of the window's start; all others load when an account is
+// connected.
 
-/** Over the reply box: of what can end a turn, and nothing else. */
+/** The text above the reply box. Only covers outcomes that can end a turn. */
 export function connectNote(
   outcome: ConnectOutcome,
   provider: ConnectProvider,
@@ -24,7 +25,7 @@ export function connectNote(
 
 export const noPlanTitle = (name: string): string => `Your ${name} account doesn’t have a paid plan`
 
-/** "Your Claude plan is out of usage until tomorrow at 9:00 AM." */
+/** Returns a sentence such as "Your Claude plan is out of usage until tomorrow at 9:00 AM." */
 export function outOfUsageLine(provider: ConnectProvider, resetsAt: string | undefined, now: Date): string {
   const resets = momentOf(resetsAt)
   return `Your ${CONNECT_NAMES[provider]} plan is out of usage ${resets ? `until ${untilPhrase(resets, now)}` : 'for now'}.`

@@ -1,7 +1,7 @@
 import type { ConnectProvider, PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 
-/** What each account is called where the person connects it. */
+/** The accounts' names, as the app shows them where the person connects one. */
 export const CONNECT_NAMES: Record<ConnectProvider, string> = {
   chatgpt: 'ChatGPT',
   claude: 'Claude',
@@ -9,13 +9,13 @@ export const CONNECT_NAMES: Record<ConnectProvider, string> = {
   tesselwick: 'Tesselwick',
 }
 
-/** In place of a button that could only fail. */
+/** Replaces a button that could only fail. */
 export const cantSignInTo = (provider: ConnectProvider) =>
   provider === 'claude'
     ? 'Claude Code doesn’t run on this computer'
     : `This build of Tesselwick can’t sign in to ${CONNECT_NAMES[provider]}`
 
-/** The kinds of connection that come from signing in, without a key. */
+/** The types of connections that the person makes by signing in, without a key. */
 export type SignInAccountType = `${PlanAccount}-account`
 
 const CONNECT_PROVIDERS: Record<SignInAccountType, PlanAccount> = {
@@ -30,5 +30,5 @@ export const isSignInAccountType = (type: string | undefined): type is SignInAcc
 export const connectProviderOf = (type: SignInAccountType): PlanAccount => CONNECT_PROVIDERS[type]
 export const accountTypeOf = (provider: PlanAccount): SignInAccountType => `${provider}-account`
 
-/** What a person has just connected, so that its models can be offered first. */
+/** What the person has just connected, so that its models can be offered first. */
 export type NewConnection = { kind: 'sign-in'; provider: PlanAccount } | { kind: 'key'; providerConfigId: AIProviderConfigId | undefined }

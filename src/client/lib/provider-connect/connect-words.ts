@@ -4,14 +4,14 @@ import { CONNECT_NAMES } from './connect-providers.ts'
 import { noPlanTitle, outOfUsageLine } from './connect-note.ts'
 import { momentOf, whenPhrase } from './when-phrase.ts'
 
-// What a person reads of how a sign-in went, on each kind of surface. Where a surface says nothing of an outcome, it gets nothing.
+// The texts about the outcome of a sign-in, for each kind of surface. They are undefined for outcomes that a surface doesn't mention.
 
 type PageCopy = { title: string; subtitle: string }
 type ToastCopy = {
   title: string
   description?: string
   isError: boolean
-  /** What the button says that tries again. */
+  /** The label of the button that tries again. */
   retry?: string
 }
 type WordsOptions = { modelName?: string | undefined; now?: Date }
@@ -24,10 +24,10 @@ const CHATGPT_PLAN_OFF = {
 const readyLine = (name: string, modelName: string | undefined) =>
   modelName ? `New chats start with ${modelName}.` : `You can use ${name}’s models in your chats now.`
 
-/** No keyring, no network, a clock that is wrong: what helps then is known where it fails. */
+/** If there is no keyring, no network or a wrong clock, the error's own message says what helps. */
 const helpOf = ({ isForPerson, message }: Extract<ConnectOutcome, { kind: 'failed' }>) => (isForPerson ? typographic(message) : undefined)
 
-/** `preparing`: Claude Code is being set up first. `back`: signed in, and back from the browser. */
+/** `preparing`: Claude Code is being set up first. `back`: the person has signed in and returned from the browser. */
 export function waitingPageCopy(provider: ConnectProvider, stage: 'back' | 'browser' | 'preparing'): PageCopy {
   const name = CONNECT_NAMES[provider]
   switch (stage) {
@@ -43,7 +43,7 @@ export function waitingPageCopy(provider: ConnectProvider, stage: 'back' | 'brow
   }
 }
 
-/** On a page of its own. */
+/** The text for a page of its own. */
 export function connectPageCopy(
   outcome: ConnectOutcome,
   provider: ConnectProvider,
@@ -90,7 +90,7 @@ export function connectPageCopy(
   }
 }
 
-/** One sentence under a button or a row. */
+/** A single sentence under a button or in a row. */
 export function connectLine(
   outcome: ConnectOutcome,
   provider: ConnectProvider,
@@ -156,7 +156,7 @@ export function connectToast(
   }
 }
 
-/** Which Grok plans can be used here. */
+/** The Grok plans that work with the app. */
 export const GROK_PLANS = 'Tesselwick only works with paid Grok plans, such as SuperGrok.'
 
 const noPlanReason = (provider: ConnectProvider): string =>
@@ -179,5 +179,5 @@ export function claudeWaitingLine(status: ClaudeAccountStatus | undefined): stri
 export const downloadedPercent = ({ received, total }: { received: number; total: number }): number =>
   total ? Math.round((received / total) * 100) : 0
 
-/** A plan as people know it: providers write it their own way. */
+/** Returns a plan's name as people know it. Providers spell it differently. */
 export const planName = (plan: string): string => plan.charAt(0).toUpperCase() + plan.slice(1)

@@ -4,14 +4,14 @@ import { errorInBody } from '@tesselwick/workspace/lib/session-message/readings.
 import { connectNote, outOfUsageLine } from './connect-note.ts'
 import { CONNECT_NAMES, connectProviderOf, isSignInAccountType, type SignInAccountType } from './connect-providers.ts'
 
-/** Why a turn on the person's own account could not go on. */
+/** Why a turn on the person's own account couldn't continue. */
 type PlanAccountStop =
   | { kind: 'not-eligible'; provider: SignInAccountType }
   | { kind: 'usage-limit'; provider: SignInAccountType; resetsAt?: Date }
 
 type Reply = { id: string; role: string; metadata: Pick<MessageMetadata, 'aiGatewayModel' | 'createdAt' | 'error' | 'providerAsked'> }
 
-/** The stop that a reply ended on, if its account was what ended it. */
+/** Returns why a reply stopped, if the reason was its account. */
 export function planAccountStop({ metadata }: Pick<Reply, 'metadata'>): PlanAccountStop | undefined {
   const { aiGatewayModel, createdAt, error, providerAsked } = metadata
   const provider = aiGatewayModel?.params?.provider ?? providerAsked
@@ -19,7 +19,7 @@ export function planAccountStop({ metadata }: Pick<Reply, 'metadata'>): PlanAcco
   const body = errorInBody(error) as Record<'code' | 'resets_at' | 'resets_in_seconds' | 'type', unknown>
   const code = body.code ?? body.type
   const isRefused = typeof code === 'string' && PLAN_NOT_ELIGIBLE_CODES.has(code)
-  // So xAI answers an account without a subscription.
+  // This is how xAI answers an account without a subscription.
   const isUnpaid = provider === 'grok-account' && error.classification === 'auth' && error.kind === 'api-call' && error.statusCode === 429
   if (isRefused || isUnpaid) return { kind: 'not-eligible', provider }
   if (error.classification !== 'usage-limit') return undefined
@@ -33,7 +33,7 @@ function resetOf({ resets_at: at, resets_in_seconds: inSeconds }: Record<string,
   return Number.isNaN(moment.getTime()) ? undefined : moment
 }
 
-/** The stop that a chat stands on. Whatever the person sends after it clears it. */
+/** Returns why a chat is stopped. The next message of the person clears this. */
 export function lastPlanAccountStop({
   isAgentRunning,
   messages,
@@ -47,7 +47,7 @@ export function lastPlanAccountStop({
   return last && stop && { ...stop, messageId: last.id }
 }
 
-/** Over the reply box, as of now; empty where there is nothing to say. */
+/** The text above the reply box at the current time. Empty if there is nothing to say. */
 export function planAccountNoteText(stop: PlanAccountStop, now: Date): string {
   const provider = connectProviderOf(stop.provider)
   if (stop.kind === 'not-eligible') return connectNote({ kind: 'no-plan' }, provider) ?? ''
@@ -55,7 +55,7 @@ export function planAccountNoteText(stop: PlanAccountStop, now: Date): string {
   return connectNote({ kind: 'out-of-usage', ...(stop.resetsAt && { resetsAt: stop.resetsAt.toISOString() }) }, provider, { now }) ?? ''
 }
 
-/** What the stopped turn ends on in the transcript. It is said as of that moment, so that it stays true. */
+/** The line at the end of the stopped turn in the transcript. It refers to the time of the stop, so that it stays true. */
 export function planAccountStopLine(stop: PlanAccountStop, stoppedAt: Date): string {
   const provider = connectProviderOf(stop.provider)
   const name = CONNECT_NAMES[provider]

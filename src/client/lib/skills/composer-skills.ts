@@ -19,10 +19,13 @@ const LABELS: Readonly<Record<string, string>> = {
   workspace: 'Yours',
 }
 
-/** Where a skill comes from, in words. */
+/** Returns the name for a skill's source. */
 export const skillSourceLabel = (source: string): string => LABELS[source] ?? source
 
-/** The skills that a person can call, by name and of equal names their own first, as menus over a message offer them. */
+/**
+ * Returns the skills that a person can call, for the menus above a message. Sorted by name; of those with the same name, the person's own
+ * come first.
+ */
 export const composerSkills = (skills: readonly ListedSkill[]): ComposerSkill[] =>
   skills
     .filter(({ userInvocable }) => userInvocable)

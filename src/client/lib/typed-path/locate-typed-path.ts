@@ -3,15 +3,15 @@ import { rpcClient } from '../../rpc/client.ts'
 import { api } from '../bridge-api.ts'
 import { typedPathOf, type TypedPath } from './typed-path.ts'
 
-/** A field says that it is looking once an answer takes this long. */
+/** After this long, a field shows that it is still looking. */
 const SLOW_MS = 400
 
-/** Words as a path of the computer on which this window runs. */
+/** Returns the path that a text stands for on this computer. */
 export const typedPathHere = (words: string): TypedPath | undefined => typedPathOf(words, api?.platform ?? '')
 
 export type LocatedTypedPath = Awaited<ReturnType<typeof rpcClient.workspace.computer.locate.call>>
 
-/** What is really at a typed path. */
+/** Returns what actually exists at a typed path. */
 export async function locateTypedPath({ typed }: TypedPath, { onSlow }: { onSlow?: () => void } = {}): Promise<LocatedTypedPath> {
   const slow = setTimeout(() => onSlow?.(), SLOW_MS)
   try {
@@ -31,7 +31,7 @@ const FAILURES: Readonly<Partial<Record<string, string>>> = {
   ETIMEDOUT: 'The disk it’s on isn’t answering.',
 }
 
-/** The sentence for a path that led nowhere. */
+/** Returns the message for a path that doesn't lead anywhere. */
 export function missedPathNotice(located: { kind: 'missing' | 'failed'; path: string; code?: string }, home = api?.homeDir): string {
   const path = `“${displayPath(located.path, home)}”`
   if (located.kind === 'missing') return `There’s nothing at ${path}.`

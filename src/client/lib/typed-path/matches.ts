@@ -1,14 +1,14 @@
 import { compareNames } from '../../../shared/name-order.ts'
 import { fuzzyMatch } from '../fuzzy-match.ts'
 
-// What a field offers for the words typed so far, each in a fixed order of preference.
+// What a field suggests for the text typed so far, always in the same order of preference.
 
 type Entry = { name: string; kind: 'folder' | 'file'; hidden?: boolean }
 type Page = { url: string; title?: string }
 
 const isHidden = ({ hidden, name }: Entry) => hidden === true || name.startsWith('.')
 
-/** The entries of a folder that the beginning of a name reaches, best first. */
+/** Returns the entries of a folder that match the beginning of a name, best first. */
 export function matchEntries<Listed extends Entry>(prefix: string, entries: readonly Listed[]): Listed[] {
   const wanted = prefix.toLowerCase()
   const shown = prefix.startsWith('.') ? entries : entries.filter((entry) => !isHidden(entry))
@@ -18,10 +18,13 @@ export function matchEntries<Listed extends Entry>(prefix: string, entries: read
   return [...inOrder(shown.filter((entry) => at(entry) === 0)), ...inOrder(shown.filter((entry) => at(entry) > 0))]
 }
 
-/** An address as rows show it. */
+/** Returns an address in the form in which rows show it. */
 export const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
 
-/** The pages whose address the words begin, and then those that hold every word; newest first, as they come. */
+/**
+ * Returns the pages whose address begins with the text, followed by those that contain every word. Both keep their order, which is newest
+ * first.
+ */
 export function matchPages<Visited extends Page>(typed: string, pages: readonly Visited[]): Visited[] {
   const words = typed.trim().toLowerCase()
   if (!words) return []
@@ -37,7 +40,7 @@ export function matchPages<Visited extends Page>(typed: string, pages: readonly 
   return [...begun, ...found]
 }
 
-/** The items whose name the words find: at its start, at a word's start, anywhere, or letter by letter. */
+/** Returns the items whose names match: at the start, at the start of a word, anywhere, or letter by letter. */
 export function matchNames<Item extends object>(typed: string, items: readonly Item[], nameOf: (item: Item) => string): Item[] {
   const words = typed.trim().toLowerCase()
   if (!words) return []
@@ -52,7 +55,7 @@ export function matchNames<Item extends object>(typed: string, items: readonly I
   return ranked.toSorted((one, other) => one.rank - other.rank).map(({ item }) => item)
 }
 
-/** What the field adds behind the typed words: the rest of a site's name before that of a page in it. */
+/** Returns what the field adds after the typed text. It completes the name of a site before that of a page on it. */
 export function addressCompletion(typed: string, pages: readonly Page[]): string {
   const words = /\s/.test(typed) ? '' : typed.toLowerCase().replace(/^www\./, '')
   if (!words) return ''

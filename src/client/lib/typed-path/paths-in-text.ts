@@ -1,18 +1,18 @@
 import { typedPathOf, type TypedPath } from './typed-path.ts'
 
-/** A path named in a line of text. `from` and `to` hold the path's own text: the quotes of a quoted one stand just outside. */
+/** A path in a line of text. `from` and `to` enclose the path itself, without any quotes around it. */
 export type FoundPath = { from: number; to: number; quoted: boolean; path: TypedPath }
 type Step = FoundPath & { end: number }
 
-/** What opens a quoted path, and what closes it. */
+/** The closing quote for each opening one. */
 const QUOTES: Readonly<Partial<Record<string, string>>> = { '"': '"', "'": "'", '`': '`', '“': '”' }
 const OPENS_PATH = /[\s([{<=,]/
-/** What belongs to the sentence and not to the path before it. */
+/** Characters that belong to the sentence and not to the path before them. */
 const TRAILING = /[.,;:!?'"”’»>\]}…]$/
-/** Longer ones cannot be opened; it also bounds the reading of a long line. */
+/** Longer paths can't be opened. The limit also keeps a long line from taking too much time. */
 const MAX_PATH_LENGTH = 1024
 
-/** The paths on this computer that a line names, in order. */
+/** Returns the paths on this computer that a line contains, in order. */
 export function findPaths(line: string, platform: string): FoundPath[] {
   const whole = wholeLinePath(line, platform)
   if (whole) return [whole]
@@ -30,7 +30,7 @@ export function findPaths(line: string, platform: string): FoundPath[] {
 
 type PathSegment = { type: 'text'; text: string } | { type: 'path'; text: string; path: TypedPath }
 
-/** A line as its paths and the words between them. The quotes of quoted paths are in neither. */
+/** Splits a line into paths and the text between them. Neither contains the quotes around quoted paths. */
 export function splitPaths(line: string, platform: string): PathSegment[] {
   const segments: PathSegment[] = []
   let done = 0
@@ -46,7 +46,7 @@ export function splitPaths(line: string, platform: string): PathSegment[] {
   return segments
 }
 
-/** The path that a pasted text names when only quotes keep it whole once more is written behind it. */
+/** Returns the path in a pasted text, if it needs quotes to stay whole when more text follows. */
 export function pathToQuote(text: string, platform: string): TypedPath | undefined {
   if (!/\s/.test(text) || /[\r\n]/.test(text)) return undefined
   const [quoted, ...others] = findPaths(`"${text}"`, platform)
@@ -55,10 +55,10 @@ export function pathToQuote(text: string, platform: string): TypedPath | undefin
   return bare?.from === 0 && bare.to === text.length ? undefined : quoted.path
 }
 
-/** Words that are a path and nothing else that a person may write. */
+/** Returns a path if the text can hardly mean anything else. */
 function strongPath(words: string, platform: string): TypedPath | undefined {
   if (words === '' || words.length > MAX_PATH_LENGTH || words.trim() !== words) return undefined
-  // "/report write it to a/b.md" begins with a skill's name: nothing at the top of a disk is named in several words.
+  // "/report write it to a/b.md" begins with the name of a skill. Top-level folders have no spaces in their names.
   if (/^\/[^/]*\s/.test(words)) return undefined
   const path = typedPathOf(words, platform)
   if (!path || /^file:/i.test(words)) return path
@@ -67,18 +67,18 @@ function strongPath(words: string, platform: string): TypedPath | undefined {
   return /^\/[^/]+\/./.test(path.shown) && typedFileName(path) !== undefined ? path : undefined
 }
 
-/** The file that a path ends in, by its text alone; nothing for a folder. */
+/** Returns the name of the file to which a path leads, judging only by its text. Undefined for a folder. */
 export function typedFileName({ written }: Pick<TypedPath, 'written'>): string | undefined {
   const name = /[^\\/]*$/.exec(written)![0]
   return /[^.\s]\.(?=\d*[a-z])[a-z\d]{1,12}$/i.test(name) ? name : undefined
 }
 
-/** Whether a path is drawn as a folder's. Nobody looks at the disk: what names no file by its ending is one. */
+/** Whether to show a path as a folder. This doesn't check the disk: any path without a file extension counts as one. */
 export const readsAsFolder = (written: string): boolean => typedFileName({ written }) === undefined
 
 const LABEL_LENGTH = 40
 
-/** A path at the length of a chip: its last names, which say what it is, and where it begins. */
+/** Shortens a path to fit a chip. Keeps the last names, which say what it is, and its beginning. */
 export function shortPathLabel(path: string): string {
   if (path.length <= LABEL_LENGTH) return path
   const separator = path.includes('/') ? '/' : '\\'
@@ -133,7 +133,7 @@ function trimTrailing(line: string, from: number, to: number): number {
   let end = to
   for (; end > from; end--) {
     const word = line.slice(from, end)
-    // A closing parenthesis that was opened in the name is the name's.
+    // A closing parenthesis belongs to the name if the name also contains the opening one.
     const isClosing = word.endsWith(')') && word.split(')').length > word.split('(').length
     if (!isClosing && !TRAILING.test(word)) break
   }

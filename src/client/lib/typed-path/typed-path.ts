@@ -1,26 +1,26 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { SHELL_ESCAPED } from '../../../shared/host-path.ts'
 
-/** Words read as a place on this computer. */
+/** A text that was read as a path on this computer. */
 export type TypedPath = {
-  /** The words as typed, quotes included. */
+  /** The text as typed, including quotes. */
   typed: string
-  /** The path to hand on, in the spelling that the words gave it. */
+  /** The path to pass on, spelled as in the text. */
   written: string
-  /** `written` without separators at its end; a root keeps its own. */
+  /** `written` without separators at its end, except for a root. */
   shown: string
-  /** The words may as well be meant as a search. */
+  /** The text may also be meant as a search. */
   alsoSearch: boolean
 }
 
-/** What stands at the top of macOS and Linux: under any other name a slash may begin a search. */
+/** The top-level folders of macOS and Linux. A slash before any other name may also begin a search. */
 const SYSTEM_ROOTS = new Set(
   `Applications Library System Users Volumes bin boot cores dev etc home lib lib64 media mnt nix opt private proc root run sbin
   snap srv sys tmp usr var`.split(/\s+/),
 )
 const WINDOWS_PATH = /^(?:[a-z]:(?:[\\/]|$)|\\\\[^\\/]+[\\/][^\\/]+|\/tmp(?:\/|$))/i
 
-/** Whether words are a path on a system, by its platform name, and how they are written there. */
+/** Returns the path that a text stands for on a system, given by its platform name, or undefined if it isn't one. */
 export function typedPathOf(words: string, platform: string): TypedPath | undefined {
   const typed = words.trim()
   const quoted = /^(["'])([^]*)\1$/.exec(typed)
@@ -48,7 +48,7 @@ export function typedPathOf(words: string, platform: string): TypedPath | undefi
   )
 }
 
-/** The path behind a `file:` address, or nothing for one that names a place inside a page. */
+/** Returns the path of a `file:` address, or undefined if it leads to a position within a page. */
 function pathOfFileUrl(address: string): string | undefined {
   if (/#[^/]*$/.test(address)) return undefined
   const path = hostPathOfFileUrl(address)

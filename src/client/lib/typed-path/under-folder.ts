@@ -1,4 +1,4 @@
-// Words typed over a folder: a name alone is read in that folder, and dots are walked out.
+// Resolves a path that is typed in a folder: a plain name is relative to that folder, and dots are resolved.
 
 type Over = { /** The folder that the field belongs to. */ here: string; home: string }
 
@@ -6,7 +6,7 @@ const separatorIn = (path: string) => (path.includes('\\') && !path.includes('/'
 const HOME = /^~(?=[\\/]|$)/
 const FROM_ROOT = /^(?:\/|\\\\|[a-z]:[\\/])/i
 
-/** The host path that written words mean. */
+/** Returns the full path on this computer for a typed one. */
 export function hostPathOf(written: string, { here, home }: Over): string {
   if (HOME.test(written)) return resolveDots(home + written.slice(1))
   if (FROM_ROOT.test(written)) return resolveDots(written)
@@ -14,7 +14,7 @@ export function hostPathOf(written: string, { here, home }: Over): string {
   return resolveDots(here.replace(/[\\/]+$/, '') + separatorIn(here) + written)
 }
 
-/** An absolute path without "." and "..", which never lead above its root. */
+/** Resolves "." and ".." in an absolute path, which never lead above its root. */
 export function resolveDots(path: string): string {
   if (!/(?:^|[\\/])\.{1,2}(?=[\\/]|$)/.test(path)) return path
   const separator = separatorIn(path)
@@ -28,7 +28,7 @@ export function resolveDots(path: string): string {
   return root + kept.join(separator) + (isFolder ? separator : '')
 }
 
-/** The folder to list for typed words, with the words before the name that is being typed. */
+/** Returns the folder to list for a typed path, the part of the text that names it, and the beginning of the name that is being typed. */
 export function pathQuery(typed: string, over: Over): { folder: string; lead: string; prefix: string } {
   if (typed === '~') return { folder: over.home, lead: '~/', prefix: '' }
   const end = Math.max(typed.lastIndexOf('/'), typed.lastIndexOf('\\')) + 1

@@ -7,7 +7,7 @@ import type { AppRouter } from '../../../router/create-router.ts'
 
 type Given = Readonly<Record<string, unknown>>
 
-/** A number that was searched for comes out of an address as one. */
+/** The router parses a search for a number as a number. */
 function textIn(search: Given, key: string): string | undefined {
   const value = search[key]
   return (typeof value === 'string' ? value : value === undefined ? '' : JSON.stringify(value)) || undefined
@@ -18,13 +18,13 @@ const searchIn = (search: Given): ActivitySearch => ({
   show: isShow(search.show) ? search.show : undefined,
 })
 
-/** Activity at its address, which alone holds the filter, the search and the open row. */
+/** The Activity page. Its filter, search and open row are only stored in the address. */
 export function ActivityRoute() {
   const router = useRouter() as unknown as AppRouter
   const { item, q = '', show } = searchIn(useSearch({ strict: false }))
   const onSearch = useCallback(
     (change: ActivitySearch) => {
-      // Changes that follow each other at once each go on from the one before.
+      // Use the latest address, since several changes may follow each other before the next render.
       const kept = Object.entries({ ...searchIn(router.latestLocation.search), ...change }).filter(([, value]) => value)
       void router.navigate({ to: SCREEN_ROUTES.activity, search: Object.fromEntries(kept), replace: true })
     },

@@ -7,13 +7,13 @@ import { api } from '../../../lib/bridge-api.ts'
 import { FilesScreen } from './files-screen.tsx'
 import { filesStepIn, settleArrival } from './steps.ts'
 
-/** What a Files tab shows at its address. */
+/** Shows the content of a Files tab for its address. */
 export function ComputerRoute() {
   const search = useSearch({ strict: false })
   const { isFileAlone, step } = useMemo(() => {
     const asked = filesStepIn(search)
     const isAlone = asked.file !== undefined && asked.tree === undefined
-    // A file can always be led back to the folder that holds it.
+    // A file always has a folder to which the person can go back.
     const placed = isAlone ? { ...asked, tree: folderOf(expandHomePath(asked.file!, api?.homeDir)) } : asked
     return { isFileAlone: isAlone, step: settleArrival(placed, arrivalViewOf) }
   }, [search])

@@ -35,20 +35,20 @@ import { useScreenKeys } from './use-screen-keys.ts'
 
 const besideOpenAtom = keptAtom<boolean>('view', 'files-beside.v1', true)
 const besideWidthAtom = keptAtom<number>('view', 'files-beside-width.v1', 280)
-/** The folder beside an open file, in layout pixels. */
+/** The width of the folder next to an open file, in layout pixels. */
 const BESIDE = { narrowest: 200, widest: 480 }
 
-/** Rows and files end before the card, as long as they have room without its own. */
+/** Keeps lists and files clear of the information card, unless they leave room for it themselves. */
 const ROOM_FOR_INFO = '[&>section]:mr-79 [&:not(:has(>section))_[data-files-listing]]:pr-79'
 
 type FilesScreenProps = {
-  /** The step of the tab's address. */
+  /** The step in the tab's address. */
   step: FilesStep
-  /** The open file was not opened from its folder, which then stays away until it is asked for. */
+  /** The file wasn't opened from its folder, so the folder stays hidden until the person asks for it. */
   isFileAlone: boolean
 }
 
-/** A tab of Files: a folder, or a file with the folder beside it from which it was opened. */
+/** A Files tab: a folder, or a file next to the folder from which it was opened. */
 export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
   const way = useFilesStep(routed)
   const { go, step } = way
@@ -77,7 +77,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
   )
 
   useEffect(() => {
-    // What was picked in a folder that is out of sight is no part of what is looked at.
+    // The selection in a hidden folder doesn't count as what the person is looking at.
     if (!isFolderShown) rows.set([], () => undefined)
   }, [isFolderShown, rows])
 
@@ -179,7 +179,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
   )
 }
 
-/** The open file follows what is picked beside it, and what was picked before an arrival is no pick. */
+/** Makes the open file follow the selection next to it. A selection that was made before the person arrived doesn't count. */
 function useFollower({ arrivals, go }: FilesWay, file: string | undefined) {
   const [follower] = useState(() => createPickFollower((hostPath, select) => go({ type: 'followFile', file: hostPath, select })))
   useLayoutEffect(() => follower.standsAt({ arrivals, openFile: file }), [arrivals, file, follower])
@@ -187,7 +187,7 @@ function useFollower({ arrivals, go }: FilesWay, file: string | undefined) {
   return follower
 }
 
-/** A file that was opened alone stays so for as long as it is open, whichever way the tab then goes with it. */
+/** A file that was opened without its folder stays that way while it is open, even if the tab goes back or forward. */
 function useStaysAlone(file: string | undefined, isFileAlone: boolean): boolean {
   const [alone, setAlone] = useState<string>()
   const next = isFileAlone || file === alone ? file : undefined
@@ -195,7 +195,10 @@ function useStaysAlone(file: string | undefined, isFileAlone: boolean): boolean 
   return next !== undefined
 }
 
-/** Whether the folder stands beside the open file. Where there is no room for both, it lies over it for as long as it is asked for. */
+/**
+ * Whether the folder is shown next to the open file. If there isn't enough room for both, the folder covers the file while the person wants
+ * to see it.
+ */
 function useBeside(isFileAlone: boolean, isNarrow: boolean) {
   const [isKept, setKept] = useAtom(besideOpenAtom)
   const [width] = useAtom(besideWidthAtom)
@@ -239,7 +242,7 @@ type Homes = {
   isFolderShown: boolean
 }
 
-/** The keyboard belongs to the rows of the folder, and without them to the file, which scrolls by it. */
+/** Gives the focus to the rows of the folder or, if that is hidden, to the file, so that keys scroll it. */
 function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
   const isFileShown = file !== undefined
   useEffect(() => {
@@ -261,7 +264,7 @@ function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
     const isBroughtBack = isFileShown && isFolderShown && !wasFolderShown.current
     wasFolderShown.current = isFolderShown
     if (isBroughtBack && folderPart.current) focusRows(folderPart.current)
-    // What had the keyboard may have gone with the file or the folder.
+    // The element that had the focus may have been removed with the file or the folder.
     else focusScreenHome({ leaving: false })
   }, [folderPart, isFileShown, isFolderShown])
 }

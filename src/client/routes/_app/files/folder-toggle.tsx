@@ -2,7 +2,7 @@ import { PanelLeft } from 'lucide-react'
 import { Button } from '../../../components/ui/button.tsx'
 import { ToolbarTooltip } from '../../../components/ui/toolbar-tooltip.tsx'
 
-/** Puts the folder beside an open file away, and brings it back. */
+/** Hides or shows the folder next to an open file. */
 export function FolderToggle({ isOpen, onToggle }: { isOpen: boolean; onToggle: () => void }) {
   const label = isOpen ? 'Hide the folder' : 'Show the folder'
   return (

@@ -1,19 +1,22 @@
 import type { Picked } from './picked-rows.ts'
 
-/** How long a held arrow rests before the file that it came to is shown, so that those on the way are not loaded. */
+/**
+ * While an arrow key is held down, a file is only shown once the selection has rested on it for this long. So the files in between aren't
+ * loaded.
+ */
 export const HELD_SHOW_REST_MS = 150
 
 type Place = {
   openFile: string | undefined
-  /** How often the person was brought somewhere: what is selected there at first is no pick of theirs. */
+  /** How often the person arrived from elsewhere. The first selection after that isn't their own. */
   arrivals: number
 }
-/** Shows a picked file in place of the open one. */
+/** Shows a selected file in place of the open one. */
 type Show = (hostPath: string, select: string) => void
 
 const pathsOf = (picked: Picked) => picked.map(({ entry }) => entry.path).join('\n')
 
-/** Has the open file follow what is picked in the folder beside it. */
+/** Makes the open file follow the selection in the folder next to it. */
 export function createPickFollower(show: Show) {
   let last: string | undefined
   let place: Place = { arrivals: 0, openFile: undefined }
@@ -21,9 +24,9 @@ export function createPickFollower(show: Show) {
   let isArrowHeld = false
   let held: ReturnType<typeof setTimeout> | undefined
   return {
-    /** Where the tab stands, told after each drawing. */
+    /** Call this after each render with the tab's current state. */
     standsAt: (now: Place) => void (place = now),
-    /** For each press of an arrow up or down. */
+    /** Call this for each press of the up or down arrow key. */
     arrowPressed: (isRepeated: boolean) => void (isArrowHeld = isRepeated),
     picked(picked: Picked) {
       const [before, isArrival] = [last, pickedAt !== place.arrivals]

@@ -3,7 +3,7 @@ import { useFileItem, type InfoItem } from '../../../components/file-info/info-i
 import { infoItemOf } from '../../../components/files-page/menus/row-facts.ts'
 import { usePickedRows, type Picked, type PickedRows } from './picked-rows.ts'
 
-/** What the information card was opened on, and what was picked then. */
+/** The items for which the information card was opened, and the selection at that time. */
 export type AskedInfo = { items: readonly InfoItem[]; picked: Picked }
 
 type InfoBesideProps = {
@@ -14,7 +14,7 @@ type InfoBesideProps = {
   rows: PickedRows
 }
 
-/** The information card, which tells of what it was asked about until something else is picked. */
+/** The information card. It keeps showing the items for which it was opened until the selection changes. */
 export function InfoBeside({ asked, file, onClose, rows }: InfoBesideProps) {
   const picked = usePickedRows(rows)
   const open = useFileItem(file)

@@ -24,20 +24,20 @@ import { toast } from '../../../components/ui/toast/index.ts'
 
 type OpenFileProps = {
   hostPath: string
-  /** A copy of the file that is drawn over it. */
+  /** An earlier version of the file, which is shown in its place. */
   version?: string
   onInfo: () => void
-  /** Its text is shown, and not what that text stands for. */
+  /** Whether to show the file's source text instead of its rendered content. */
   isSource: boolean
   onSourceChange: (isShown: boolean) => void
   putAway: () => void
-  /** Nothing is at its path any more. */
+  /** Called when the file no longer exists. */
   onGone: () => void
-  /** Its words were saved as another file. */
+  /** Called when the text was saved as another file. */
   onSavedElsewhere: (hostPath: string) => void
-  /** Takes what the page of an HTML file does beyond that file. */
+  /** Handles navigation from an HTML file's page to something else. */
   onPageStep: (step: HostedStep) => void
-  /** Where the file's actions go. */
+  /** The element for the file's actions. */
   actionsInto?: HTMLElement | null
 }
 
@@ -98,7 +98,7 @@ export function OpenFile(props: OpenFileProps) {
   )
 }
 
-/** Makes a file of what is on screen, in a folder that the person chooses. */
+/** Saves the text on screen as a new file, in a folder that the person chooses. */
 function SaveElsewhere({ hostPath, onSaved }: { hostPath: string; onSaved: (hostPath: string) => void }) {
   const name = nameOf(hostPath)
   const save = async () => {
@@ -119,14 +119,14 @@ function SaveElsewhere({ hostPath, onSaved }: { hostPath: string; onSaved: (host
   )
 }
 
-/** Files that are only passed on the way to another one were not opened. */
+/** A file that is shown more briefly doesn't count as opened, since the person is only passing it. */
 const OPENED_AFTER_MS = 1000
 
 function useNoteOpened(hostPath: string | undefined): void {
   useEffect(() => {
     if (hostPath === undefined) return undefined
     let rested: ReturnType<typeof setTimeout> | undefined
-    // A window that came back behind others shows its file to nobody yet.
+    // Nobody sees the file yet if the window was restored behind others.
     const stopWaiting = whenWindowSeen(() => {
       rested = setTimeout(() => noteOpened(hostPath, 'files'), OPENED_AFTER_MS)
     })
@@ -137,7 +137,7 @@ function useNoteOpened(hostPath: string | undefined): void {
   }, [hostPath])
 }
 
-/** Why an open file can't be read, if it can't. One that the person can't have here at all is told of and put away. */
+/** Returns why an open file can't be read, if so. If the person must not open the file here at all, tells them and closes it. */
 function useOpenFileCheck(hostPath: string, putAway: () => void): FileRefusal | undefined {
   const answer = useFileAnswer(hostPath)
   const isPrivate = answer?.kind === 'private'

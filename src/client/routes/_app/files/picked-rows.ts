@@ -9,7 +9,10 @@ const isSamePick = (one: Picked, other: Picked) =>
   one.length === other.length &&
   one.every(({ entry, hostPath }, index) => entry === other[index].entry && hostPath === other[index].hostPath)
 
-/** The rows that are picked in the folder on screen, for what stands around it: each press of an arrow draws only what reads them. */
+/**
+ * Holds the rows that are selected in the visible folder, for the components around it. So each press of an arrow key only renders those
+ * that use the selection.
+ */
 export function createPickedRows() {
   let picked: Picked = []
   const watchers = new Set<() => void>()

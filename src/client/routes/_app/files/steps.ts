@@ -3,65 +3,68 @@ import { joinHostPath, relativeHostPath } from '../../../../shared/host-path.ts'
 import type { ListingView } from '../../../components/file-system/contracts.ts'
 import { pathParent } from '../../../components/file-system/model/listing-index.ts'
 
-// A Files tab keeps all that it shows in its address, so that going back walks folders, selections, layouts and open files. Here are
-// the steps of that way as values, and what each thing that a person does makes of them; `useFilesStep` brings them to the screen.
-// `path` and `select` are paths of the listing: below `root`, with "/" between names, a folder's with one at its end.
+// A Files tab keeps everything that it shows in its address, so that the person can go back through folders, selections, layouts and open
+// files. This file defines these steps as values, and how each action of the person changes them. `useFilesStep` connects them to the
+// screen. `path` and `select` are listing paths: relative to `root`, with "/" between names and at the end of a folder.
 
 export type FilesStep = {
-  /** "~", the path of any folder, "recents:" or "computer:". */
+  /** "~", the path of a folder, "recents:" or "computer:". */
   root: string
-  /** The folder on screen, "" for the root's own. */
+  /** The visible folder. "" is the root itself. */
   path: string
   select?: string
   query?: string
-  /** Every step that the tab writes has one. */
+  /** Set in every step that the tab writes. */
   view?: ListingView
-  /** The open file, by its path on this computer. */
+  /** The path of the open file on this computer. */
   file?: string
-  /** The folder drawn beside it. */
+  /** The folder that is shown next to the file. */
   tree?: string
-  /** An open file that has more than its text is shown as that text. */
+  /** Whether to show the source text of an open file that can also be rendered. */
   source?: boolean
-  /** A kept copy of the open file that is drawn over it. */
+  /** An earlier version of the open file, which is shown in its place. */
   version?: string
 }
 
 export type FilesIntent =
   | { type: 'arrive'; root: string; path?: string; select?: string; view: ListingView }
   | { type: 'walk'; path: string; root?: string; select?: string }
-  /** The folder on screen is gone. */
+  /** The visible folder no longer exists. */
   | { type: 'leaveGone'; root: string }
-  /** A drag rests on a folder, which opens for it. */
+  /** A folder opens because a drag rests on it. */
   | { type: 'spring'; path: string }
-  /** `dropped`: into the folder that the drag opened. */
+  /** `dropped`: the files were dropped into the folder that the drag had opened. */
   | { type: 'endSpring'; dropped: boolean }
-  /** `several`: more rows are selected than this one. */
+  /** `several`: other rows are selected as well. */
   | { type: 'select'; path: string | null | undefined; several?: boolean }
-  /** `from` and `to` are listing paths, those of `host` paths on this computer. */
+  /** `from` and `to` are listing paths. In `host`, they are paths on this computer. */
   | { type: 'rename'; from: string; to: string; host?: { from: string; to: string } }
   | { type: 'search'; query: string }
   | { type: 'setLayout'; view: ListingView }
   | { type: 'openFile'; file: string; select?: string; tree?: string }
-  /** The open file follows the selection beside it. */
+  /** The open file follows the selection next to it. */
   | { type: 'followFile'; file: string; select?: string }
-  /** Between an open file and its text. Whoever asks may do so late: it means no file but the one that was open then. */
+  /**
+   * Switches between an open file's content and its source text. The request may arrive late, so it names the file that was open at the
+   * time.
+   */
   | { type: 'showSource'; file: string; isShown: boolean }
   | { type: 'closeFile' }
 
-/** Whether a step becomes a new entry of the tab's way or takes the place of the current one. */
+/** Whether a step adds an entry to the tab's history or replaces the current one. */
 type Write = 'push' | 'replace'
 type Written = { step: FilesStep; write: Write }
 
 const VIEWS: Record<ListingView, true> = { columns: true, gallery: true, icons: true, list: true, table: true }
 const textIn = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
-/** The step in an address' search, whoever wrote it: what does not fit counts as absent. */
+/** Reads the step from an address's search parameters. They may come from anywhere, so invalid values are ignored. */
 export function filesStepIn(search: Readonly<Record<string, unknown>>): FilesStep {
   const { root, path, select, query, view, file, tree, source, version } = search
   return withoutAbsent({
     root: textIn(root) || '~',
     path: textIn(path) ?? '',
-    // A name of digits, and "true" or "null", arrive as what they spell.
+    // The router parses names such as "2024", "true" or "null" as values of other types.
     select: select === null || ['string', 'number', 'boolean'].includes(typeof select) ? String(select) : undefined,
     query: textIn(query) || undefined,
     view: typeof view === 'string' && Object.hasOwn(VIEWS, view) ? (view as ListingView) : undefined,
@@ -72,11 +75,11 @@ export function filesStepIn(search: Readonly<Record<string, unknown>>): FilesSte
   })
 }
 
-/** A step without the fields that say nothing, which an address would lose. */
+/** Removes undefined fields, which an address wouldn't keep. */
 const withoutAbsent = (step: FilesStep): FilesStep =>
   Object.fromEntries(Object.entries(step).filter(([, value]) => value !== undefined)) as FilesStep
 
-/** Every field, so that a new one is not forgotten. */
+/** The type makes sure that no field is forgotten here. */
 const FIELDS = Object.keys({
   root: true,
   path: true,
@@ -91,7 +94,10 @@ const FIELDS = Object.keys({
 
 export const isSameStep = (one: FilesStep, other: FilesStep): boolean => FIELDS.every((field) => one[field] === other[field])
 
-/** An address made outside the tab says nothing of a layout: `viewOf` answers the one in which a folder arrives. */
+/**
+ * Completes a step from an address that was created outside the tab, which has no layout. `viewOf` returns the layout in which a folder
+ * opens.
+ */
 export function settleArrival(step: FilesStep, viewOf: (root: string, path: string) => ListingView): FilesStep {
   if (step.view) return step
   const { file, tree } = step
@@ -100,23 +106,23 @@ export function settleArrival(step: FilesStep, viewOf: (root: string, path: stri
   return withoutAbsent({ ...placed, view: viewOf(placed.root, placed.path) })
 }
 
-/** A path of this computer as a listing from `root` writes it; nothing for one outside. */
+/** Returns a path on this computer as a listing path below `root`, or undefined if it is outside. */
 export function listingPathIn(root: string, hostPath: string): string | undefined {
   const below = relativeHostPath(root, hostPath)
   return isWindowsPath(root) ? below?.replaceAll('\\', '/') : below
 }
 
-/** The folder that columns show for a selection: itself, or the one that holds a file. */
+/** Returns the folder that columns show for a selection: the selected folder, or the one that contains the file. */
 const columnsFolderOf = (path: string): string => (path.endsWith('/') ? path : pathParent(path))
 
-/** Columns open the selected folder, but none of several. */
+/** In columns, selecting a single folder opens it. */
 function selecting(step: FilesStep, path: string | null | undefined, several = false): FilesStep {
   const select = path || undefined
   if (step.view !== 'columns' || select === undefined) return { ...step, select }
   return { ...step, select, path: several ? pathParent(select) : columnsFolderOf(select) }
 }
 
-/** What an intent makes of a step, whether or not that is anything new. */
+/** Returns the step after an intent, even if it is the same as before. */
 export function applied(step: FilesStep, intent: Exclude<FilesIntent, { type: 'endSpring' }>): Written {
   const { step: next, write } = appliedFields(step, intent)
   return { step: withoutAbsent(next), write }
@@ -135,7 +141,7 @@ function appliedFields(step: FilesStep, intent: Exclude<FilesIntent, { type: 'en
       return { step: { ...step, root, path, select, query: undefined }, write: 'push' }
     }
     case 'leaveGone':
-      // An open file may hold words that are nowhere else.
+      // Keep the file open: it may contain text that exists nowhere else.
       return {
         step: { root: intent.root, path: '', view: step.view, file: step.file, source: step.source, version: step.version },
         write: 'replace',
@@ -151,7 +157,7 @@ function appliedFields(step: FilesStep, intent: Exclude<FilesIntent, { type: 'en
     }
     case 'rename': {
       const { from, host, to } = intent
-      // What lies in a folder moves with it, also the folder on screen.
+      // Everything in a renamed folder moves with it, even the visible folder.
       const renamed = (path: string) =>
         path === from ? to : from.endsWith('/') && path.startsWith(from) ? to + path.slice(from.length) : path
       const next = { ...step, path: renamed(step.path), select: step.select && renamed(step.select) }
@@ -181,7 +187,7 @@ function appliedFields(step: FilesStep, intent: Exclude<FilesIntent, { type: 'en
 function inLayout(step: FilesStep, view: ListingView): FilesStep {
   const next = { ...step, view }
   if (step.view === view) return next
-  // In columns a selected folder is the one on screen; another layout shows what is in it, with nothing selected yet.
+  // In columns, the visible folder is also the selected one. Other layouts show its content, with nothing selected yet.
   if (step.view === 'columns') return step.select === step.path ? { ...next, query: undefined, select: undefined } : next
   return view === 'columns' && step.select ? { ...next, path: columnsFolderOf(step.select) } : next
 }
@@ -192,22 +198,22 @@ function movedPath(path: string | undefined, { from, to }: { from: string; to: s
   return joinHostPath(to, below)
 }
 
-/** The same, with the write "none" for what would leave the address as it is. */
+/** Like `applied`, but with the write "none" if the address would stay the same. */
 export function nextStep(step: FilesStep, intent: Exclude<FilesIntent, { type: 'endSpring' }>): { step: FilesStep; write: Write | 'none' } {
   const next = applied(step, intent)
   return isSameStep(step, next.step) ? { step, write: 'none' } : next
 }
 
-/** What a tab shows of its address: its own newest step, also while the router has yet to come there. */
+/** What a tab shows: its own latest step, even before the router has rendered it. */
 type ShownStep = {
   step: FilesStep
-  /** What the router rendered last; nothing once the address was changed from outside in the midst of the tab's own writes. */
+  /** The step that the router rendered last. Undefined if the address was changed from outside while the tab was writing to it. */
   routed?: FilesStep
-  /** What the tab has written and not yet seen come back, oldest first. */
+  /** The steps that the tab has written and the router hasn't rendered yet, oldest first. */
   sent: readonly FilesStep[]
   /** How often the address was changed from outside the tab. */
   arrivals: number
-  /** Where a drag's first spring began. */
+  /** The step from before a drag opened its first folder. */
   sprungFrom?: FilesStep
 }
 
@@ -215,7 +221,7 @@ export const shownStepOf = (routed: FilesStep): ShownStep => ({ step: routed, ro
 
 export const sentStep = (shown: ShownStep, step: FilesStep): ShownStep => ({ ...shown, step, sent: [...shown.sent, step] })
 
-/** The first spring of a drag is remembered; later ones go on from it. */
+/** Remembers the step from before a drag opened its first folder. Folders that the same drag opens later don't change it. */
 export const sprungStep = (shown: ShownStep): ShownStep => (shown.sprungFrom ? shown : { ...shown, sprungFrom: shown.step })
 
 /**

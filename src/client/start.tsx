@@ -14,14 +14,14 @@ import { CLOSED_PORT_TO_REPORT_KEY } from './rpc/closed-port.ts'
 import { captureException } from './lib/exception-capture/capture.ts'
 
 declare global {
-  /** Survives a reload of modules while developing, so that the page keeps one root. */
+  /** Kept when modules are reloaded during development, so that the page has only one root. */
   var __ostrelRoot: Root | undefined
 }
 
-/** A main process that is busy keeps the window from being drawn no longer than this. */
+/** The longest time for which a busy main process may delay the window's first render. */
 const READ_AHEAD_MS = 100
 
-/** Mounts the window's interface, in the place of the frame that the page came with. */
+/** Renders the window's interface in place of the page's initial frame. */
 export async function start(): Promise<void> {
   const element = document.getElementById('root')
   if (!element) return
@@ -31,7 +31,7 @@ export async function start(): Promise<void> {
   provideToastServices({ logger, recordWindowAction })
   if (isAppWindow && !api?.isUpgrading) await withinTimeout(readAhead(), READ_AHEAD_MS)
   globalThis.__ostrelRoot ??= createRoot(element, {
-    // Whoever catches an error captures it, which writes it to the console too.
+    // The error boundaries record these errors, which also writes them to the console.
     onCaughtError() {},
   })
   globalThis.__ostrelRoot.render(isAppWindow ? <AppWindow /> : <App />)
@@ -48,10 +48,12 @@ export async function start(): Promise<void> {
   )
 }
 
-/** After a reload for a closed port: records the loss once, and hands it to `send`, which asks whether the person sends reports. */
+/**
+ * After a reload because of a closed port, records the error once. Also passes it to `send`, which checks whether the person sends reports.
+ */
 async function reportClosedRPCPort(send?: (error: Error) => Promise<void>): Promise<void> {
   if (sessionStorage.getItem(CLOSED_PORT_TO_REPORT_KEY) === null) return
-  // First, so that a failure below never brings a second report.
+  // Do this first, so that an error below can't cause a second report.
   sessionStorage.removeItem(CLOSED_PORT_TO_REPORT_KEY)
   const error = new Error("The window's RPC port closed under it; the window reloaded")
   captureException(error)

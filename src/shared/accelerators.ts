@@ -1,20 +1,20 @@
 /**
- * The vocabulary of written accelerators ("CmdOrCtrl+Shift+T"), which menus, the shortcut guide and the
- * raw key events of a window share. Nothing is guessed: what lies outside it never matches a key.
+ * The notation for shortcuts ("CmdOrCtrl+Shift+T") that menus, the shortcut guide and the
+ * raw key events of a window share. A key that it doesn't define never matches.
  */
 type Chord = {
   alt: boolean
   control: boolean
   meta: boolean
   shift: boolean
-  /** False where the typed character already carries whatever Shift it took. */
+  /** False if the typed character already depends on Shift. */
   comparesShift: boolean
-  /** Whether the typed character or the physical key decides. */
+  /** Whether the typed character or the physical key is compared. */
   on: 'key' | 'code'
   value: string
 }
 
-/** A key event as it comes before the page: `key` is what is typed, `code` the physical key. */
+/** A key event before the page gets it. `key` is the typed character, `code` the physical key. */
 export type KeyPress = { key: string; code: string; alt: boolean; control: boolean; meta: boolean; shift: boolean }
 
 type KeyDefinition = { on: 'key' | 'code'; value: string; shifted?: string; ignoresShift?: boolean }
@@ -34,13 +34,13 @@ const MODIFIERS = new Map<string, keyof Modifiers | 'command'>([
   ['shift', 'shift'],
 ])
 
-/** What Shift types with each digit, from 0 on. */
+/** What each digit types with Shift, starting with 0. */
 const DIGIT_SHIFTED = ')!@#$%^&*('
 const PUNCTUATION = new Map(
   Object.entries({ '`': '~', '-': '_', '=': '+', '[': '{', ']': '}', '\\': '|', ';': ':', "'": '"', ',': '<', '.': '>', '/': '?' }),
 )
 const SHIFTED_CHARACTERS = '~!@#$%^&*()_{}|:"<>?'
-/** Named keys that type nothing of their own. */
+/** Named keys that type no character. */
 const NAMED_CODES = new Map(
   Object.entries({
     backspace: 'Backspace',
@@ -72,7 +72,7 @@ const NAMED_CODES = new Map(
   }),
 )
 
-/** The chord that an accelerator stands for, or nothing when it names anything outside the vocabulary. */
+/** Returns the key combination for an accelerator, or undefined if any part of it isn't defined here. */
 export function parseAccelerator(accelerator: string, isMac: boolean): Chord | undefined {
   const names = accelerator.split('+')
   const key = names.pop()
@@ -97,15 +97,15 @@ export function matchesAccelerator(event: KeyPress, accelerator: string, isMac: 
 }
 
 /**
- * A Greek or Cyrillic keyboard types none of the letters that accelerators are written in, and a French one digits only with Shift: there
- * the key's place tells. What zooms by what it types goes on doing so.
+ * Greek and Cyrillic keyboards type none of the letters in accelerators, and French ones type digits only with Shift. There, the key's
+ * position is compared instead. Keys that type the zoom characters keep that meaning.
  */
 function isInPlaceOf(value: string, { code, key }: KeyPress): boolean {
   const isOfOtherScript = /^(?!\p{Script=Latin})\p{L}$/u.test(key)
   return isOfOtherScript ? code === `Key${value.toUpperCase()}` : code === `Digit${value}` && !'+-='.includes(key)
 }
 
-/** Alt changes what many layouts type, so letters and digits are then told by their physical key. */
+/** With Alt, many layouts type other characters, so letters and digits are then compared by their physical key. */
 function keyDefinition(key: string, withAlt: boolean): KeyDefinition | undefined {
   const name = key.toLowerCase()
   if (/^[a-z]$/.test(name)) return withAlt ? { on: 'code', value: `Key${name.toUpperCase()}` } : { on: 'key', value: name }
@@ -119,7 +119,7 @@ function keyDefinition(key: string, withAlt: boolean): KeyDefinition | undefined
   return positionalDefinition(name)
 }
 
-/** The definition of a key that is told by its place, whatever is held. */
+/** Returns the definition of a key that is always compared by its position. */
 function positionalDefinition(name: string): KeyDefinition | undefined {
   if (/^f(?:[1-9]|1\d|2[0-4])$/.test(name)) return { on: 'code', value: name.toUpperCase() }
   if (/^num\d$/.test(name)) return { on: 'code', value: `Numpad${name[3]}` }

@@ -1,7 +1,7 @@
 /**
- * The addresses under which windows load files, pictures and icons from the main process. They are answered by the app's private
- * host, whose address holds this run's secret: what is stored or shown is the address in the app's own scheme
- * (`tesselwick://site-icon/…`), and `drawableAddress` turns that into one a page can load.
+ * The addresses under which windows load files, pictures and icons from the main process. The app's private
+ * host answers them, and its address contains this run's secret. So addresses are stored and shown in the app's own scheme
+ * (`tesselwick://site-icon/…`), and `drawableAddress` converts them to ones that a page can load.
  */
 export const APP_PROTOCOL = 'tesselwick'
 
@@ -13,28 +13,34 @@ export const CAPTURES_HOST = 'captures'
 export const LIVE_PAGE_HOST = 'live-page'
 const HOSTS: ReadonlySet<string> = new Set([COMPUTER_FILE_HOST, DIRECTORY_ICON_HOST, FILE_OPEN_ICON_HOST, SITE_ICON_HOST, CAPTURES_HOST])
 
-/** Tells why the system refused a file: "account" or "system". A refusal without it is of the app's own data. */
+/**
+ * Says why the system refused a file: "account" or "system". Without this header, the file was refused because it is part of the app's own
+ * data.
+ */
 export const COMPUTER_FILE_REFUSAL_HEADER = 'x-tesselwick-refusal'
 
-/** The sizes, in pixels, at which thumbnails are kept. */
+/** The sizes of stored thumbnails, in pixels. */
 export const THUMBNAIL_SIZES = [64, 512, 1024] as const
 export type ThumbnailSize = (typeof THUMBNAIL_SIZES)[number]
-/** The width of a drawn page for a height of 1. */
+/** The width of a page's picture relative to its height. */
 export const PAGE_ASPECT = 0.78
 type Theme = 'light' | 'dark'
 
 let base = ''
-/** Where the app's private host answers. Each process hands it over once at its start. */
+/** Sets the address of the app's private host. Each process calls this once as it starts. */
 export function provideAppFilesBase(address: string): void {
   base = address.replace(/\/$/, '')
 }
 
-/** A file's bytes. `version`, its modification time, lets the window keep them; any other value only makes the address a new one. */
+/**
+ * Returns the address of a file's content. If `version` is its modification time, the window may cache the file. Any other value only makes
+ * the address different.
+ */
 export function getComputerFileUrl({ hostPath, version }: { hostPath: string; version?: number | string }): string {
   return fileAddress(hostPath, { version })
 }
 
-/** The picture that the app keeps of a file. Like every address here it is empty for a path that the host never serves. */
+/** Returns the address of the app's thumbnail for a file. Like all addresses here, it is empty for paths that the host never serves. */
 export function getComputerThumbnailUrl({
   hostPath,
   size,
@@ -49,42 +55,45 @@ export function getComputerThumbnailUrl({
   return fileAddress(hostPath, { thumbnail: size, theme, version })
 }
 
-/** A sheet with frames of a video. */
+/** Returns the address of a picture with several frames of a video. */
 export function getStoryboardUrl({ hostPath, version }: { hostPath: string; version?: number | string }): string {
   return fileAddress(hostPath, { storyboard: 1, version })
 }
 
 export const getSiteIconUrl = (host: string, theme: Theme): string => addressOf(SITE_ICON_HOST, [host], { theme })
-/** `version`, the time of its last change, makes the address of an edited picture a new one. */
+/** `version` is the time of the last change. It gives an edited picture a new address. */
 export const getCaptureUrl = (name: string, version: number, size?: 'thumb'): string => addressOf(CAPTURES_HOST, [name], { size, version })
-/** The document in which a page that an agent writes is drawn. Its scripts see this address, so it holds no secret. */
+/**
+ * Returns the address of the document in which the app shows a page while an agent is writing it. Its scripts can see this address, so it
+ * contains no secret.
+ */
 export const getLivePageUrl = (): string => `${base.replace(/[^/]*$/, 'open')}/${LIVE_PAGE_HOST}/`
 
-/** An address as a page can load it: one in the app's scheme becomes this run's, every other stays. */
+/** Converts an address in the app's scheme to one that pages can load in this run. Leaves all others unchanged. */
 export function drawableAddress(address: string): string {
   const own = new RegExp(`^${APP_PROTOCOL}://([^/?#]+)/(.*)$`, 'i').exec(address)
   return own && HOSTS.has(own[1].toLowerCase()) ? `${base}/at/${own[1].toLowerCase()}/${own[2]}` : address
 }
 
-/** Whether an address is a mark from the app directory, which is drawn inset like a site's icon. */
+/** Whether an address is an icon from the app directory. It is shown with a margin, like a site's icon. */
 export const isDirectoryIconUrl = (address: string): boolean =>
   [`${APP_PROTOCOL}://`, ...(base ? [`${base}/at/`] : [])].some((start) => address.startsWith(`${start}${DIRECTORY_ICON_HOST}/`))
 
-/** The file behind the address of a computer file, in this computer's own form, or nothing. */
+/** Returns the path of a computer file's address, in this computer's own notation, or undefined. */
 export function hostPathOfComputerFileUrl(address: string): string | undefined {
   const prefix = `${base}/at/${COMPUTER_FILE_HOST}/`
   if (!address.startsWith(prefix)) return undefined
   try {
     return hostPathOfUrlPath(`/${decodeURIComponent(address.slice(prefix.length).split(/[?#]/, 1)[0])}`)
   } catch {
-    // Not an address that a program wrote.
+    // The address is malformed.
     return undefined
   }
 }
 
 /**
- * The path that a decoded address path names, or nothing: it must say where it leads, without steps up and without the doubled
- * separators by which shares are written. Whether the file may be served is for the main process to judge.
+ * Returns the path for a decoded address, or undefined. The path must not contain "..", nor the double
+ * separators of network shares. The main process decides whether the file may be served.
  */
 function hostPathOfUrlPath(path: string): string | undefined {
   const isWindows = /^\/[a-z]:\//i.test(path)
@@ -93,7 +102,7 @@ function hostPathOfUrlPath(path: string): string | undefined {
   return isWindows ? path.slice(1).replaceAll('/', '\\') : path
 }
 
-/** A relative address as a document at `documentUrl` means it, as long as it names a computer file too. */
+/** Resolves a relative address in the document at `documentUrl`, if the result is also a file on this computer. */
 export function computerFileBeside(documentUrl: string, relative: string): string | undefined {
   const beside = URL.parse(relative, documentUrl)?.href
   return beside && hostPathOfComputerFileUrl(beside) !== undefined ? beside : undefined

@@ -3,7 +3,7 @@ import { createBatchSchema, type OpBatch, type Snapshot } from './op-batches.ts'
 
 export const BookmarkSchema = z.object({
   id: z.string().min(1),
-  /** Where it sorts; smaller first. */
+  /** The position in the list. Smaller numbers come first. */
   order: z.number(),
   /** May be empty. */
   title: z.string(),
@@ -25,7 +25,7 @@ export type BookmarksSnapshot = Snapshot<{ bookmarks: Bookmark[] }>
 
 export { NO_BOOKMARKS } from './empty-stores.ts'
 
-/** The bookmarks after the ops, in order. An op on an id that is not there changes nothing. */
+/** Returns the bookmarks after the ops, in order. An op for a missing id has no effect. */
 export function applyBookmarkOps(bookmarks: readonly Bookmark[], ops: readonly BookmarkOp[]): Bookmark[] {
   return inOrder(ops.reduce(applyBookmarkOp, bookmarks))
 }
@@ -45,12 +45,15 @@ function applyBookmarkOp(bookmarks: readonly Bookmark[], op: BookmarkOp): readon
   }
 }
 
-/** Equal orders sort by id, character by character, so that every window and computer lists them alike. */
+/**
+ * Bookmarks with the same position are sorted by id, character by character, so that every window and computer shows them in the same
+ * order.
+ */
 export function inOrder(bookmarks: readonly Bookmark[]): Bookmark[] {
   return bookmarks.toSorted((a, b) => a.order - b.order || (a.id < b.id ? -1 : a.id > b.id ? 1 : 0))
 }
 
-/** The order of a bookmark added now, behind every other. */
+/** Returns the position for a new bookmark at the end. */
 export function orderAfter(bookmarks: readonly Bookmark[]): number {
   return bookmarks.reduce((next, { order }) => Math.max(next, order + 1), 0)
 }

@@ -3,10 +3,10 @@ import type { BookmarksSnapshot } from './bookmarks.ts'
 import type { DraftsSnapshot } from './drafts.ts'
 import type { KeptState } from './kept-files.ts'
 
-/** The port on which a window's bridge and the main process talk, and the one ask that the page stands still for. */
+/** The port between a window's bridge and the main process. Also the name of the one request for which the page blocks. */
 export const BRIDGE_NAME = 'bridge'
 
-/** What the person chose about how windows are drawn. */
+/** The person's preferences for how windows look. */
 export type FirstPreferences = { theme: 'system' | 'light' | 'dark'; developerMode: boolean }
 
 /** What a page needs before its first frame. */
@@ -16,16 +16,16 @@ export type WindowState = {
   keptState?: KeptState
   preferences?: FirstPreferences
   setup?: SetupState
-  /** The workspace opens once what an earlier version left in it was brought over. The window is loaded anew then. */
+  /** The workspace opens after an earlier version's data has been converted. The window then reloads. */
   isUpgrading?: boolean
-  /** While it is, the window's chords are left to its page. */
+  /** While setup is visible, the window's page handles the shortcuts itself. */
   isSetupUp?: boolean
-  /** Counts what windows were told. A page whose state is older gets it anew once it listens. */
+  /** Counts the updates that windows were sent. A page with an older state gets the new one once it listens. */
   told: number
 }
 
 export type PageMessage = {
-  /** Counts the page's messages from 1. */
+  /** Numbers the page's messages, starting with 1. */
   seq: number
   name: string
   value?: unknown
@@ -37,7 +37,7 @@ export type MainMessage =
   | {
       name: string
       value?: unknown
-      /** The last of the page's messages that the main process had taken: it will still apply those after it. */
+      /** The last message of the page that the main process had received. It will still apply later ones. */
       heard: number
     }
   | { answers: number; value?: unknown; error?: string }

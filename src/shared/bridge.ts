@@ -7,58 +7,58 @@ import type { DraftBatch, DraftsSnapshot, StagedItem, StageRequest, TrashRequest
 import type { KeptFile, KeptState } from './kept-files.ts'
 
 /**
- * The object `api` of every window's page: what the page needs before its first frame, and a few
+ * The object `api` in every window's page. It has what the page needs before its first frame, and a few
  * reports. Everything else goes through remote procedures. Pages outside the desktop shell have no
- * `api` and run on memory alone.
+ * `api`, and keep everything in memory.
  */
 export type Api = {
   bookmarks: OpChannel<BookmarksSnapshot, BookmarkBatch>
   drafts: OpChannel<DraftsSnapshot, DraftBatch> & {
-    /** Writes pasted bytes into a draft's folder. */
+    /** Writes pasted data to a draft's folder. */
     stage(request: StageRequest): Promise<StagedItem>
     trash(request: TrashRequest): Promise<void>
   }
   keptState: {
-    /** Every kept value as it is now. */
+    /** The current stored values. */
     readonly initial: KeptState
-    /** Every other window's value of a key of its own file. */
+    /** Returns the values that all other windows have stored under a key in their own files. */
     otherWindows(key: string): unknown[]
     onChange(listener: (file: KeptFile, key: string, value: unknown) => void): () => void
-    /** Without a value, the key goes. */
+    /** Without a value, removes the key. */
     set(file: KeptFile, key: string, value: unknown): void
   }
-  /** Null when the main process did not take it. */
+  /** Returns null if the main process didn't accept the error. */
   captureException(payload: { context?: Record<string, unknown>; error: unknown }): Promise<CapturedException | null>
-  /** Whether a code editor of the page has the keyboard: the window's chords then leave it its keys. */
+  /** Whether a code editor on the page has the focus. The window's shortcuts then don't take its keys. */
   codeEditorFocus(focused: boolean): void
-  /** The path of a file that was dropped, pasted or chosen; empty when there is no file behind it. */
+  /** Returns the path of a file that the person dropped, pasted or chose. Empty if the file isn't on disk. */
   getFilePath(file: File): Promise<string>
   homeDir: string
-  /** As the page was loaded. Missing when they could not be read. */
+  /** The preferences when the page loaded. Missing if they couldn't be read. */
   initialPreferences?: FirstPreferences
-  /** Missing when it could not be read. */
+  /** Missing if the state couldn't be read. */
   initialSetupState?: SetupState
-  /** The workspace is yet to open: what an earlier version left in it is being brought over. */
+  /** The workspace isn't open yet, since an earlier version's data is being converted. */
   isUpgrading?: boolean
   /**
-   * `finish` runs when the app is about to leave, which waits for all that was registered; a failure is ignored. The answered
-   * function takes it back.
+   * Calls `finish` when the app is about to quit. The app waits for all of these functions, and ignores errors. Returns a function that
+   * removes `finish`.
    */
   onLeaving(finish: () => void | Promise<void>): () => void
-  /** Something the person did that only a window sees. The main process stamps the time. */
+  /** Records an action of the person that only a window knows about. The main process adds the time. */
   recordAction(action: { kind: string; [field: string]: unknown }): void
-  /** Read in development builds alone. */
+  /** Only used in development builds. */
   rendererLog(entry: { level: string; args: unknown[] }): void
-  /** The person presses something that they may drag: has these files ready by then. */
+  /** Call this when the person presses something that they may drag, so that the files are ready by then. */
   prepareFileDrag(files: string[]): void
-  /** Lets the drag that begins now carry files out of the window, by their paths: for a `dragstart` event's `dataTransfer`. */
+  /** Lets the drag that is starting carry files out of the window. Pass the `dataTransfer` of the `dragstart` event. */
   startFileDrag(files: string[], carrier: Pick<DataTransfer, 'items' | 'setData'>): void
-  /** The name of the system as a process platform, such as "darwin". */
+  /** The name of the platform as in `process.platform`, such as "darwin". */
   platform: string
   /** "app" for an app window. */
   windowType?: string
   systemRegion?: string
-  /** The session of the chat that the window opened on. */
+  /** The session of the chat with which the window opened. */
   sessionUp?: OpenSession
 }
 
@@ -66,11 +66,11 @@ export type OpenSession = { chatId: ChatId; sessionId: SessionId }
 
 export type CapturedException = { fingerprint: string; id: string }
 
-/** A store of the main process that the page shows and changes by op batches. */
+/** A store of the main process that the page shows, and changes with batches of ops. */
 export type OpChannel<Snapshot, Batch> = {
-  /** Settles once the batch is applied and written; fails when it was refused. */
+  /** Settles once the batch has been applied and written. Rejects if it was refused. */
   apply(batch: Batch): Promise<void>
-  /** The newest snapshot that has come. */
+  /** The latest snapshot that has arrived. */
   readonly initial: Snapshot
   onChange(listener: (snapshot: Snapshot) => void): () => void
 }

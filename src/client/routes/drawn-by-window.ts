@@ -1,11 +1,11 @@
 import { createContext, useContext, type ComponentType } from 'react'
 
 /**
- * What the window draws in its tabs. Routes take it from here, since every tab has a router of its own: its contents make further
- * routers, and so could not be imported by the routes.
+ * The components that the window renders in its tabs. Routes get them through this context and can't import them, since the content of a
+ * tab creates further routers.
  */
 export type DrawnByWindow = {
-  /** A tab's content, around the screen of its route. */
+  /** A tab's content, which surrounds the screen of its route. */
   Tab: ComponentType
   /** A new tab beside a chat. */
   NewTab: ComponentType
@@ -13,5 +13,5 @@ export type DrawnByWindow = {
 const DrawnByWindowContext = createContext<DrawnByWindow | undefined>(undefined)
 export const DrawnByWindowProvider = DrawnByWindowContext.Provider
 
-/** Nothing in a window that has no tabs. */
+/** Undefined in a window without tabs. */
 export const useDrawnByWindow = (): DrawnByWindow | undefined => useContext(DrawnByWindowContext)

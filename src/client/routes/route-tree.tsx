@@ -10,7 +10,7 @@ import { WINDOW_SCREENS } from './screens/window-screens.tsx'
 import { PLACES } from '../components/window/app-rail.tsx'
 import type { Place } from '../components/window/tab-model/places.ts'
 
-/** A window of tabs is named by its strip; any other takes its name from what it shows. */
+/** In an app window, the tab strip sets the window's title. Elsewhere, the content does. */
 function RootComponent() {
   const isActive = useIsActiveTab()
   return (
@@ -65,7 +65,7 @@ const WORDS: Record<Place, string> = {
   apps: 'The apps you connect will be here.',
 }
 
-/** An empty place says what will be in it. */
+/** The content of an empty place, which says what will be in it. */
 function EmptyScreen({ place }: { place: Place }) {
   const Icon = PLACES.find(({ id }) => id === place)!.icon
   return (

@@ -8,10 +8,10 @@ import { captureException } from '../lib/exception-capture/capture.ts'
 import { answerClosedPort } from './closed-port.ts'
 import { createLink, keepingNamespaces } from './link.ts'
 
-/** The bridge has opened one ahead, which may have been lost since. */
+/** The bridge has opened a port in advance, which may have closed since. */
 const { procedurePort: early } = globalThis as { procedurePort?: WebSocket }
 const port = early && early.readyState <= early.OPEN ? early : openPort()
-// So that what streams to this page waits while it stands still.
+// Report how many messages were received, so that the main process pauses its streams while this page is blocked.
 let taken = 0
 const tellTaken = () => port.send(takenMessage(taken))
 if (port.readyState === port.OPEN) tellTaken()
@@ -32,10 +32,10 @@ port.addEventListener('close', () =>
   }),
 )
 
-/** Settles when the window goes on without a connection: nothing that it asks is answered until the person reloads it. */
+/** Settles if the window continues without a connection. Its calls are then never answered until the person reloads it. */
 export const connectionLost: Promise<void> = lost.promise
 
-/** For what the main process asks of the network: such a query waits while there is none. */
+/** For procedures that need the network. These queries wait while the computer is offline. */
 const REMOTE = { queryOptions: { networkMode: 'online' } } as const
 const RELEASES_RETRIES = 3
 const RELEASES = {
@@ -46,7 +46,7 @@ const RELEASES = {
 }
 
 /**
- * The main process's procedures: `rpcClient.utils.displayProtocol.call()` asks directly, `.queryOptions()` and
+ * The main process's procedures. `rpcClient.utils.displayProtocol.call()` calls one directly. `.queryOptions()` and
  * `.mutationOptions()` are for the query cache, `liveOptions` below for procedures that stream.
  */
 export const rpcClient = keepingNamespaces(

@@ -1,17 +1,17 @@
-/** The time between the end of a stream and the next subscription. */
+/** The pause between the end of a stream and the next subscription. */
 const RECONNECT_DELAY_MS = 500
 
 export type FollowedStream<Value> = {
-  /** A streaming procedure's call. */
+  /** Calls a streaming procedure. */
   subscribe: (signal: AbortSignal) => Promise<AsyncIterable<Value>>
   take: (value: Value) => void
   signal: AbortSignal
-  /** Told of each break; nothing is told of the end that `signal` makes. */
+  /** Called whenever the stream breaks, but not when `signal` ends it. */
   onFailure?: (error: unknown) => void
   reconnectDelayMs?: number
 }
 
-/** Reads a stream of the main process until `signal` ends it, and subscribes again when it breaks off. */
+/** Reads a stream of the main process until `signal` aborts, and subscribes again when it breaks. */
 export async function followStream<Value>(stream: FollowedStream<Value>): Promise<void> {
   const { subscribe, take, signal, onFailure, reconnectDelayMs = RECONNECT_DELAY_MS } = stream
   while (!signal.aborted) {

@@ -4,7 +4,7 @@ import { decodeResponseMessage, encodeRequestMessage, experimental_ClientPeerWit
 const CONNECTING = 0
 const OPEN = 1
 
-/** Without a reason the library makes three errors with their stacks for every call that has ended well. */
+/** Without a reason, the library creates three errors with stacks for every call that ended successfully. */
 const ENDED = new DOMException('The call has ended', 'AbortError')
 
 class QuietPeer extends Peer {
@@ -13,7 +13,7 @@ class QuietPeer extends Peer {
   }
 }
 
-/** The way of calls over a window's port. Those made before it is open wait for it; those on their way when it closes fail. */
+/** Sends calls over a window's port. Calls made before the port is open wait for it. Open calls fail when it closes. */
 export function createLink(port: WebSocket): StandardRPCLink<object> {
   const settled = new Promise((resolve) => {
     for (const name of ['open', 'close']) port.addEventListener(name, resolve, { once: true })
@@ -42,7 +42,7 @@ export function createLink(port: WebSocket): StandardRPCLink<object> {
   )
 }
 
-/** The library makes a namespace anew, with all its helpers, each time it is named: this makes each once. */
+/** Caches namespaces. The library creates one anew, with all its helpers, each time that it is accessed. */
 export function keepingNamespaces<Client extends object>(client: Client): Client {
   const kept = new Map<string | symbol, unknown>()
   return new Proxy(client, {

@@ -5,8 +5,9 @@ import { shareEqualDeep } from '../lib/share-equal-deep.ts'
 const RETRIES = 5
 
 /**
- * The main process is on this computer: it answers without a network. What it refuses with a reason it would refuse again; anything
- * else may pass, such as that the workspace has not opened yet.
+ * The main process is on this computer, so it answers without a network. If it refuses something with a reason, trying again won't help.
+ * Any
+ * other error may be temporary, for example while the workspace is still opening.
  */
 const LOCAL_RPC_DEFAULTS: DefaultOptions = {
   queries: {
@@ -19,5 +20,5 @@ const LOCAL_RPC_DEFAULTS: DefaultOptions = {
 
 export const createQueryClient = () => new QueryClient({ defaultOptions: LOCAL_RPC_DEFAULTS })
 
-/** What an app window has asked the main process for, once for all its tabs. */
+/** The query cache that all tabs of an app window share. */
 export const sharedQueryClient = createQueryClient()

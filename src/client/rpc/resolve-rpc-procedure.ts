@@ -1,6 +1,6 @@
 type Callable = { call: (...given: unknown[]) => unknown }
 
-/** The procedure that a dotted path such as "utils.displayProtocol" names, from the client or one of its namespaces. */
+/** Finds the procedure for a path such as "utils.displayProtocol", starting from the client or one of its namespaces. */
 export function resolveRpcProcedure(root: unknown, path: string): Callable {
   const segments = path.split('.').filter(Boolean)
   if (!segments.length) throw new Error(`Invalid RPC path: "${path}"`)

@@ -1,4 +1,4 @@
-/** The directory's categories, in the order in which every listing has them. */
+/** The directory's categories, in the order of every list. */
 export const APP_CATEGORIES = [
   { id: 'mail', label: 'Mail and calendar' },
   { id: 'messages', label: 'Chat and meetings' },
@@ -13,16 +13,16 @@ export const APP_CATEGORIES = [
   { id: 'developers', label: 'Developer tools' },
 ] as const
 
-/** A service of the directory, as windows draw it. */
+/** A service in the directory, as windows show it. */
 export type CatalogMark = {
   slug: string
   name: string
-  /** The host of its own site. */
+  /** The host of the service's own site. */
   domain: string
-  /** One line on what it is. */
+  /** A short description in one line. */
   tagline: string
   category: string
   icon?: string
-  /** The signed-in web app, where it is not the site itself. */
+  /** The web app for signed-in people, if it isn't the site itself. */
   home?: string
 }

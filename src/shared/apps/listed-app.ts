@@ -1,17 +1,17 @@
 import type { AppAuth } from './manifest.ts'
 
-// What windows are told of the workspace's apps. No key and no token is part of it.
+// What windows know about the workspace's apps. This never includes a key or a token.
 
-/** Where an app stands. One that was tested under another setup than it has now is stale; absent while nobody has tried it. */
+/** The state of an app. It is stale if the app was tested with another setup than its current one, and missing if nobody has tested it. */
 export type AppStatus = 'connected' | 'declined' | 'failed' | 'needs-approval' | 'needs-key' | 'needs-sign-in' | 'stale'
 
-/** This computer's connection to an app, as it was last written. Times are in milliseconds. */
+/** This computer's last recorded connection to an app. Times are in milliseconds. */
 export type ListedConnection = {
   status: Exclude<AppStatus, 'stale'>
   account?: string
   toolCount?: number
   error?: string
-  /** How a sign-in ended that did not connect the app. */
+  /** Why a sign-in didn't connect the app. */
   ended?: 'expired' | 'refused'
   connectedAt?: number
   updatedAt: number
@@ -20,24 +20,27 @@ export type ListedConnection = {
 type Common = {
   slug: string
   name: string
-  /** The account that the app is signed in as. */
+  /** The account with which the app is signed in. */
   account?: string
   connection?: ListedConnection
-  /** The one place that the app's key or sign-in is for. It goes along with whatever the person gives on a card that showed it. */
+  /**
+   * The only origin to which the app's key or sign-in may go. When the person enters one on a card, this is sent along, so that it applies
+   * to the origin that the card showed.
+   */
   credentialOrigin: string
   hasCredential: boolean
-  /** The service's own pages. */
+  /** The service's own site. */
   home?: string
   icon?: string
-  /** The service of the directory that it is for. */
+  /** The service in the directory to which the app belongs. */
   service?: string
-  /** Grows whenever a sign-in of the app gives way to another one or is given up with the app. */
+  /** Increases whenever another sign-in replaces the app's current one, or it is abandoned with the app. */
   signInTurn?: number
-  /** The site whose icon stands for an app without one. */
+  /** The site whose icon is used if the app has none. */
   site?: string
   status?: AppStatus
 }
-/** Where a person gets a key. */
+/** Where the person can get a key. */
 type KeyHelp = { keyPage?: string }
 
 export type ListedApp = Common &
@@ -46,11 +49,11 @@ export type ListedApp = Common &
     | ({
         type: 'mcp-local'
         authKind: 'env' | 'none'
-        /** A server that ships with Tesselwick, for an app of the Mac. */
+        /** The server is part of Tesselwick and controls a Mac app. */
         bundled: boolean
         /** The package. */
         endpoint: string
-        /** What would run on this computer, in words. The person allows this and nothing else. */
+        /** A description of what would run on this computer. The person allows exactly this. */
         runs: string
       } & KeyHelp)
     | { type: 'web'; endpoint: string; signIn: string }
@@ -58,44 +61,47 @@ export type ListedApp = Common &
 
 export type ListedApps = {
   apps: ListedApp[]
-  /** Those whose setup can't be read. */
+  /** The apps whose setup can't be read. */
   invalid: { slug: string; message: string }[]
 }
 
-/** Where a sign-in page opens: the computer's own browser, or a place in the window's. */
+/** Where a sign-in page opens: in the computer's default browser, or in a tab of the window. */
 export type SignInPlace = 'external' | 'tab'
 
-/** How the begin of a sign-in came out. */
+/** The result of starting a sign-in. */
 export type SignInStart =
-  /** `state` names this very sign-in to whoever gives it up. It is over once the app's turn is a later one than its own. */
+  /** `state` identifies this sign-in, so that it can be cancelled. It is over once the app's `signInTurn` is higher than `turn`. */
   | { kind: 'started'; state: string; turn: number; url: string }
-  /** The sign-in that the app had still serves: there is no page to open. */
+  /** The app's existing sign-in still works, so there is no page to open. */
   | { kind: 'connected' }
-  /** The app's connection says so too, and its chat was told, unless the person gave it up or began another one meanwhile. */
+  /**
+   * The app's connection also records this, and its chat was told, unless the person cancelled the sign-in or started another one
+   * meanwhile.
+   */
   | { kind: 'failed'; message: string }
 
-/** How setting an app up out of the directory came out. */
+/** The result of setting up an app from the directory. */
 export type AppSetUp =
   | { kind: 'set-up'; slug: string }
-  /** The directory knows too little of the way in: the agent has to find it out. */
+  /** The directory doesn't know how to connect to the service, so the agent has to find out. */
   | { kind: 'needs-agent' }
 
-/** A tool of an app's server, as its page lists it. */
+/** A tool of an app's server, as the app's page lists it. */
 export type AppTool = {
   name: string
   description?: string
-  /** It changes nothing, so the page may run it. */
+  /** The tool changes nothing, so the page may run it. */
   isRead: boolean
   params: AppToolParam[]
 }
 export type AppToolParam = { name: string; type: string; required: boolean; description?: string; enum?: string[] }
 
-/** What a read answered. */
+/** The result of such a tool. */
 export type AppAnswer = {
-  /** As data addresses. */
+  /** As data URLs. */
   images: string[]
   isError: boolean
-  /** How long it took. */
+  /** How long the call took. */
   ms: number
   text: string
 }

@@ -1,16 +1,16 @@
 import { z } from 'zod'
 
-// How a service that the agent works with is reached. No manifest holds a key, a token or a password: it travels to every computer of
-// the workspace, and secrets stay on the one where they were given.
+// Describes how to reach a service that the agent works with. A manifest never contains a key, a token or a password: it is synced to every
+// computer of the workspace, while secrets stay on the computer where they were entered.
 
-/** An app's id, which is also its key in the workspace and a word on the command line. */
+/** An app's id. It is also the app's key in the workspace, and a word on the command line. */
 export const AppSlugSchema = z
   .string()
   .regex(/^[a-z\d](?:[a-z\d-]{0,62}[a-z\d])?$/, { error: ({ input }) => notAnAppId(typeof input === 'string' ? input : '') })
 
 export const notAnAppId = (written: string) => `"${written}" is not an app id (lowercase letters, digits, and hyphens).`
 
-/** A page or an endpoint on the web, without a secret in it. */
+/** The address of a web page or an endpoint. It must not contain a secret. */
 export const AddressSchema = z
   .url({ protocol: /^https?$/, error: 'not a web address' })
   .refine((address) => !hasUserInfo(address), 'a user name or password can’t be part of the address')
@@ -38,10 +38,10 @@ const ApiAuthSchema = z.discriminatedUnion('kind', [OAuthSchema, BearerSchema, B
 const McpAuthSchema = z.discriminatedUnion('kind', [OAuthSchema, BearerSchema, HeaderSchema, NoneSchema])
 const LocalAuthSchema = z.discriminatedUnion('kind', [NoneSchema, EnvSchema])
 
-/** How an app signs in or takes its key. */
+/** How an app signs in or uses its key. */
 export type AppAuth = z.infer<typeof ApiAuthSchema> | z.infer<typeof LocalAuthSchema>
 
-/** The request that proves that an API app works. */
+/** The request that tests whether an API app works. */
 export const AppTestRequestSchema = z.object({
   /** Relative to the API's address. */
   path: z.string(),
@@ -51,9 +51,9 @@ export const AppTestRequestSchema = z.object({
 export type AppTestRequest = z.infer<typeof AppTestRequestSchema>
 
 const common = {
-  /** The service in the directory that the app is for. */
+  /** The service in the directory to which the app belongs. */
   service: z.string().optional(),
-  /** The account that the app is signed in as. */
+  /** The account with which the app is signed in. */
   account: z.string().optional(),
 }
 
@@ -63,13 +63,13 @@ export const AppManifestSchema = z.discriminatedUnion('type', [
   z
     .object({
       type: z.literal('mcp-local'),
-      /** An npm package for "node", one of PyPI for "python", and for "bundled" the name of a server that ships with the app. */
+      /** An npm package for "node", a PyPI package for "python", and for "bundled" the name of a server that is part of the app. */
       package: z.string(),
       runtime: z.enum(['node', 'python', 'bundled']),
-      /** Handed to the server after its package. */
+      /** Arguments for the server, after its package. */
       args: z.array(z.string()).optional(),
       auth: LocalAuthSchema,
-      /** The bundle identifier of the Mac app that the server drives. */
+      /** The bundle identifier of the Mac app that the server controls. */
       macApp: z.string().optional(),
       ...common,
     })
@@ -90,29 +90,29 @@ export type AppManifestOf<Type extends AppManifest['type']> = Extract<AppManifes
 
 const PACKAGES = {
   node: /^(?:@[a-z\d][\w.~-]*\/)?[a-z\d][\w.~-]*(?:@[~^]?\w[\w.+-]*)?$/i,
-  // By the name of an interpreter uv runs that, and not a package.
+  // uv would take the name of an interpreter as that interpreter, and not as a package.
   python: /^(?!(?:python|pypy|graalpy)[\d.]*(?:$|[@=[]))[a-z\d](?:[\w.-]*[a-z\d])?(?:\[[\w.,-]+\])?(?:(?:==|@)\w[\w.!+]*)?$/i,
   bundled: /^[a-z\d][a-z\d-]*$/,
 }
 
-/** The installers would also take options, folders, files and addresses, which the person would not see for what they are. */
+/** The installers also accept options, folders, files and addresses, which the person wouldn't recognise as such. */
 export function isPackageOf(runtime: keyof typeof PACKAGES, name: string) {
   return PACKAGES[runtime].test(name) && !/\.(?:tgz|tar|gz|bz2|xz|zip|whl)$/i.test(name)
 }
 
-/** Whether the app itself signs the person in, rather than by a key or in the built-in browser. */
+/** Whether the app itself signs the person in, and not a key or the built-in browser. */
 export const signsInDirectly = (manifest: AppManifest): boolean =>
   (manifest.type === 'api' || manifest.type === 'mcp') && manifest.auth.kind === 'oauth'
 
-/** The names of all fields that manifests of any type have. */
+/** The names of all fields in manifests of any type. */
 export const MANIFEST_FIELDS: ReadonlySet<string> = new Set(AppManifestSchema.options.flatMap(({ shape }) => Object.keys(shape)))
 
-/** An app of the workspace. Its guide, which the agent reads, is read apart. */
+/** An app of the workspace. Its guide for the agent is read separately. */
 export type AppInfo = {
   slug: string
-  /** As the person named it. */
+  /** The name that the person gave the app. */
   name: string
   manifest: AppManifest
-  /** What connections and approvals are pinned to: another one once the manifest says anything else but another account. */
+  /** Connections and approvals are only valid for this hash. Any change of the manifest gives a new one, except a change of the account. */
   manifestHash: string
 }

@@ -1,24 +1,24 @@
 import type { DownloadEnd } from './downloads.ts'
 import type { BrowserTargetId } from './targets.ts'
 
-/** A page, or what the person picked in its menu, asks for a tab beside it. */
+/** A request for a tab next to a page, made by the page itself or through its context menu. */
 export type AskedTab = {
   url: string
-  /** The page that asks. */
+  /** The page that makes the request. */
   targetId: BrowserTargetId
-  /** The id that the tab is to have. */
+  /** The id for the new tab. */
   tabId?: string
   background: boolean
   newWindow?: boolean
-  /** The main process brings its page, which the asking one has opened: nothing is to be loaded in it. */
+  /** The page has already opened the tab's content, and the main process provides it. So don't load anything in the tab. */
   isOpen?: boolean
 }
 
-/** What pages do to the tabs that they stand in, and what came of their downloads. */
+/** What pages do to their own tabs, and what happened to their downloads. */
 export type TabNews =
   | ({ type: 'open' } & AskedTab)
-  /** It closed itself. */
+  /** The page closed itself. */
   | { type: 'close'; targetId: BrowserTargetId }
-  /** The address turned out to be a download, before any page came. */
+  /** The address turned out to be a download before any page had loaded. */
   | { type: 'becameDownload'; targetId: BrowserTargetId }
   | ({ type: 'downloadEnded' } & DownloadEnd)

@@ -7,5 +7,5 @@ const icon = () => <PlaceIcon place="browser" />
 const WebRoute = late(async () => (await import('../../components/window/browser/start-page/web-route.tsx')).WebRoute)
 
 export const browser: WindowScreen<unknown> = { place: 'browser', icon, title: () => 'Browser', Screen: WebRoute }
-/** The strip names a site by its page. */
+/** In the strip, a site's tab shows the title of its page. */
 export const site: WindowScreen<unknown> = { place: 'browser', icon, title: () => 'Page' }

@@ -21,7 +21,7 @@ export const computer: WindowScreen<ComputerScreen> = {
   Screen: ComputerRoute,
 }
 
-/** The last name that the location row gives a folder. */
+/** Returns a folder's name as at the end of the location row. */
 export function folderTitle(tab: FolderScreen, { volumes = [] }: Pick<ScreenNames, 'volumes'> = {}): string {
   if (tab.root === 'recents:') return 'Recents'
   const conventions = osConventions()
@@ -29,11 +29,11 @@ export function folderTitle(tab: FolderScreen, { volumes = [] }: Pick<ScreenName
   const path = expandHomePath(folderPathOf(tab), api?.homeDir)
   const volume = volumes.find((one) => withoutEnd(one.path) === withoutEnd(path))
   if (volume) return volume.name
-  // The top of a disk that is not known by name yet.
+  // The root of a disk whose name isn't known yet.
   return /^(?:[a-z]:)?[/\\]*$/i.test(path) ? conventions.computer : (lastNameOf(path) ?? conventions.computer)
 }
 
-/** The whole path of a folder screen, whose address has a root and the way down from there. */
+/** Returns the full path of a folder screen. Its address consists of a root and a relative path. */
 export function folderPathOf({ path, root }: FolderScreen): string {
   if (!path) return root
   const separator = isWindowsPath(root) && root.includes('\\') ? '\\' : '/'

@@ -3,20 +3,20 @@ import type { ReactNode } from 'react'
 import type { Place } from '../../components/window/tab-model/places.ts'
 
 type ShownApp = { title?: string; name?: string; icon?: string; site?: string }
-/** A disk or a cloud folder of the computer. */
+/** A disk or a cloud folder on this computer. */
 export type Volume = { name: string; path: string }
 
-/** What the window knows by name, for the screens that its addresses name by id. */
+/** Names for the things that addresses only identify by id. */
 export type ScreenNames = {
   appsBySlug?: Readonly<Record<string, ShownApp>>
   chatTitles?: Readonly<Record<string, string>>
   taskTitles?: Readonly<Record<string, string>>
-  /** Titles that files give themselves, by path. */
+  /** The titles in files themselves, by path. */
   fileTitles?: Readonly<Record<string, string>>
   volumes?: readonly Volume[]
 }
 
-/** Where a screen tab stands, in the terms of the row above it. */
+/** What the row above a screen's tab shows as its location. */
 export type ScreenLocation =
   | { kind: 'app'; name: string; icon?: string; site?: string }
   | { kind: 'apps' | 'newTab' }
@@ -26,17 +26,20 @@ export type ScreenLocation =
   | { kind: 'folder'; path: string }
   | { kind: 'screen'; screen: 'activity' | 'extensions' }
 
-/** All that a window must know of one kind of screen; what it shares with the main process is in `src/shared/screens`. */
+/** What a window must know about a kind of screen. The part that it shares with the main process is in `src/shared/screens`. */
 export type WindowScreen<Shown> = {
-  /** Its tab's name and mark, in the strip and beside a chat. */
+  /** The title and icon of its tab, in the strip and next to a chat. */
   title: (screen: Shown, names: ScreenNames) => string
   icon: (screen: Shown) => ReactNode
-  /** The place in the rail that it belongs to; none for what belongs to the whole window. */
+  /** The place in the rail to which the screen belongs. Undefined for screens of the whole window. */
   place?: Place
-  /** Without one, the row above it says what it says of a new tab. */
+  /** Without this, the row above the tab shows the same as for a new tab. */
   location?: (screen: Shown, names: ScreenNames) => ScreenLocation
-  /** Draws it below that row. `late` keeps its code out of the window's start. Chats and sites are drawn by their tab itself. */
+  /**
+   * Renders the screen below that row. Use `late` to keep its code out of the window's start. For chats and sites, the tab renders the
+   * content itself.
+   */
   Screen?: (props: object) => ReactNode
-  /** Nothing leads to it outside developer mode. */
+  /** Only reachable in developer mode. */
   forDevelopers?: true
 }

@@ -28,7 +28,7 @@ const newTab: WindowScreen<unknown> = {
   },
 }
 
-/** What a window knows of every kind of screen that a tab can stand at. */
+/** What a window knows about each kind of screen that a tab can show. */
 export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<ReturnType<(typeof SCREENS)[Name]['read']>> } = {
   newTab,
   browser,
@@ -62,7 +62,7 @@ export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<Retur
   },
 }
 
-/** What a window knows of the screen at an address, with what the address says of it; a new tab for what no tab shows. */
+/** Returns the kind of screen at an address, and the address's parameters. If no tab can show the address, returns a new tab. */
 export function windowScreenAt(href: string): { of: WindowScreen<ShownScreen>; screen: ShownScreen } {
   const found = screenKindAt(href)
   if (!found) return { of: newTab, screen: { kind: 'newTab' } }
@@ -74,7 +74,7 @@ export function screenLocation(href: string, names: ScreenNames): ScreenLocation
   return of.location?.(screen, names) ?? { kind: 'newTab' }
 }
 
-/** How a screen's tab is named and marked in the strip and in a chat's pane. */
+/** Returns the title and icon of a screen's tab, for the strip and a chat's pane. */
 export function screenPresentation(href: string, names: ScreenNames = {}): { title: string; icon: ReactNode } {
   const { of, screen } = windowScreenAt(href)
   return { title: of.title(screen, names), icon: of.icon(screen) }

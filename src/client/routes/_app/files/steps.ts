@@ -225,8 +225,8 @@ export const sentStep = (shown: ShownStep, step: FilesStep): ShownStep => ({ ...
 export const sprungStep = (shown: ShownStep): ShownStep => (shown.sprungFrom ? shown : { ...shown, sprungFrom: shown.step })
 
 /**
- * What puts the tab's way right when a drag ends: the entry shows again where the drag began, and a folder that was dropped into gets
- * an entry of its own.
+ * Corrects the tab's history when a drag ends. The current entry returns to the step from before the drag. If the person dropped the files
+ * into another folder, that folder gets an entry of its own.
  */
 export function springEnded(shown: ShownStep, dropped: boolean): { shown: ShownStep; writes: Written[] } {
   const { sprungFrom, ...rest } = shown
@@ -235,9 +235,9 @@ export function springEnded(shown: ShownStep, dropped: boolean): { shown: ShownS
   return { shown: rest, writes: dropped ? [back, { step: shown.step, write: 'push' }] : [back] }
 }
 
-/** After the router rendered a step: the tab's own writes change nothing on screen when they come back, all else does. */
+/** Handles a step that the router has rendered. If the tab wrote it itself, nothing on screen changes. */
 export function routedStep(shown: ShownStep, routed: FilesStep): ShownStep {
-  // Also while writes are under way that lead elsewhere and back.
+  // This also applies while the tab's own writes lead to another step and back.
   if (shown.routed && isSameStep(shown.routed, routed)) return shown
   const at = shown.sent.findLastIndex((sent) => isSameStep(sent, routed))
   if (at >= 0) return { ...shown, routed, sent: shown.sent.slice(at + 1) }
@@ -245,7 +245,7 @@ export function routedStep(shown: ShownStep, routed: FilesStep): ShownStep {
 }
 
 /**
- * The address was changed from outside. Writes that the router has passed over, as it does with two in one go, will never come back:
- * a later step that looks like one of them is no write of the tab's.
+ * Handles a change of the address from outside. The router skips some writes if two follow each other directly, and never renders them. So
+ * forget the pending ones: a later step that looks like one of them isn't the tab's own.
  */
 export const leftStep = (shown: ShownStep): ShownStep => (shown.sent.length ? { ...shown, routed: undefined, sent: [] } : shown)

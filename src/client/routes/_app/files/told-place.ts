@@ -4,12 +4,12 @@ import { usePickedRows, type PickedRows } from './picked-rows.ts'
 type ToldPlaceProps = {
   /** The open file. */
   file: string | undefined
-  /** The folder on screen; nothing where that is no folder of the computer. */
+  /** The visible folder. Undefined if it isn't a folder on this computer. */
   folder: string | undefined
   rows: PickedRows
 }
 
-/** Tells the row over the tab, and what goes with a message, where the tab stands and what is picked there. */
+/** Tells the row above the tab, and the context of new messages, what the tab shows and what is selected there. */
 export function ToldPlace({ file, folder, rows }: ToldPlaceProps) {
   const picked = usePickedRows(rows)
   const walked = folder === undefined ? undefined : { hostPath: folder, walked: folder }

@@ -15,15 +15,15 @@ import {
 } from './steps.ts'
 
 export type FilesWay = {
-  /** What is to be on screen. */
+  /** The step to show. */
   step: FilesStep
-  /** Goes up each time the address was changed from outside the tab: back, forward, a place chosen elsewhere. */
+  /** Increases whenever the address was changed from outside the tab: by going back or forward, or by choosing a place elsewhere. */
   arrivals: number
-  /** Writes the address. The step is there at once for the next call, and drawn without waiting for the router. */
+  /** Changes the address. The new step is available to the next call at once, and is rendered without waiting for the router. */
   go: (intent: FilesIntent) => void
 }
 
-/** Where a Files tab stands, from the step of its address (`filesStepIn`, settled). */
+/** Returns the current state of a Files tab. `routed` is the step of its address (`filesStepIn`, after `settleArrival`). */
 export function useFilesStep(routed: FilesStep): FilesWay {
   const router = useRouter() as unknown as AppRouter
   const [way] = useState(() => createWay(routed, router))
@@ -42,14 +42,17 @@ export function useFilesStep(routed: FilesStep): FilesWay {
   return { arrivals, go, step }
 }
 
-/** A held arrow selects a row with every frame: what the tab keeps of them is written once it rests for as long. */
+/**
+ * While an arrow key is held down, every frame selects another row. The selection is only written to the address after it has rested for
+ * this long.
+ */
 const SELECTION_REST_MS = 200
-/** Keys that go on through the rows. */
+/** Keys that move through the rows. */
 const WALKS = /^(Arrow\w+|Page\w+|Home|End|Shift)$/
 
 /**
- * What the tab shows, kept apart from React's state: intents that follow each other in one event each begin at the step that the one
- * before made, and a drawing that the router began earlier still shows the newest.
+ * Holds what the tab shows outside of React's state. So intents that follow each other in one event each build on the one before, and a
+ * render that the router started earlier still shows the latest step.
  */
 function createWay(start: FilesStep, router: AppRouter) {
   let shown = shownStepOf(start)
@@ -61,7 +64,7 @@ function createWay(start: FilesStep, router: AppRouter) {
   function send(step: FilesStep, write: 'push' | 'replace') {
     shown = sentStep(shown, step)
     isWriting = true
-    // The history changes within the call.
+    // `navigate` changes the history synchronously.
     void router.navigate({ to: computer.path, search: step, replace: write === 'replace' })
     isWriting = false
   }
@@ -83,7 +86,7 @@ function createWay(start: FilesStep, router: AppRouter) {
     if (resting) return
     resting = new AbortController()
     const listening = { capture: true, signal: resting.signal }
-    // Whatever a person does next begins with one of these: a step, another tab, closing this one.
+    // Everything else that a person does begins with one of these events, such as another step, switching tabs or closing this one.
     addEventListener(
       'keydown',
       ({ altKey, ctrlKey, key, metaKey }) => (!WALKS.test(key) || altKey || ctrlKey || metaKey) && keepSelection(),
@@ -92,7 +95,7 @@ function createWay(start: FilesStep, router: AppRouter) {
     for (const end of ['pointerdown', 'beforeunload']) addEventListener(end, keepSelection, listening)
   }
 
-  /** An address made elsewhere names no layout: who comes back to it is to find the one in which it was left. */
+  /** An address from outside has no layout. Add the current one, so that the person finds it again when they come back. */
   function keepLayout() {
     const isNamed = new URLSearchParams(router.history.location.search).has('view')
     if (!isNamed && shown.step.file === undefined) send(shown.step, 'replace')
@@ -105,12 +108,12 @@ function createWay(start: FilesStep, router: AppRouter) {
     },
     addressChanged: () => {
       if (isWriting) return
-      // What was selected since the router's last drawing is no longer to be shown, even if that comes again.
+      // Forget the selection since the router's last render, even if the router renders the same step again.
       if (resting) shown = { ...shown, routed: undefined }
       dropSelection()
       shown = leftStep(shown)
     },
-    /** Writes at once what is selected. */
+    /** Writes the selection to the address at once. */
     keepSelection,
     go(intent: FilesIntent) {
       if (intent.type === 'endSpring') {
@@ -124,7 +127,7 @@ function createWay(start: FilesStep, router: AppRouter) {
       const { step, write } = nextStep(shown.step, intent)
       if (write === 'none') return
       if (intent.type === 'select' && write === 'replace') return holdSelection(step)
-      // The entry that is left shows what was selected there; one that is written anew has it in the step.
+      // The entry that the person leaves must include its selection. If it is replaced instead, the new step already has one.
       if (write === 'push') keepSelection()
       else dropSelection()
       if (intent.type === 'spring') shown = sprungStep(shown)

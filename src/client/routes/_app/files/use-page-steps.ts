@@ -15,14 +15,14 @@ import type { AppRouter } from '../../../router/create-router.ts'
 import { applied, listingPathIn, type FilesStep } from './steps.ts'
 
 type Around = {
-  /** No folder stands beside the file. */
+  /** The file is shown without a folder next to it. */
   isFileAlone: boolean
   leaveFile: () => void
   /** The step that the tab shows. */
   shown: FilesStep
 }
 
-/** Takes a tab where the page goes that it shows a file as. */
+/** When an HTML file's page navigates, takes the tab to the same place. */
 export function usePageSteps({ isFileAlone, leaveFile, shown }: Around): (step: HostedStep) => void {
   const router = useRouter() as unknown as AppRouter
   const groupTab = useGroupTab()
@@ -40,11 +40,11 @@ export function usePageSteps({ isFileAlone, leaveFile, shown }: Around): (step: 
   }
 
   function showFile(file: string) {
-    // The page's own history holds the way between pages.
+    // The page's own history contains the steps between pages.
     const isPage = isPageFile(file)
     const select = listingPathIn(expandHomePath(shown.root, api?.homeDir), file)
     const { step } = applied(shown, { type: isPage ? 'followFile' : 'openFile', file, ...(select !== undefined && { select }) })
-    // The folder beside it goes along, as by any address from outside.
+    // Send the folder next to the file along, like any address from outside.
     void router.navigate({ to: computer.path, search: isFileAlone ? { file } : step, replace: isPage })
   }
 

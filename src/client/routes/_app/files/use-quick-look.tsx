@@ -6,12 +6,12 @@ import { nameOf } from '../../../../shared/host-path.ts'
 import { LookPanel, lookPathOf, type LookTarget } from '../../../components/window/look/look-panel.tsx'
 
 type QuickLook = {
-  /** The panel, to be drawn once. */
+  /** The panel. Render it once. */
   dialog: ReactNode
   props: Pick<ComputerPageProps, 'onQuickLook' | 'onQuickLookFollow' | 'quickLookOpen'>
 }
 
-/** What Quick Look shows of a row. */
+/** Returns what Quick Look shows for a row. */
 function lookTargetOf(entry: ListingEntry, hostPath: string | undefined): LookTarget | undefined {
   if (entry.kind === 'file') {
     const tab = fileTabOf(entry, hostPath)
@@ -23,7 +23,7 @@ function lookTargetOf(entry: ListingEntry, hostPath: string | undefined): LookTa
   return { kind: 'folder', folder }
 }
 
-/** The look at what is selected, for every browser of folders: the panel and what the browser is given belong together. */
+/** Adds Quick Look to a list of files. Returns the panel, and the props for the list. */
 export function useQuickLook({ openFile }: { openFile: (target: LookTarget) => void }): QuickLook {
   const [target, setTarget] = useState<LookTarget>()
   const element = useRef<() => Element | null>(() => null)
@@ -40,7 +40,7 @@ export function useQuickLook({ openFile }: { openFile: (target: LookTarget) => v
         onClose={() => setTarget(undefined)}
         onClosed={() => {
           const row = element.current()
-          // The row that the panel followed to, or what had the keyboard before.
+          // Return the focus to the row that the panel shows last, otherwise to the element that had it before.
           const back = row?.isConnected ? row : hadKeyboard.current
           if (back instanceof HTMLElement) back.focus({ preventScroll: true })
         }}

@@ -8,14 +8,14 @@ type ScreenKeys = {
   screen: HTMLElement | null
   file: RefObject<HTMLElement | null>
   folder: RefObject<HTMLElement | null>
-  /** Closes what Escape means here. Answers whether there was anything. */
+  /** Closes what Escape closes here. Returns whether there was anything to close. */
   leave: () => boolean
 }
 
-/** What has a use of its own for Space. */
+/** Elements that handle the Space key themselves. */
 const PRESSED_BY_SPACE = 'button, summary, [role="button"], [role="tab"], [role="separator"], [data-preset]'
 
-/** The keys that a Files tab answers by itself, after whatever in it has had them. */
+/** Handles the keys of a Files tab that no element in it has used. */
 export function useScreenKeys({ file, folder, leave, screen }: ScreenKeys): void {
   const isUp = useIsActiveTab()
   const takeSpace = (event: KeyboardEvent, mayPlay: boolean): boolean => {

@@ -9,7 +9,7 @@ import { CheckForUpdates } from '../../../components/updates/check-for-updates.t
 import { useStagedBuild, useUpdateStatus } from '../../../components/updates/use-update-status.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 
-/** What each release of the app brought. After an update its address says from which version it came. */
+/** The changes in each release of the app. After an update, the address contains the previous version. */
 export function ReleaseNotesRoute() {
   const since = useLocation({ select: ({ href }) => readHref(href)?.search.get('since') ?? undefined })
   return <ReleaseNotes since={since} />
@@ -21,7 +21,7 @@ export function ReleaseNotes({ since }: { since?: string }) {
   const status = useUpdateStatus()
   const staged = useStagedBuild(status)?.version
   const plan = planPage(releases ?? [], { current, since, staged })
-  // It stands in for a running version that the list does not hold, and leads the page already.
+  // If the list doesn't include the running version, this release takes its place. It is already shown at the top.
   const full = plan.full.filter((release) => release !== plan.staged)
   return (
     <div className="size-full overflow-y-auto bg-background">

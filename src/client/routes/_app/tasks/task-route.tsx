@@ -14,7 +14,7 @@ export function TaskRoute() {
   return <TaskScreen chat={chat} key={task} sessionId={task} />
 }
 
-/** A task's page, which tells what the person has in view. */
+/** A task's page. It also reports what the person is looking at. */
 export function TaskScreen(page: { chat: ChatId; sessionId: SessionId }) {
   const task = useChildTask(page.chat, page.sessionId)
   useTabSurface('view', task ? { screen: 'task', task: describeTask(task) } : null)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fitPointed, fitTrail, foldStages, shareWidths, type CrumbFit } from './fit-trail.ts'
+import { fitPointed, fitTrail, foldStages, hiddenWidth, shareWidths, type CrumbFit } from './fit-trail.ts'
 
 test.each([
   ['all fit', [50, 80], [], 130, [50, 80]],
@@ -40,6 +40,18 @@ test.each([
 })
 
 test('a part without a mark never folds, nor does the only one', () => {
-  expect(words(fitTrail([part, part, part, part], { ...room, hasMark: [true, false, true, true], width: 200 }))).toBe('folded 52 folded whole')
+  expect(words(fitTrail([part, part, part, part], { ...room, hasMark: [true, false, true, true], width: 200 }))).toBe(
+    'folded 52 folded whole',
+  )
   expect(words(fitTrail([part], { ...room, hasMark: [true], width: 80 }))).toBe('62')
+})
+
+test.each([
+  [590, 0],
+  [214, 0],
+  [200, 24],
+  [150, 72],
+  [90, 96],
+])('in %i pixels, the first parts leave %i to the others: never a piece of an icon', (width, hidden) => {
+  expect(hiddenWidth(fitTrail(five, { ...room, hasMark: five.map(() => true), width }), five, { ...room, width })).toBe(hidden)
 })

@@ -93,11 +93,20 @@ const shownAt = (name: number, width: number): CrumbFit => (width < name ? { kin
 const shownName = (fit: CrumbFit, size: CrumbSize) => (fit.kind === 'cut' ? fit.width : size.name)
 
 /** The width of a trail with these fits. It is wider than the available space if even the shortest form doesn't fit. */
-export function trailWidth(fits: readonly CrumbFit[], sizes: readonly CrumbSize[], { reserve, separator }: TrailRoom): number {
+function trailWidth(fits: readonly CrumbFit[], sizes: readonly CrumbSize[], { reserve, separator }: TrailRoom): number {
   const parts = fits.map((fit, index) =>
     fit.kind === 'folded' ? foldedWidth(sizes[index]) : aroundName(sizes[index]) + shownName(fit, sizes[index]),
   )
   return reserve + Math.max(0, fits.length - 1) * separator + sum(parts)
+}
+
+/** How far a trail reaches over its start if even the shortest form doesn't fit: by whole parts, since a piece of an icon looks broken. */
+export function hiddenWidth(fits: readonly CrumbFit[], sizes: readonly CrumbSize[], room: TrailRoom): number {
+  const overflow = trailWidth(fits, sizes, room) - room.width
+  // Widths that fill the line exactly may add up to slightly more.
+  if (overflow < 1) return 0
+  const starts = fits.slice(1).map((_, index) => trailWidth(fits.slice(0, index + 1), sizes, { ...room, reserve: 0 }) + room.separator)
+  return starts.find((start) => start >= overflow) ?? starts.at(-1) ?? 0
 }
 
 /**

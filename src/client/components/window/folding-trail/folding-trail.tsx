@@ -4,7 +4,7 @@ import { cn } from '../../../lib/cn.ts'
 import { fitMiddle } from '../../name-fit/fit-name.ts'
 import { layoutWidth, observeWidth } from '../../name-fit/layout-width.ts'
 import { fontOf, textWidth, type Font } from '../../name-fit/text-width.ts'
-import { fitPointed, fitTrail, trailWidth, type CrumbFit, type CrumbSize, type TrailRoom } from './fit-trail.ts'
+import { fitPointed, fitTrail, hiddenWidth, type CrumbFit, type CrumbSize, type TrailRoom } from './fit-trail.ts'
 
 type FoldingTrailProps = {
   className?: string
@@ -63,7 +63,7 @@ export function FoldingTrail(props: FoldingTrailProps) {
   }
 
   // If not even the icons fit, hide the first parts: the last name is the one that says where the person is.
-  const hidden = room && fits ? Math.max(0, trailWidth(fits, room.sizes, room) - room.width + TOLERANCE) : 0
+  const hidden = room && fits ? hiddenWidth(fits, room.sizes, room) : 0
 
   const classOf = (index: number) =>
     cn('flex shrink-0 items-center', typeof labelClassName === 'function' ? labelClassName(index) : labelClassName)

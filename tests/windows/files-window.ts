@@ -1,0 +1,205 @@
+// What a window does with files, without a browser: the actions of its Files page and its text editors, over its own connection.
+import { EditorState, Text, type ChangeSpec } from '@codemirror/state'
+import { createTanstackQueryUtils } from '@orpc/tanstack-query'
+import { vi } from 'vitest'
+import type { LiveText } from '../../src/client/components/code-editor/live-text.ts'
+import type { SaveStatus } from '../../src/client/lib/live-files/save-queue.ts'
+import type { EditKeeper, UnsavedEdits } from '../../src/client/lib/live-files/unsaved-edits.ts'
+import type { PageNow } from '../../src/client/components/files-page/actions/page-now.ts'
+import type { ListingEntry } from '../../src/client/components/file-system/contracts.ts'
+import type { ClashAnswer } from '../../src/client/components/files-page/placing/answer-clashes.ts'
+import { joinHostPath, relativeHostPath } from '../../src/shared/host-path.ts'
+import { textForm } from '../../src/shared/text-merge/text-form.ts'
+import type { openTestApp } from './open-app.ts'
+
+type Client = Awaited<ReturnType<Awaited<ReturnType<typeof openTestApp>>['load']>>['client']
+export type FilesWindow = ReturnType<Awaited<ReturnType<typeof loadFilesWindow>>>
+type Editor = Pick<LiveText, 'flush' | 'pull'> & {
+  hostPath: string
+  doc: () => Text
+  edit: (changes: ChangeSpec) => void
+  /** Whether a notice says that the file has not got what is on screen. */
+  isTold: () => boolean
+  close: () => Promise<void>
+}
+
+/** `isTold`: a notice said that the file had not got them. */
+type LeftEdits = UnsavedEdits & { isTold: boolean }
+/** Edits that editors left behind, by their files. All windows share them, as they share the browser's storage. */
+export const createLeftEdits = () => new Map<string, LeftEdits[]>()
+
+/**
+ * Loads the modules of one window, which are its own as a page's are. Call it before the app is opened, and what it answers with the
+ * window's connection.
+ */
+export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdits>) {
+  vi.resetModules()
+  const connection: { rpcClient?: unknown } = {}
+  const notices: string[] = []
+  const say = (message: string, { description = '' }: { description?: string } = {}) => void notices.push(`${message}: ${description}`)
+  const toast = Object.assign(say, { error: say, success: say, dismiss() {} })
+  vi.doMock('../../src/client/rpc/client.ts', () => ({
+    get rpcClient() {
+      return connection.rpcClient
+    },
+  }))
+  vi.doMock('../../src/client/components/ui/toast/index.ts', () => ({ toast }))
+  vi.doMock('../../src/client/lib/window-logger.ts', () => ({ logger: { error() {} } }))
+  const [
+    { createLiveText },
+    { createFileChanges },
+    { placeFiles },
+    { undoLast },
+    { followRenamedFolder },
+    openEditors,
+    { textFiles },
+    own,
+  ] = await Promise.all([
+    import('../../src/client/components/code-editor/live-text.ts'),
+    import('../../src/client/components/files-page/actions/change-files.ts'),
+    import('../../src/client/components/files-page/actions/place-files.ts'),
+    import('../../src/client/components/files-page/actions/undo.ts'),
+    import('../../src/client/components/files-page/folders/follow-renamed.ts'),
+    import('../../src/client/lib/live-files/open-editors.ts'),
+    import('../../src/client/lib/live-files/text-files.ts'),
+    import('../../src/client/lib/live-files/own-writes.ts'),
+  ])
+  own.hearOwnWrites()
+
+  return (client: Client, log: (what: string) => void = () => {}) => {
+    connection.rpcClient = createTanstackQueryUtils(client)
+    const editors = new Map<string, Editor>()
+    const opened = new Map<string, Promise<Editor>>()
+    let answer: ClashAnswer = 'keep-both'
+    const page = {
+      root: '/',
+      current: '',
+      view: 'list',
+      selected: [],
+      listing: null,
+      ask: async (clashes) => Object.fromEntries(clashes.map(({ path }) => [path, answer])),
+      focusBrowser() {},
+      go(intent) {
+        if (intent.type === 'rename' && intent.host) follow(intent.host)
+      },
+      hostPathOf: ({ path }) => joinHostPath('/', path),
+      keptReasonOf: () => undefined,
+      reread() {},
+      select() {},
+      selectThere: () => true,
+    } as Partial<PageNow> as PageNow
+    const entryOf = (hostPath: string, kind: 'file' | 'folder') => {
+      const path = hostPath.slice(1)
+      return { kind, name: path.split('/').at(-1), parentPath: path.slice(0, path.lastIndexOf('/') + 1), path } as ListingEntry
+    }
+    const changes = createFileChanges(() => page)
+    const opening: Promise<unknown>[] = []
+
+    /** Open files are drawn anew at their new paths. */
+    function follow({ from, to }: { from: string; to: string }) {
+      for (const [hostPath, editor] of Array.from(editors)) {
+        const below = relativeHostPath(from, hostPath)
+        if (below === undefined) continue
+        void editor.close()
+        opening.push(open(joinHostPath(to, below)).catch(() => {}))
+      }
+    }
+
+    function keeperOf(hostPath: string, isTold: () => boolean): EditKeeper {
+      let kept: Parameters<EditKeeper['keep']>[0] | undefined
+      return {
+        keep: (edits) => void (kept = edits),
+        forget: () => void (kept = undefined),
+        end() {
+          if (kept) leftEdits.set(hostPath, [...(leftEdits.get(hostPath) ?? []), { hostPath, isTold: isTold(), ...kept() }])
+        },
+      }
+    }
+
+    function open(hostPath: string): Promise<Editor> {
+      const there = opened.get(hostPath)
+      if (there) return there
+      const begun = begin(hostPath)
+      opened.set(hostPath, begun)
+      begun.catch(() => opened.delete(hostPath))
+      return begun
+    }
+
+    async function begin(hostPath: string) {
+      const initial = await textFiles.read(hostPath)
+      const { body, lineBreak } = textForm(initial.content)
+      let state = EditorState.create({ doc: Text.of(body.split(lineBreak)) })
+      let status: SaveStatus = 'saved'
+      const live = createLiveText({
+        files: textFiles,
+        hostPath,
+        initial,
+        keeper: keeperOf(hostPath, () => status === 'error'),
+        readOnly: !initial.saveable,
+        onExternalChange() {},
+        onStatus: (next) => (status = next),
+        onTooLarge() {},
+        onUnsaveable() {},
+        screen: {
+          doc: () => state.doc,
+          takeIn(taken) {
+            state = state.update({ changes: taken }).state
+            log(`${hostPath} shows ${JSON.stringify(String(state.doc))}`)
+          },
+          composed: async () => {},
+        },
+      })
+      const edit = (spec: ChangeSpec) => {
+        const update = state.update({ changes: spec })
+        state = update.state
+        live.edited(update.changes)
+      }
+      const ends = [openEditors.registerFileFlush(hostPath, live.flush), openEditors.registerFilePull(hostPath, live.pull)]
+      const editor = {
+        ...live,
+        edit,
+        hostPath,
+        doc: () => state.doc,
+        isTold: () => status === 'error',
+        async close() {
+          editors.delete(hostPath)
+          opened.delete(hostPath)
+          for (const end of ends) end()
+          await live.destroy()
+        },
+      }
+      editors.set(hostPath, editor)
+      // The person takes the offer to put back what an earlier editor could not save.
+      const left = leftEdits.get(hostPath) ?? []
+      leftEdits.delete(hostPath)
+      for (const each of left) {
+        const back = live.placeLeft(each)
+        if (back) edit(back)
+      }
+      return editor
+    }
+
+    return {
+      client,
+      editors,
+      notices,
+      open,
+      rename: (at: string, kind: 'file' | 'folder', name: string) => changes.rename(entryOf(at, kind), name).catch(() => {}),
+      duplicate: (at: string, kind: 'file' | 'folder') => changes.duplicate([entryOf(at, kind)]),
+      trash: (at: string, kind: 'file' | 'folder') => changes.trash([entryOf(at, kind)]),
+      place(op: 'copy' | 'move', paths: readonly string[], folder: string, how: ClashAnswer) {
+        answer = how
+        return placeFiles({ op, into: `${folder.slice(1)}/`, paths }, () => page)
+      },
+      undo: () => undoLast(() => page),
+      /** What open files do when their watch finds them changed or gone. */
+      async look() {
+        for (const [hostPath, editor] of Array.from(editors)) {
+          if (await textFiles.isMissing(hostPath)) await followRenamedFolder(hostPath, { go: page.go, root: page.root })
+          else await editor.pull()
+        }
+        await Promise.all(opening.splice(0))
+      },
+    }
+  }
+}

@@ -3,11 +3,11 @@ import { z } from 'zod'
 const text = z.string()
 const number = z.number()
 
-/** Where an element stood, and what it was. */
+/** The position and label of an element. */
 const ElementSchema = z.object({ h: number, label: text, w: number, x: number, y: number })
 export type CapturedElement = z.infer<typeof ElementSchema>
 
-/** More elements would not fit the part of the file that lists read. */
+/** With more elements, this data wouldn't fit into the part of the file that lists read. */
 export const MAX_ELEMENTS = 300
 
 const BuildSchema = z.object({
@@ -19,12 +19,12 @@ const BuildSchema = z.object({
 })
 export type CaptureBuild = z.infer<typeof BuildSchema>
 
-/** What a picture of a window says about itself. */
+/** The data that a picture of a window contains about itself. */
 export const CaptureMetaSchema = z.object({
   build: BuildSchema,
   chatId: text.optional(),
   chatTitle: text.optional(),
-  /** In the picture's own pixels, the outermost first. Empty after an edit. */
+  /** In the picture's own pixels, the outermost first. Empty after the picture was edited. */
   elements: z.array(ElementSchema),
   os: z.object({ arch: text, platform: text, release: text }),
   screen: text,
@@ -38,15 +38,15 @@ export const CaptureMetaSchema = z.object({
 export type CaptureMeta = z.infer<typeof CaptureMetaSchema>
 
 export type Capture = {
-  /** Its file's name in the folder of captures. */
+  /** The file's name in the folder of captures. */
   name: string
-  /** When it was taken, or last changed. */
+  /** When the picture was taken or last changed. */
   stamp: number
-  /** Absent where the file carries none. */
+  /** Missing if the file doesn't contain any. */
   meta?: CaptureMeta
 }
 
-/** What a window says when it is captured. Boxes are in the window's own pixels. */
+/** What a window reports when it is captured. Positions are in the window's own pixels. */
 export const CaptureContextSchema = z.object({
   chatId: text.optional(),
   chatTitle: text.max(1000).optional(),

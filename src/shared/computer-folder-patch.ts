@@ -1,95 +1,95 @@
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { compareNames } from './name-order.ts'
 
-// A folder of the computer as the main process reads it, and the changes by which windows keep their copy of it.
+// The content of a folder on this computer, as the main process reads it, and the changes with which windows keep their copies current.
 
 type NamedEntry = {
   /** The name on disk. */
   name: string
-  /** The entry's own path, also where it leads elsewhere. */
+  /** The entry's own path, even if it is a link. */
   path: string
   hidden?: true
 }
 
 export type FolderEntry = NamedEntry & { kind: 'folder'; createdAt: number; modifiedAt: number }
 
-/** A file; a folder that the system shows as one (`package`); or, without times, what could not be looked at. */
+/** A file, or a folder that the system shows as one (`package`). Entries without times couldn't be read. */
 export type FileEntry = NamedEntry & {
   kind: 'file'
-  /** In milliseconds with their fractions, as the file system tells them: addresses of files are compared with them as text. */
+  /** In milliseconds with fractions, as the file system reports them. They are compared as text with the addresses of files. */
   createdAt?: number
   modifiedAt?: number
-  /** In bytes. Like the type, a package has none. */
+  /** In bytes. Missing for packages, like the type. */
   size?: number
   mimeType?: string
-  /** The name without the extension that the system hides. */
+  /** The name without an extension that the system hides. */
   displayName?: string
   package?: true
-  /** What the system calls this kind of package. */
+  /** The system's name for this kind of package. */
   typeName?: string
 }
 
 export type ComputerEntry = FolderEntry | FileEntry
 
-/** What a chat reaches of a path, and by which of its folders. */
+/** A chat's access to a path, and the folder that gives it. */
 export type ComputerAccess = {
   access: 'read-write' | 'read-only'
-  /** The path as the agent's shell spells it. */
+  /** The path as in the agent's shell. */
   shellPath: string
   root: string
 }
 
 type Place = {
   path: string
-  /** The path as the person reads it. */
+  /** The path as the person sees it. */
   display: string
 }
 
 export type ListedFolder = Place & {
   kind: 'listing'
-  /** Absent for a folder that the asking chat does not reach. */
+  /** Missing if the chat can't reach the folder. */
   access?: ComputerAccess
-  /** macOS keeps the app from the folders that apps have in iCloud Drive. */
+  /** macOS doesn't let the app read the folders of other apps in iCloud Drive. */
   appFoldersLocked?: true
   /** In the order of `compareEntries`. */
   entries: ComputerEntry[]
-  /** How many names the folder holds. */
+  /** The number of all entries in the folder. */
   total: number
-  /** There are more than are listed; the newest are. */
+  /** Only the newest entries are listed, since there are too many. */
   truncated: boolean
 }
 
 export type RefusedFolder = Place & {
   kind: 'refused'
-  /** It is the app's own data, the person's account may not read it, or the system keeps the app out. */
+  /** The folder is the app's own data, the person's account can't read it, or the system doesn't let the app read it. */
   reason: 'app' | 'account' | 'system'
   package?: true
-  /** The folder above that shuts it off. */
+  /** The parent folder that blocks the access. */
   refusedBy?: string
 }
 
 export type FolderListing = ListedFolder | RefusedFolder
 
-/** What a live listing sends: the folder first, and then what differs. Entries are named by their paths. */
+/** An event of a live listing: first the whole folder, then its changes. Entries are identified by their paths. */
 export type FolderPatch =
   | { kind: 'snapshot'; folder: FolderListing }
   | { kind: 'patch'; head: Omit<ListedFolder, 'entries'>; removed: string[]; upserts: ComputerEntry[] }
 
-/** Sent before a very large folder: the entries that stand at its top by name, to be shown until it is there. */
+/** Sent before a very large folder: its first entries by name, to show until the whole folder has arrived. */
 export type FolderTopEvent = { kind: 'top'; folder: ListedFolder }
 
-/** By name alone, so that an entry keeps its place when only the file changes. */
+/** Sorts only by name, so that an entry stays in place when only its file changes. */
 export const compareEntries = (one: ComputerEntry, other: ComputerEntry): number => compareNames(one.name, other.name)
 
-/** How long a window takes a folder for current that it no longer follows: whatever it missed is read again at once. */
+/** How long a window trusts its copy of a folder that it no longer follows. Not at all: it reads the folder again at once. */
 export const FOLDER_STALE_MS = 0
 
-/** What turns one reading of a folder into the next; nothing when they are alike. */
+/** Returns the change from one reading of a folder to the next, or undefined if they are the same. */
 export function diffFolder(previous: FolderListing, next: FolderListing): FolderPatch | undefined {
   if (previous === next) return undefined
   if (previous.kind !== 'listing' || next.kind !== 'listing')
     return deepEqual(previous, next) ? undefined : { kind: 'snapshot', folder: next }
-  // It is another folder, which the asked path now leads to.
+  // The path now leads to another folder.
   if (previous.path !== next.path) return { kind: 'snapshot', folder: next }
   const [start, end] = sameAtEnds(previous.entries, next.entries)
   const before = new Map(previous.entries.slice(start, previous.entries.length - end).map((entry) => [entry.path, entry]))
@@ -103,7 +103,7 @@ export function diffFolder(previous: FolderListing, next: FolderListing): Folder
   return upserts.length || removed.length || !deepEqual(headOf(previous), head) ? { kind: 'patch', head, removed, upserts } : undefined
 }
 
-/** What makes two entries of one folder the same; their paths follow from their names. */
+/** The fields to compare. Paths are left out, since within a folder they follow from the names. */
 const ENTRY_FIELDS = Object.keys({
   modifiedAt: true,
   size: true,
@@ -119,7 +119,7 @@ const ENTRY_FIELDS = Object.keys({
 
 const isSameEntry = (one: FileEntry, other: FileEntry) => one === other || ENTRY_FIELDS.every((field) => one[field] === other[field])
 
-/** How many entries are the same at the start and at the end of two readings: all but a few of a large folder. */
+/** Returns how many entries are the same at the start and at the end of two readings. In a large folder, these are nearly all. */
 function sameAtEnds(previous: readonly ComputerEntry[], next: readonly ComputerEntry[]): [start: number, end: number] {
   const most = Math.min(previous.length, next.length)
   let start = 0
@@ -129,7 +129,7 @@ function sameAtEnds(previous: readonly ComputerEntry[], next: readonly ComputerE
   return [start, end]
 }
 
-/** The folder after an event; nothing when there is no listing that the event could change. */
+/** Returns the folder after an event, or undefined if there is no listing that the event could change. */
 export function applyFolderPatch(previous: FolderListing | undefined, event: FolderPatch): FolderListing | undefined {
   if (event.kind === 'snapshot') return event.folder
   if (previous?.kind !== 'listing') return undefined
@@ -145,7 +145,7 @@ export function applyFolderPatch(previous: FolderListing | undefined, event: Fol
   return { ...event.head, entries: withAdded(entries, Array.from(upserts.values())) }
 }
 
-/** A large folder is not sorted again for a few new files. */
+/** Inserts new entries without sorting a large folder again. */
 function withAdded(entries: ComputerEntry[], added: ComputerEntry[]): ComputerEntry[] {
   const merged: ComputerEntry[] = []
   let taken = 0
@@ -159,7 +159,7 @@ function withAdded(entries: ComputerEntry[], added: ComputerEntry[]): ComputerEn
   return merged
 }
 
-/** Behind all that stand before an entry, from `low` on. */
+/** Returns the index at which to insert an entry, starting the search at `low`. */
 function placeIn(entries: readonly ComputerEntry[], entry: ComputerEntry, low: number): number {
   let high = entries.length
   while (low < high) {
@@ -170,7 +170,7 @@ function placeIn(entries: readonly ComputerEntry[], entry: ComputerEntry, low: n
   return low
 }
 
-/** A folder that was read again, with the entries that are as before taken from the earlier reading: what is drawn of them holds. */
+/** Returns a new reading of a folder, but reuses the unchanged entries of the earlier one, so that their rows needn't render again. */
 export function shareEntries(previous: FolderListing | undefined, next: FolderListing): FolderListing {
   const patch = previous && diffFolder(previous, next)
   return patch ? (applyFolderPatch(previous, patch) ?? next) : (previous ?? next)

@@ -1,19 +1,19 @@
 import { SCHEMES } from '@tesselwick/shared/app-links.ts'
 import { EDIT_ACTIONS, type EditAction, type MenuRow } from './menus.ts'
 
-/** What was under the pointer at a right click. Texts are empty where there is none. */
+/** What was under the pointer at a right click. Missing texts are empty. */
 export type ContextMenuParameters = {
   linkURL: string
-  /** "image", "video" or another kind. */
+  /** "image", "video" or another type. */
   mediaType: string
   srcURL: string
   isEditable: boolean
   selectionText: string
-  /** A document has something selected that the page knows nothing of. */
+  /** A document viewer has a selection that the page doesn't know about. */
   canCopy?: boolean
 }
 
-/** What a row of the menu asks of the window, by its id. Editing rows the page does itself. */
+/** What a menu row asks the window to do, by its id. The page handles the editing rows itself. */
 export type ContextMenuAction = 'openLink' | 'openLinkInNewTab' | 'copyLink' | 'saveMedia' | 'inspect'
 
 const COPYABLE: ReadonlySet<string> = new Set(['http:', 'https:', 'mailto:', 'tel:', 'file:', ...SCHEMES])
@@ -29,8 +29,8 @@ const EDIT_LABELS: Record<EditAction, string> = {
 const row = (id: ContextMenuAction, label: string): MenuRow => ({ type: 'row', id, label })
 
 /**
- * The menu of a window's page, decided afresh at each opening. `opensLinks`: the window has tabs to open them in. `spelling` is what
- * there is for a misspelled word.
+ * Returns the context menu of a window's page, each time that it opens. `opensLinks`: the window has tabs in which links can open.
+ * `spelling` has the rows for a misspelled word.
  */
 export function contextMenuRows(
   parameters: ContextMenuParameters,

@@ -2,11 +2,11 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 import { createBatchSchema, type OpBatch, type Snapshot } from './op-batches.ts'
 
-/** A file or folder of this computer, by its absolute path. */
+/** The absolute path of a file or folder on this computer. */
 const DraftPathSchema = z.object({ kind: z.enum(['file', 'folder']), path: z.string().min(1) })
 export type DraftPath = z.infer<typeof DraftPathSchema>
 
-/** What goes with a draft from elsewhere. */
+/** Context from elsewhere that is sent with a draft. */
 export const DraftContextSchema = z.union([
   z.object({ kind: z.literal('chat'), chat: ChatIdSchema }),
   z.object({ kind: z.literal('link'), url: z.string().min(1) }),
@@ -14,28 +14,28 @@ export const DraftContextSchema = z.union([
 ])
 export type DraftContext = z.infer<typeof DraftContextSchema>
 
-/** A message that is not sent yet, as the main process and the windows hold it. */
+/** An unsent message, as the main process and the windows store it. */
 const DraftSchema = z.object({
   id: z.string().min(1),
   words: z.string(),
   createdAt: z.number(),
   updatedAt: z.number(),
-  /** The chat it replies in; without one it starts a new chat. */
+  /** The chat to which it is a reply. Without one, it starts a new chat. */
   chatId: ChatIdSchema.optional(),
-  /** The chat it is on its way into, from its claim until it is sent or released. */
+  /** The chat to which it is being sent. Set from the draft's claim until it has been sent or released. */
   sendingTo: ChatIdSchema.optional(),
-  /** The computer that another device asked to send it. */
+  /** The computer that another device asked to send the draft. */
   sendOn: z.string().optional(),
   projectId: z.string().optional(),
-  /** A suggested project is not kept on disk. */
+  /** A suggested project isn't stored on disk. */
   projectSource: z.enum(['chosen', 'suggested']).optional(),
   context: z.array(DraftContextSchema).optional(),
-  /** What the composer shows attached. */
+  /** What the composer shows as attached. */
   attached: z.array(DraftPathSchema).optional(),
-  /** What the draft's own folder holds, as last read. */
+  /** The content of the draft's own folder when it was last read. */
   inFolder: z.array(DraftPathSchema).optional(),
   folder: z.string().optional(),
-  /** Something that lies elsewhere goes with it: it is kept also without words. */
+  /** Something that is stored elsewhere belongs to the draft, so the draft is kept even without text. */
   holdsMore: z.boolean().optional(),
 })
 export type Draft = z.infer<typeof DraftSchema>
@@ -45,7 +45,7 @@ const REMOVABLE = DraftSchema.omit({ id: true, words: true, createdAt: true, upd
 
 const DraftOpSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('create'), draft: DraftSchema }),
-  /** The words being sent, and the chat they go to: on disk before the message is made. */
+  /** The text that is being sent, and the chat that receives it. Written to disk before the message is created. */
   z.object({ type: z.literal('claim'), id: z.string(), chatId: ChatIdSchema, at: z.number(), words: z.string() }),
   z.object({ type: z.literal('release'), id: z.string() }),
   z.object({ type: z.literal('remove'), id: z.string() }),
@@ -58,30 +58,33 @@ export const DraftBatchSchema = createBatchSchema(DraftOpSchema)
 export type DraftBatch = OpBatch<DraftOp>
 export type DraftsSnapshot = Snapshot<{
   drafts: Draft[]
-  /** Whether the drafts folder has been read. Until then a draft that is missing here may still come. */
+  /** Whether the drafts folder has been read. Until then, a missing draft may still arrive. */
   areAllHere: boolean
 }>
 
 export { NO_DRAFTS } from './empty-stores.ts'
 
-/** Bytes pasted into a draft, to be written into its folder. `itemId` names the paste, so that a repeat lands in the same file. */
+/**
+ * Data that was pasted into a draft, to be written to its folder. `itemId` identifies the paste, so that repeating the request writes the
+ * same file.
+ */
 export const StageRequestSchema = z.object({
   draftId: z.string().min(1),
   itemId: z.string().min(1),
   name: z.string().min(1),
   /** In Base64. */
   content: z.string(),
-  /** How many bytes of it were written before; none when this is the beginning. */
+  /** How many bytes were written before. Missing for the first part. */
   from: z.int().positive().optional(),
 })
 export type StageRequest = z.infer<typeof StageRequestSchema>
 export type StagedItem = { path: string; size: number }
 
-/** An entry of a draft's folder, to be moved to the system's trash. */
+/** An entry of a draft's folder that should move to the system's trash. */
 export const TrashRequestSchema = z.object({ draftId: z.string().min(1), path: z.string().min(1) })
 export type TrashRequest = z.infer<typeof TrashRequestSchema>
 
-/** The drafts after the ops. An op on an id that is not there changes nothing. */
+/** Returns the drafts after the ops. An op for a missing id has no effect. */
 export function applyDraftOps(drafts: readonly Draft[], ops: readonly DraftOp[]): Draft[] {
   return ops.reduce(applyDraftOp, [...drafts])
 }
@@ -104,7 +107,7 @@ function applyDraftOp(drafts: Draft[], op: DraftOp): Draft[] {
 }
 
 function updated(draft: Draft, { set = {}, at, unset = [] }: Partial<Extract<DraftOp, { type: 'update' }>>): Draft {
-  // A field without a value is no change: taking one away is said by `unset`.
+  // An undefined field changes nothing. Fields are removed with `unset`.
   const given = Object.fromEntries(Object.entries(set).filter(([, value]) => value !== undefined))
   const next: Draft = { ...draft, ...given, ...(at === undefined ? {} : { updatedAt: at }) }
   for (const field of unset) delete next[field]

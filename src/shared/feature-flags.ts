@@ -1,4 +1,4 @@
-/** The experiments that this build has. Each is off until the person turns it on, among the settings for developers. */
+/** This build's experiments. Each is off until the person turns it on in the settings for developers. */
 export const FEATURE_METADATA = {
   context_ring: {
     title: 'Context ring',

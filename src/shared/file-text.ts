@@ -1,7 +1,7 @@
 import { TextDecoder } from '@exodus/bytes/encoding-browser.js'
 
-// How the bytes of a text file become text and bytes again. A file that reads cleanly in Unicode is saved in the very encoding it
-// is in; one in an older encoding is only shown, so that no save ever turns it into another.
+// Converts text files between bytes and text. A valid Unicode file is saved in its own encoding. Files in older encodings can only be
+// viewed, so that saving never converts a file.
 
 const SAVEABLE_ENCODINGS = ['utf-8', 'utf-16le', 'utf-16be'] as const
 type SaveableEncoding = (typeof SAVEABLE_ENCODINGS)[number]
@@ -11,19 +11,19 @@ export const isSaveableEncoding = (encoding: FileEncoding): encoding is Saveable
   SAVEABLE_ENCODINGS.some((one) => one === encoding)
 
 type FileText = {
-  /** With the byte order mark that the file begins with, if any: a save must not lose it. */
+  /** Includes the file's byte order mark, if any, so that saving doesn't lose it. */
   text: string
   encoding: FileEncoding
-  /** Whether `encodeFileText` gives the file's very bytes back. */
+  /** Whether `encodeFileText` gives exactly the same bytes as in the file. */
   saveable: boolean
 }
 
 /** The byte order mark. */
 const BOM = '\uFEFF'
-/** What the guess of an older encoding reads of a file. */
+/** How much of a file is used to guess an older encoding. */
 const GUESS_BYTES = 64 * 1024
 
-/** Reads a file's bytes, or its first ones: `cut` leaves out a character that they end in the middle of. */
+/** Decodes a file, or its beginning. With `cut`, leaves out an incomplete character at the end. */
 export function decodeFileText(bytes: Uint8Array, cut = false): FileText {
   const encoding = encodingOfMark(bytes)
   const unmarked = encoding === 'utf-8' && unmarkedUtf16(bytes)
@@ -34,10 +34,10 @@ export function decodeFileText(bytes: Uint8Array, cut = false): FileText {
   return { encoding: shown, saveable: false, text: decodeLoose(shown, bytes) }
 }
 
-/** For places that only show a file. */
+/** For places that only display a file. */
 export const textToShow = (bytes: Uint8Array, cut?: boolean): string => decodeFileText(bytes, cut).text
 
-/** UTF-16 always begins with its mark. Half a character becomes a whole one, since it would make the file unreadable to others. */
+/** UTF-16 always gets a byte order mark. Half a surrogate pair is replaced, since other programs couldn't read the file otherwise. */
 export function encodeFileText(text: string, encoding: SaveableEncoding): Uint8Array {
   const whole = text.toWellFormed()
   const saved = encoding === 'utf-8' || whole.startsWith(BOM) ? whole : BOM + whole
@@ -58,8 +58,9 @@ function encodingOfMark([first, second]: Uint8Array): SaveableEncoding {
 }
 
 /**
- * UTF-16 that lacks its mark, as some programs of Windows write it. It is valid UTF-8 too, with a zero beside every letter, and
- * what a person added to that would spoil the file.
+ * Detects UTF-16 without a byte order mark, as some Windows programs write it. It is also valid UTF-8 with a zero next to every letter, but
+ * saving
+ * it as that would damage the file.
  */
 function unmarkedUtf16(bytes: Uint8Array): SaveableEncoding | undefined {
   const sample = bytes.subarray(0, GUESS_BYTES)
@@ -74,14 +75,14 @@ function decodeStrict(encoding: FileEncoding, bytes: Uint8Array, cut: boolean): 
   try {
     return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes, { stream: cut })
   } catch {
-    // Not in this encoding.
+    // The bytes aren't valid in this encoding.
     return undefined
   }
 }
 
 const decodeLoose = (encoding: FileEncoding, bytes: Uint8Array): string => new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
 
-/** A log that begins in the middle of a letter, or holds a few bytes of something else, is read as what all the rest of it is. */
+/** Accepts text that is mostly UTF-8, such as a log that begins in the middle of a character or contains a few other bytes. */
 function isMostlyUtf8(bytes: Uint8Array): boolean {
   const text = decodeLoose('utf-8', bytes)
   let whole = 0
@@ -111,7 +112,7 @@ const GUESSES: readonly Guess[] = [
   { encoding: 'windows-1251', test: isCyrillic, share: 0.8, also: (bytes) => meanHighRun(bytes) >= 3 },
 ]
 
-/** The older encoding in which bytes that are no UTF-8 read best. */
+/** Returns the older encoding that fits best for bytes that aren't UTF-8. */
 export function guessLegacyEncoding(bytes: Uint8Array): FileEncoding {
   const fitting = GUESSES.find(({ also, encoding, share, test }) => {
     const text = decodeStrict(encoding, bytes, true)
@@ -121,8 +122,9 @@ export function guessLegacyEncoding(bytes: Uint8Array): FileEncoding {
 }
 
 /**
- * Whether a text came out in one script. Western text that is misread takes the letter after an accented one into a single
- * character, which then stands between two Latin letters, where the script's own text has none.
+ * Whether a decoded text really is in the expected script. If Western text is decoded wrongly, an accented letter and the one after it
+ * become a single
+ * character between two Latin letters. Real text in that script has no such characters.
  */
 function fits(text: string, test: (code: number) => boolean, share: number): boolean {
   let wide = 0
@@ -143,7 +145,7 @@ function fits(text: string, test: (code: number) => boolean, share: number): boo
 const isLetter = (character: string | undefined) => character !== undefined && /[a-z]/i.test(character)
 const within = (code: number, ranges: readonly (readonly [number, number])[]) => ranges.some(([from, to]) => code >= from && code <= to)
 
-/** Not the half-width ones: "©" alone reads as one of these. */
+/** Leaves out half-width kana, since "©" alone would be decoded as one. */
 function isKana(code: number): boolean {
   return code >= 0x3041 && code <= 0x30ff
 }
@@ -157,7 +159,7 @@ const HANGUL = [
   [0x3131, 0x318e],
 ] as const
 
-/** With the punctuation of Chinese, which is a good part of its prose. */
+/** Includes Chinese punctuation, which makes up much of a text. */
 function isHan(code: number): boolean {
   return within(code, HAN)
 }
@@ -176,20 +178,20 @@ function isCyrillic(code: number): boolean {
 }
 
 /**
- * Both Cyrillic encodings have letters in the same places, but not the same ones: the right one has more of those that every
- * language uses most. A few words must not be enough to take text of Windows for the other.
+ * Both Cyrillic encodings have letters at the same codes, but different ones. The right encoding gives more of the most common letters.
+ * A few words aren't enough to decide against the Windows encoding.
  */
 const readsBetterThanWindows = (bytes: Uint8Array, text: string): boolean =>
   commonLetters(text) > 1.3 * commonLetters(decodeLoose('windows-1251', bytes))
 const commonLetters = (text: string) => text.match(/[аеиноті]/gi)?.length ?? 0
 
-/** Whether the characters beyond ASCII have others beside them. In English with curly apostrophes, or "20°C", each is alone. */
+/** Whether non-ASCII characters mostly stand next to each other. In English text with curly apostrophes or "20°C", each stands alone. */
 function standsTogether(_: Uint8Array, text: string): boolean {
   const runs = text.match(/[^\0-\x7f]+/g) ?? []
   return Array.from(runs.join('')).length >= 1.25 * runs.length
 }
 
-/** Whether nearly every pair of bytes is in the table of simplified Chinese that all programs know. */
+/** Whether nearly all pairs of bytes are in GB 2312, the table of simplified Chinese that all programs support. */
 function inGb2312(bytes: Uint8Array): boolean {
   let pairs = 0
   let inRows = 0
@@ -203,7 +205,7 @@ function inGb2312(bytes: Uint8Array): boolean {
   return pairs > 0 && inRows / pairs >= 0.95
 }
 
-/** How many bytes beyond ASCII stand together, on average: in scripts of their own whole words, elsewhere single letters. */
+/** Returns the average length of sequences of non-ASCII bytes. In non-Latin scripts these are whole words, elsewhere single letters. */
 function meanHighRun(bytes: Uint8Array): number {
   let high = 0
   let runs = 0

@@ -1,9 +1,9 @@
-/** The keys of a Files address whose values are whole paths. */
+/** The search keys of a Files address whose values are full paths. */
 const FILES_ADDRESS_PATHS: ReadonlySet<string> = new Set(['root', 'file', 'tree', 'version'])
 
 export const isFilesAddress = (address: string): boolean => address.startsWith('/files?')
 
-/** A Files address after files moved: `where` says where a path is now. What it does not move stays byte for byte. */
+/** Updates a Files address after files have moved. `where` returns a path's new location. Everything else stays exactly the same. */
 export function movedFilesAddress(address: string, where: (path: string) => string): string {
   if (!isFilesAddress(address)) return address
   const start = address.indexOf('?') + 1
@@ -26,7 +26,7 @@ function decoded(value: string): string | undefined {
   try {
     return decodeURIComponent(value.replaceAll('+', ' '))
   } catch {
-    // Not written by us: it stays as it is.
+    // The app didn't write this address, so leave it unchanged.
     return undefined
   }
 }

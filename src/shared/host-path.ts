@@ -1,23 +1,23 @@
 import { isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 
-// Paths as this computer writes them, read by their spelling alone, so that a window needs no system for it. On macOS and Linux a
-// backslash is part of a name. A leading "~" stands for the home folder.
+// Functions for paths in this computer's notation. They only look at the text of a path, so that they also work in a window. On macOS and
+// Linux, a backslash is part of a name. "~" at the start stands for the home folder.
 
-/** What a terminal puts a backslash before when it writes a path. */
+/** The characters that a terminal escapes with a backslash in paths. */
 export const SHELL_ESCAPED = /\\([\s!"#$&'()*,;<=>?@[\\\]^`{|}~])/g
 
 const isWindows = (path: string) => isWindowsPath(path) || path.startsWith('~\\')
 const separatorOf = (path: string) => (isWindows(path) && !/^[a-z]:\//i.test(path) ? '\\' : '/')
 const isSeparator = (character: string | undefined, windows: boolean) => character === '/' || (windows && character === '\\')
 
-/** Where a path's names begin: behind "/", "C:\" or "\\server\share\"; at 0 for one that starts with a name or "~". */
+/** Returns where the names in a path begin: after "/", "C:\" or "\\server\share\". 0 if the path starts with a name or "~". */
 function rootLength(path: string): number {
   if (!isWindows(path)) return /^\/*/.exec(path)![0].length
   return /^(?:[a-z]:[\\/]*|\\\\[^\\/]+(?:[\\/]+[^\\/]+)?[\\/]*)/i.exec(path)?.[0].length ?? 0
 }
 
-/** A path without separators at its end. A root keeps its own. */
+/** Removes separators at the end of a path, except from a root. */
 function withoutLastSeparators(path: string): string {
   const windows = isWindows(path)
   const root = rootLength(path)
@@ -26,10 +26,10 @@ function withoutLastSeparators(path: string): string {
   return path.slice(0, end)
 }
 
-/** A path that says by its last separator that it means a folder. */
+/** Whether a path ends in a separator, and so means a folder. */
 export const isFolderPath = (path: string): boolean => isSeparator(path.at(-1), isWindows(path))
 
-/** The last name of a path; nothing for a root. */
+/** Returns the last name of a path, or an empty string for a root. */
 export function nameOfPath(path: string): string {
   const bare = withoutLastSeparators(path)
   const windows = isWindows(path)
@@ -39,24 +39,24 @@ export function nameOfPath(path: string): string {
   return bare.slice(start)
 }
 
-/** What a path is called: its last name, or the whole of a root. */
+/** Returns the name to show for a path: its last name, or the whole path of a root. */
 export const nameOf = (path: string): string => nameOfPath(path) || path
-/** What a message calls a folder. */
+/** The name of a folder in messages. */
 export const folderLabel = nameOf
 
-/** The folder that holds a path. A root is its own. */
+/** Returns the parent folder of a path. A root is its own parent. */
 export function folderOf(path: string): string {
   const bare = withoutLastSeparators(path)
   return withoutLastSeparators(bare.slice(0, bare.length - nameOfPath(bare).length))
 }
 
-/** The way from a folder to a path in it, "" for the folder itself, and nothing for a path outside it. */
+/** Returns the relative path from a folder to a path in it. "" for the folder itself, undefined for a path outside of it. */
 export function relativeHostPath(root: string, hostPath: string): string | undefined {
   const below = hostPathWithin(root, hostPath, isWindows(root) ? 'win32' : 'linux')
   return below?.slice(1).replaceAll('/', separatorOf(hostPath))
 }
 
-/** A path below a folder, in the folder's own spelling; the folder itself for a way of no names. */
+/** Joins a relative path to a folder, in the folder's own notation. If the relative path is empty, returns the folder itself. */
 export function joinHostPath(root: string, path: string): string {
   const windows = isWindows(root)
   const names = path.split(windows ? /[\\/]/ : '/').filter(Boolean)
@@ -66,13 +66,13 @@ export function joinHostPath(root: string, path: string): string {
   return from + (isSeparator(from.at(-1), windows) ? '' : separator) + names.join(separator)
 }
 
-/** A path as the person reads it: their home folder is "~". */
+/** Returns a path as the person sees it, with "~" for their home folder. */
 export function displayHostPath(hostPath: string, home: string | undefined): string {
   const below = home ? relativeHostPath(home, hostPath) : undefined
-  // Nobody lives at the top of a disk, whatever the environment says.
+  // A disk's root is never a home folder, even if the environment says so.
   if (below === undefined || !nameOfPath(home!)) return hostPath
   return below === '' ? '~' : `~${separatorOf(home!)}${below}`
 }
 
-/** The same without separators at its end, as sentences and tooltips write a path. */
+/** Does the same without separators at the end, as in sentences and tooltips. */
 export const displayPath = (path: string, home: string | undefined): string => withoutLastSeparators(displayHostPath(path, home))

@@ -1,13 +1,13 @@
 import { APP_TABS_KEY, WINDOW_KEPT_FILE, type KeptState } from './kept-files.ts'
 
-// The inbox column's room, as the window draws it and as it stands in the window's first frame.
+// The width of the inbox column, for the window and for its first frame.
 
-/** In layout pixels, as all widths here. */
+/** In layout pixels, like all widths here. */
 export const INBOX_WIDTH = { first: 296, narrowest: 224, widest: 416 } as const
 export const INBOX_OPEN_KEY = 'inbox-open.v1'
 export const INBOX_WIDTH_KEY = 'inbox-width.v1'
 
-/** Under this width a window has no room for a column beside its chat. */
+/** In a narrower window, there is no room for a column next to the chat. */
 const NARROW_WINDOW_PX = 1000
 export const isNarrowWindow = (width: number, zoom: number): boolean => width / zoom < NARROW_WINDOW_PX
 
@@ -16,7 +16,7 @@ export const inboxWidthOf = (kept: unknown): number =>
     ? Math.min(INBOX_WIDTH.widest, Math.max(INBOX_WIDTH.narrowest, kept))
     : INBOX_WIDTH.first
 
-/** How wide the column stands in a window that comes up: not at all where it is shut, or where another place than the chats is up. */
+/** Returns the column's width in a new window. 0 if the column is closed, or if the window doesn't open with the chats. */
 export function firstInboxWidth(kept: KeptState, window: { width: number; zoom: number }): number {
   const own = kept[WINDOW_KEPT_FILE]
   const isShut = own?.[INBOX_OPEN_KEY] === false

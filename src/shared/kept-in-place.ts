@@ -1,7 +1,7 @@
 import { isProtectedFolder, PROTECTED_FOLDER_REASON, type ProtectionFacts } from './protected-folders.ts'
 import { KEY_FOLDER_WORDS, tesselwickFolderOf, type TesselwickFolder } from './tesselwick-folders.ts'
 
-/** Why the app leaves one of its folders where it is. */
+/** Returns why one of the app's own folders can't be renamed or deleted. */
 export function tesselwickFolderReason(folder: TesselwickFolder): string {
   switch (folder.kind) {
     case 'around':
@@ -15,7 +15,10 @@ export function tesselwickFolderReason(folder: TesselwickFolder): string {
   }
 }
 
-/** Why a path stays where it is, or nothing when it may change. That it holds the workspace says more than that it is the home folder. */
+/**
+ * Returns why a path can't be renamed or deleted, or undefined if it can. If the home folder contains the workspace, that is the more
+ * useful reason.
+ */
 export function keptInPlaceReason(path: string, facts: ProtectionFacts & { workspace?: string }): string | undefined {
   const { os, workspace } = facts
   const own = workspace === undefined ? undefined : tesselwickFolderOf(path, { os, workspace })

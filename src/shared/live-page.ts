@@ -1,17 +1,18 @@
 /**
- * What a window posts to the frame of a live page, whose document is at `getLivePageUrl`: the source of a page as it is being written.
- * The frame has an origin of its own and answers with `LivePageNews`; give it `sandbox="allow-scripts"` and heed only its own window.
+ * A message from a window to the frame of a live page, whose document is at `getLivePageUrl`. It contains source text of a page that is
+ * still being written. The frame has an origin of its own and answers with `LivePageNews`. Give it `sandbox="allow-scripts"`, and only
+ * accept messages from its own window.
  */
 export type LivePageStep = {
-  /** Begins a new document first. */
+  /** Starts a new document first. */
   open?: boolean
   pieces: string[]
-  /** The page is whole. */
+  /** The page is complete. */
   close?: boolean
 }
 
 /**
- * "ready": the frame takes steps. "shows": something of the page can be seen. "loaded": a closed page has all it loads. "rest": the view,
- * which follows the foot of a growing page, stands still.
+ * "ready": the frame accepts messages. "shows": the first part of the page is visible. "loaded": a complete page has loaded everything.
+ * "rest": the view, which scrolls along with a growing page, has come to rest.
  */
 export type LivePageNews = { livePage: 'ready' | 'shows' | 'loaded' | 'rest' }

@@ -1,29 +1,29 @@
 import { z } from 'zod'
 
-// How the main process and a window speak of a chat's tabs, on behalf of its agents. A page tab's id also names its page.
+// How the main process and a window talk about a chat's tabs, on behalf of its agents. A page tab's id also identifies its page.
 
-/** A path is as the chat's shell spells it; one that ends in a slash is a folder's. */
+/** Paths are spelled as in the chat's shell. A slash at the end means a folder. */
 export type TabTarget = { kind: 'page'; url?: string } | { kind: 'path'; path: string }
 
 export type WindowTabAction =
-  /** Without `show` the tab joins the chat's tabs behind whatever is up. */
+  /** Without `show`, the tab opens in the background. */
   | { action: 'open'; show: boolean; target: TabTarget }
   | { action: 'list' }
   | { action: 'show'; tabId: string }
-  /** Another thing in the tab's place. */
+  /** Replaces the content of the tab. */
   | { action: 'replace'; tabId: string; target: TabTarget }
-  /** Brings back the page of a tab that was unloaded out of sight. */
+  /** Reloads the page of a tab that was unloaded while it was hidden. */
   | { action: 'restore'; tabId: string }
   | { action: 'close'; tabId: string }
 
 /** The payload of `window.tab`. */
 export type WindowTabAsk = WindowTabAction & {
-  /** Who asks: the chat's id. */
+  /** The id of the chat that asks. */
   id: string
   requestId: string
   /** The chat that the tab belongs to. */
   chatId?: string
-  /** The one window that is to answer; where none is named, every window reads the ask. */
+  /** The only window that must answer. Without it, all windows receive the request. */
   window?: string
 }
 
@@ -35,27 +35,27 @@ export const ListedTabSchema = z.object({
 })
 export type ListedTab = z.infer<typeof ListedTabSchema>
 
-/** The payload of `window.tabDone`, as a window gives it. */
+/** The payload of `window.tabDone`, which a window sends. */
 export const WindowTabAnswerSchema = z.object({
   requestId: z.string(),
-  /** The tab that was opened or now shows what was asked for. */
+  /** The tab that was opened, or that now shows the requested content. */
   tabId: z.string().optional(),
-  /** In strip order. */
+  /** In the order of the strip. */
   tabs: z.array(ListedTabSchema).optional(),
-  /** Why it failed, worded for the agent. */
+  /** Why the request failed, in words for the agent. */
   error: z.string().optional(),
 })
 export type WindowTabAnswer = z.infer<typeof WindowTabAnswerSchema>
 
-/** The payload of `browser.agentActivity`: an agent's command reached this page, or opened it. */
+/** The payload of `browser.agentActivity`: an agent's command has reached or opened this page. */
 export type BrowserAgentActivity = { targetId: string }
 
-/** What a window reads of the agents' work in one tab. */
+/** What a window knows about the agents' work in a tab. */
 export type AgentActivityReading = {
-  /** Whether an agent whose turn runs works in it; absent where one session alone was asked about. */
+  /** Whether an agent is using the tab in a running turn. Missing if the request was only about one session. */
   inUse?: boolean
-  /** When the last command came, in milliseconds; absent when there was none. */
+  /** The time of the last command, in milliseconds. Missing if there was none. */
   lastAt?: number
-  /** 0 for the first reading of a stream, and one more for each that differs from the one before. */
+  /** 0 for the first reading of a stream. Increases by one with each different reading. */
   revision: number
 }

@@ -1,25 +1,28 @@
-/** "interrupted" waits for the connection to come back; the last three are ends. */
+/** "interrupted" waits for the connection to come back. The last three are final. */
 export const DOWNLOAD_STATES = ['progressing', 'interrupted', 'completed', 'canceled', 'failed'] as const
 type DownloadState = (typeof DOWNLOAD_STATES)[number]
 
-/** A file that the person downloaded from a page, or is downloading. */
+/** A file that the person has downloaded from a page, or is downloading. */
 export type DownloadRecord = {
   id: string
-  /** As its server suggested it. */
+  /** The name that the server suggested. */
   filename: string
-  /** Null while none is chosen, and where no folder could take it. */
+  /** Null until a path is chosen, and if the file couldn't be saved in any folder. */
   path: string | null
   url: string
   receivedBytes: number
-  /** 0 while it is not known. */
+  /** 0 while the size is unknown. */
   totalBytes: number
-  /** In milliseconds since 1970, as the end. */
+  /** In milliseconds since 1970, like the end. */
   startedAt: number
   endedAt?: number
   state: DownloadState
 }
 
-/** How a download ended that a page began. There is a file if it has a path. `isRefused`: the person’s folder for downloads took none. */
+/**
+ * How a download ended that a page had started. With a `path`, the file exists. `isRefused`: it couldn't be saved in the person’s folder
+ * for downloads.
+ */
 export type DownloadEnd = { filename: string; path?: string; isRefused?: true }
 
 /** `exists`: the finished file is still where it was saved. */

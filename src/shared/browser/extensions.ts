@@ -1,38 +1,38 @@
-/** A browser extension as windows list it: one that runs, or one whose files lie ready. */
+/** A browser extension as windows list it. It is either running, or only its files are available. */
 export type ListedExtension = {
   id: string
   name: string
   description: string
-  /** A data address. */
+  /** A data URL. */
   icon: string | null
-  /** Whether it runs. */
+  /** Whether the extension is running. */
   enabled: boolean
   version: string
-  /** Its button stands in the row of the browser. */
+  /** Whether the extension's button is shown in the browser's toolbar. */
   pinned: boolean
-  /** A newer version that waits until the person agrees to what it adds, one line each. */
+  /** A newer version that waits until the person agrees to its additional permissions, which have one line each. */
   update: { version: string; lines: string[] } | null
-  /** What its desktop app answered last. */
+  /** The last answer of the extension's desktop app. */
   connection: ExtensionConnection
-  /** The app on this computer without which it does not work. */
+  /** The app on this computer without which the extension doesn't work. */
   desktopApp: ExtensionDesktopApp | null
 }
 
-/** Whether the desktop app of an extension takes this browser; null where there is none to ask, or it said nothing. */
+/** Whether an extension's desktop app accepts this browser. Null if there is no such app, or it didn't answer. */
 export type ExtensionConnection = 'connected' | 'refused' | 'no-app' | null
 
 export type ExtensionDesktopApp = { name: string }
 
-/** What the person is asked before an extension is added, or gets more than they agreed to. */
+/** What the person is asked before an extension is added, or gets more permissions than they agreed to. */
 export type ExtensionQuestion = {
   askId: string
   kind: 'add' | 'allow-more'
   name: string
-  /** A data address. */
+  /** A data URL. */
   icon: string | null
-  /** What the extension may do, one line each, in a person's words. */
+  /** What the extension may do, in plain words and one line each. */
   lines: string[]
 }
 
-/** What windows hear of the questions: each one, and that it is settled, wherever it was answered. */
+/** What windows are told about these questions: each new one, and when it has been answered, in whatever window. */
 export type ExtensionQuestionNews = { type: 'asked'; question: ExtensionQuestion } | { type: 'settled'; askId: string }

@@ -3,7 +3,7 @@ import type { PageAfter } from '@tesselwick/workspace/lib/agent-tools/tools/bash
 const SNAPSHOT = '`agent-browser snapshot -i`'
 const OF_A_REGION = 'add `-s <selector>` for one region.'
 
-/** What the model reads of the page after a call's last change in it. */
+/** Returns what the model is told about the page after a call's last change to it. */
 export function pageAfterText(page: PageAfter): string {
   const { after, kind, omittedLines, summarized, text } = page
   const head = `Page after \`${after}\`${pageName(page)} (\`agent-browser snapshot -i --delta\`, run for you)`

@@ -1,13 +1,13 @@
-/** A name and a password that a page waits for. */
+/** A page waits for a name and a password. */
 export type SignInRequest = {
   id: string
   targetId: string
-  /** A proxy on the way asks, not the site. */
+  /** The request comes from a proxy on the way, and not from the site. */
   proxy: boolean
-  /** What the one who asks calls the part that it closes. */
+  /** The name of the protected area, as the server or proxy gives it. */
   realm: string
-  /** Who asks. */
+  /** The site that asks. */
   site: string
-  /** Nobody on the way can read the answer. */
+  /** Nobody on the way can read the name and password. */
   trustworthy: boolean
 }

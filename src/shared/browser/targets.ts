@@ -1,41 +1,41 @@
 /**
- * Names a page of the built-in browser everywhere: in the main process, in the window that draws it and in that window's tabs. It is
- * the id of the page tab, or of the visit in a tab's history, that owns the page.
+ * Identifies a page of the built-in browser everywhere: in the main process, in the window that shows it and in that window's tabs. It is
+ * the id of the page tab, or of the visit in a tab's history, to which the page belongs.
  */
 export type BrowserTargetId = string
-/** The page that a page tab, or a visit in a tab's history, shows. */
+/** Returns the page of a page tab, or of a visit in a tab's history. */
 export const browserTargetOf = (tabId: string): BrowserTargetId => tabId
 
-/** A page that the main process wants in a window, as that window's pool reads it. */
+/** A page that the main process wants a window to show, as that window's pool receives it. */
 export type PoolTarget = {
   id: BrowserTargetId
-  /** A page that was replaced comes back under its id with a higher one. */
+  /** Increases when a page is replaced by another with the same id. */
   generation: number
-  /** Whose cookies and storage it has; `partitions.open` takes the same name. */
+  /** The partition whose cookies and storage the page uses, named as in `partitions.open`. */
   partition: string
-  /** Where the page is to begin, when it takes the place of another: the main process loads it. */
+  /** The address at which a page starts that replaces another. The main process loads it. */
   src?: string
-  /** It is the window that another page of this window opened, by the request of that page's event "opens". */
+  /** Set if another page of this window opened this one: the request from that page's "opens" event. */
   opened?: string
   asleep: boolean
-  /** Its first load has settled, so it may be driven. */
+  /** The first load has finished, so the page can be controlled. */
   attached: boolean
 }
 
-/** What the window calls the guest element of a target, and what the main process claims it by. No two elements ever share one. */
+/** Returns the id of a target's guest element. The main process uses it to claim the element. No two elements ever have the same id. */
 export const guestIdOf = ({ id, generation }: Pick<PoolTarget, 'id' | 'generation'>): string => `${id}.${generation}`
 
-/** How far a page's load is. Only a load under way leaves "idle". */
+/** How far a page's load has come. "idle" unless the page is loading. */
 export type LoadStage = 'idle' | 'waiting' | 'committed' | 'ready'
 
 /** A width and a height in CSS pixels. */
 export type SurfaceSize = { width: number; height: number }
 
-/** How the last load of a page's main frame ended. */
+/** The result of the last load of a page's main frame. */
 export type LastLoad = { url: string; httpResponseCode: number } | { url: string; errorCode: number; errorDescription: string }
 
-/** The error number of a load that was given up, by the person or by the next load: nothing failed. */
+/** The error number of a load that the person or the next load cancelled, so nothing went wrong. */
 export const ABORTED_LOAD = -3
 
-/** A small picture of a page, as a data address, and the address that the page had then. */
+/** A small picture of a page as a data URL, and the page's address at that time. */
 export type PagePicture = { page: string; url: string }

@@ -13,12 +13,12 @@ export type MenuRow =
       label: string
       accessKey?: string
       accelerator?: string
-      /** The name of a picture for the row. */
+      /** The name of the row's icon. */
       symbol?: string
       isDisabled?: boolean
-      /** The label is no command's name: it is drawn as it is written. */
+      /** The label is a name, not a command, so it is shown exactly as written. */
       isVerbatim?: boolean
-      /** Done by the page itself, to whatever had the keyboard before the menu opened; nothing is answered for it. */
+      /** The page itself does this, to the element that had the focus before the menu opened. The menu then returns no answer. */
       edit?: EditAction
     }
 export const EDIT_ACTIONS = ['undo', 'redo', 'cut', 'copy', 'paste', 'selectAll'] as const
@@ -26,11 +26,11 @@ export type EditAction = (typeof EDIT_ACTIONS)[number]
 
 export type ShownMenu = {
   rows: MenuRow[]
-  /** In the page's own pixels; where the pointer is when missing. */
+  /** In the page's own pixels. Without it, the menu opens at the pointer. */
   at?: { x: number; y: number }
-  /** Opened by a key: the first row has the keyboard. */
+  /** The menu was opened by a key, so its first row gets the focus. */
   fromKeyboard?: boolean
 }
 
-/** A row of the app's menu as a search finds it. */
+/** A row of the app's menu in search results. */
 export type MenuCommand = { id: string; label: string; accelerator?: string; chord?: ChordId }

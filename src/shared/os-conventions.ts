@@ -1,22 +1,22 @@
-/** What differs between the systems in names, keys and habits; the app follows each system's own file manager. */
+/** The differences between systems in names, keys and habits. The app behaves like each system's own file manager. */
 export type OperatingSystem = 'mac' | 'windows' | 'linux'
 
-/** A key held together with the command key (Cmd on macOS, Ctrl elsewhere). */
+/** A key that is pressed with the command key (Cmd on macOS, Ctrl elsewhere). */
 export type HeldChord = { key: string; alt: boolean; shift: boolean }
 
 type OsConventions = {
-  /** The flag of a key or pointer event that says the command key is held. */
+  /** The event property that is true while the command key is held. */
   commandKey: 'metaKey' | 'ctrlKey'
-  /** Stands between two keys of a chord in running text. */
+  /** Written between the keys of a shortcut in text. */
   keyJoiner: string
   deleteKey: string
-  /** Follows "the": "Moved 2 items to the Trash". */
+  /** Used after "the": "Moved 2 items to the Trash". */
   trash: string
-  /** Ends a sentence: "You can put it back from there in Finder." */
+  /** Used at the end of a sentence: "You can put it back from there in Finder." */
   inFileManager: string
-  /** As it stands within a sentence. */
+  /** As written within a sentence. */
   thisComputer: string
-  /** The place that holds the computer's disks. */
+  /** The name of the place that contains the computer's disks. */
   computer: string
   fileManager: string
   showInFileManager: string
@@ -29,11 +29,11 @@ type OsConventions = {
     copyPathKey?: HeldChord
     duplicateKey?: HeldChord
     hiddenFilesKey?: HeldChord
-    /** Goes to the enclosing folder: an accelerator, since not every system holds the command key for it. */
+    /** The key for the parent folder. This is an accelerator, since not every system uses the command key for it. */
     parentKey: string
-    /** Whether a selection is extended and begun from the keyboard as in the Finder. */
+    /** Whether the keyboard extends and starts selections as in the Finder. */
     macSelection: boolean
-    /** Whether folders stand before files in the order of names. */
+    /** Whether folders come before files when sorted by name. */
     foldersFirst: boolean
   }
 }
@@ -54,7 +54,7 @@ export const OS_CONVENTIONS: Readonly<Record<OperatingSystem, OsConventions>> = 
     files: {
       renameKey: 'Enter',
       trashKey: { withCommandKey: true },
-      // The Finder has no cut: what was copied is moved where it is put.
+      // The Finder can't cut files. Instead, copied files can be moved when they are pasted.
       moveHereKey: held('V', { alt: true }),
       copyPathKey: held('C', { alt: true }),
       duplicateKey: held('D'),
@@ -107,17 +107,17 @@ export const OS_CONVENTIONS: Readonly<Record<OperatingSystem, OsConventions>> = 
   },
 }
 
-/** The system that a process platform name stands for. */
+/** Returns the system for the name of a process platform. */
 export function osOf(platform: string): OperatingSystem {
   return platform === 'darwin' ? 'mac' : platform === 'win32' ? 'windows' : 'linux'
 }
 
-/** The platform name of a system. */
+/** The process platform of each system. */
 export const PLATFORM_OF = { linux: 'linux', mac: 'darwin', windows: 'win32' } as const satisfies Record<OperatingSystem, NodeJS.Platform>
 
 export const osConventionsFor = (platform: string): OsConventions => OS_CONVENTIONS[osOf(platform)]
 
-/** The system this runs on; a page knows it from its browser, which runs on the person's computer. */
+/** Returns the current system. In a page, this comes from the browser, which runs on the person's computer. */
 export function currentOs(): OperatingSystem {
   if (typeof process === 'object' && typeof process.platform === 'string') return osOf(process.platform)
   return /^mac/i.test(navigator.platform) ? 'mac' : /^win/i.test(navigator.platform) ? 'windows' : 'linux'
@@ -128,17 +128,17 @@ export const isWindows = () => currentOs() === 'windows'
 export const isLinux = () => currentOs() === 'linux'
 export const osConventions = (): OsConventions => OS_CONVENTIONS[currentOs()]
 
-/** Whether the command key is held in a key, pointer or wheel event. */
+/** Whether the command key was held during a key, pointer or wheel event. */
 export function commandKeyHeld(event: { metaKey: boolean; ctrlKey: boolean }, os = currentOs()): boolean {
   return event[OS_CONVENTIONS[os].commandKey]
 }
 
-/** A held chord in the form that menus and `parseAccelerator` read. */
+/** Returns a chord in the notation of menus and `parseAccelerator`. */
 export function acceleratorOf({ key, alt, shift }: HeldChord): string {
   return `${alt ? 'Alt+' : ''}${shift ? 'Shift+' : ''}CmdOrCtrl+${key}`
 }
 
-/** The pixels that one line of wheel travel stands for. */
+/** How many pixels one line of scrolling stands for. */
 const WHEEL_LINE_TO_PX = 16
 const DELTA_IN_LINES = 1
 

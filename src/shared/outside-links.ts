@@ -1,10 +1,10 @@
 import { filePathOfTesselwickLink, NAME, SCHEMES, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
 import type { WindowAsk } from './window-asks.ts'
 
-/** A page that the app's service hosts. Pages published before there were tokens have none. */
+/** A page that the app's service hosts. Early published pages have no token. */
 export type HostedPage = { id: string; token?: string }
 
-/** What a link that comes from outside the app names. Anybody can write one. */
+/** The target of a link from outside the app. Anybody can write such a link. */
 type OutsideLink =
   | { kind: 'screen'; href: string }
   | { kind: 'file'; path: string }
@@ -14,12 +14,12 @@ type OutsideLink =
 
 const MAX_PATHS = 20
 const MAX_WORDS_LENGTH = 2000
-/** A label of a host name. */
+/** Matches a label of a host name. */
 const PAGE_ID = /^[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?$/i
 const LINK_TOKEN = /^[\w-]{1,128}$/
 /**
- * Characters that nobody sees in a draft but a model reads. Line breaks and tabs stay, and so do the
- * joiners that emoji and several scripts are written with.
+ * Characters that are invisible to people in a draft, but that a model reads. Keeps line breaks and tabs, and the
+ * joiners that emoji and several scripts need.
  */
 const UNSEEN = /(?![\n\t\u200C\u200D])[\p{Cc}\p{Cf}\p{Co}\p{Cs}\u{E0100}-\u{E01EF}]/gu
 
@@ -47,7 +47,7 @@ export function outsideLinkOf(text: string): OutsideLink | undefined {
   return { kind: 'new', words, ...(project && NAME.test(project) ? { project } : {}) }
 }
 
-/** The page of a parsed `page` link, which says which page and nothing about it. */
+/** Returns the page of a parsed `page` link. Such a link may only identify the page and contain nothing else. */
 function pageOf(url: URL): HostedPage | undefined {
   const [id, token, ...more] = url.pathname.split('/').filter(Boolean)
   if (!id || more.length || /[?#]/.test(url.href) || !PAGE_ID.test(id)) return undefined
@@ -55,14 +55,14 @@ function pageOf(url: URL): HostedPage | undefined {
   return LINK_TOKEN.test(token) ? { id, token } : undefined
 }
 
-/** How the main process judges what a link names, on this computer's disk and network. */
+/** How the main process checks a link's target on this computer's disk and on the network. */
 export type OutsideLinkChecks = {
-  /** None for a path that is not plainly this computer's or that the app refuses. */
+  /** Returns undefined if the path isn't clearly on this computer, or if the app refuses it. */
   askOfPath: (path: string) => Promise<WindowAsk | undefined>
   askOfPage: (page: HostedPage) => Promise<WindowAsk>
 }
 
-/** What a link asks of the window, in order. Nothing of a link that cannot be read is repeated. */
+/** Returns what a link asks the window to do, in order. If the link can't be read, none of its text is passed on. */
 export async function asksOfOutsideLink(text: string, { askOfPath, askOfPage }: OutsideLinkChecks): Promise<WindowAsk[]> {
   const link = outsideLinkOf(text)
   switch (link?.kind) {

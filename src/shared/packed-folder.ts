@@ -1,30 +1,30 @@
 import type { ComputerEntry, FileEntry, FolderListing, FolderPatch, FolderTopEvent, ListedFolder } from './computer-folder-patch.ts'
 import { joinHostPath } from './host-path.ts'
 
-// A large folder on its way to a window. Written entry by entry, fifty thousand files are ten megabytes that both sides walk through
-// field by field; in columns of plain text they are a third of it, read by the engine itself.
+// Packs a large folder that is sent to a window. Entry by entry, fifty thousand files would be ten megabytes that both sides have to go
+// through field by field. In columns of plain text they take a third of that, and the JavaScript engine parses them itself.
 
-/** Smaller folders travel as they are. */
+/** Smaller folders aren't packed. */
 const PACKED_FROM = 500
-/** Entries that are written at once: the main process has other things to do between two parts. */
+/** How many entries are packed at a time. In between, the main process can do other work. */
 const PART = 5000
-/** The one character that no name holds on any system. */
+/** The only character that can't occur in a name on any system. */
 const BETWEEN_NAMES = '/'
 
 type PackedFolder = { kind: 'packed'; head: Omit<ListedFolder, 'entries'>; parts: string[] }
-/** What a live listing sends. */
+/** The events that a live listing sends. */
 type SentFolderPatch = FolderPatch | FolderTopEvent | PackedFolder
 
-/** Of each entry one value a column; what does not fit stands whole in `others`, by its place. */
+/** Each column has one value for each entry. Entries that don't fit are stored whole in `others`, by index. */
 const FOLDER = -1
 const OTHER = -2
 type Columns = {
   names: string
   created: number[]
   modified: number[]
-  /** Or what else it is: `FOLDER` or `OTHER`. */
+  /** Or `FOLDER` or `OTHER`, if the entry isn't a plain file. */
   sizes: number[]
-  /** Places in `typeNames`. */
+  /** Indexes in `typeNames`. */
   types: number[]
   typeNames: string[]
   others: Record<number, Omit<ComputerEntry, 'path'>>
@@ -71,7 +71,7 @@ function columnsOf(entries: readonly ComputerEntry[]): Columns {
   return columns
 }
 
-/** A folder or a file of which nothing special is known. */
+/** Whether an entry is a folder or a file without special properties. */
 function isPlain(entry: ComputerEntry): boolean {
   if (entry.hidden || entry.createdAt === undefined || entry.modifiedAt === undefined) return false
   if (entry.kind === 'folder') return true

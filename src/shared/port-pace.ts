@@ -1,13 +1,13 @@
-// A page tells the main process how many messages it has taken from its port. Without that, the system's own buffers take thousands
-// of them for a page that stands still, and it would have to go through them all before it shows what is true.
+// A page reports how many messages it has received from its port. Without that, the system's buffers would collect thousands of them while
+// the page is blocked, and the page would have to process them all before it is up to date.
 
-/** After how many messages the page tells. */
+/** How many messages the page receives between two reports. */
 export const TAKEN_STEP = 8
 
 const MARK = 'taken:'
 export const takenMessage = (count: number): string => `${MARK}${count}`
 
-/** The count in such a message, and nothing for any other. */
+/** Returns the number in such a report, or undefined for any other message. */
 export function takenIn(data: unknown): number | undefined {
   return typeof data === 'string' && data.startsWith(MARK) ? Number(data.slice(MARK.length)) : undefined
 }

@@ -3,12 +3,12 @@ import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { normalized } from './normalized-path.ts'
 import type { OperatingSystem } from './os-conventions.ts'
 
-// Folders that nobody means to rename, duplicate, move or delete: the disk's top, the system's own, the home folder and what the
-// system makes in it, and the places where disks and cloud drives appear. The same judgement serves windows and the main process, by
-// spelling alone.
+// Folders that nobody wants to rename, duplicate, move or delete: a disk's root, the system's folders, the home folder and what the system
+// creates in it, and the places where disks and cloud drives appear. Only looks at paths, so that windows and the main process come to the
+// same result.
 
 export type ProtectionFacts = {
-  /** The home folder as its system writes it. */
+  /** The path of the home folder, in its system's notation. */
   home: string
   os: OperatingSystem
 }
@@ -16,7 +16,7 @@ export type ProtectionFacts = {
 const listOf = (names: string) => names.split(', ')
 type Rows = Readonly<Record<OperatingSystem, readonly string[]>>
 
-/** Protected by themselves; what is in them is the person's. */
+/** Only these folders themselves are protected. Their content belongs to the person. */
 const EXACT: Rows = {
   mac: listOf(
     '/, /Applications, /Applications/Utilities, /Library, /Network, /Users, /Users/Shared, /Volumes, /cores, ' +
@@ -30,7 +30,7 @@ const EXACT: Rows = {
   ),
 }
 
-/** Made by the system in the home folder. */
+/** Created by the system in the home folder. */
 const HOME: Rows = {
   mac: listOf(
     '.Trash, Applications, Desktop, Documents, Downloads, Library, Movies, Music, Pictures, Public, ' +
@@ -46,7 +46,7 @@ const HOME: Rows = {
   ),
 }
 
-/** The system's, with everything in them. On Windows on any drive. */
+/** Folders of the system, including everything in them. On Windows, on any drive. */
 const INSIDE: Rows = {
   mac: listOf(
     '/System, /bin, /dev, /etc, /sbin, /private/etc, /private/var/db, /private/var/root, /usr/bin, /usr/lib, ' +
@@ -60,7 +60,7 @@ const INSIDE: Rows = {
   ),
 }
 
-/** Below these stand disks and cloud drives, up to as many names deep. */
+/** Disks and cloud drives appear in these folders, up to `depth` levels below. */
 const ATTACHED: Readonly<Record<OperatingSystem, readonly { parent: string; depth: number }[]>> = {
   mac: [
     { parent: '/Volumes', depth: 1 },
@@ -70,7 +70,7 @@ const ATTACHED: Readonly<Record<OperatingSystem, readonly { parent: string; dept
   windows: [],
   linux: [
     { parent: '/mnt', depth: 1 },
-    // Each account has a folder of its own for its disks.
+    // Each account has its own folder for its disks.
     { parent: '/media', depth: 2 },
     { parent: '/run/media', depth: 2 },
     { parent: '/run/user', depth: 3 },
@@ -82,7 +82,7 @@ const WINDOWS_ANY_DRIVE = listOf(
     '\\Users\\All Users, \\Users\\Default, \\Users\\Public',
 )
 
-/** Whether the app leaves a path where it is because it is the system's, a disk, or one of the folders of every home. */
+/** Whether a path can't be changed because it belongs to the system, is a disk, or is one of the standard folders in the home folder. */
 export function isProtectedFolder(path: string, { home, os }: ProtectionFacts): boolean {
   const separator = os === 'windows' ? '\\' : '/'
   const keyOf = KEY_OF[os]
@@ -106,7 +106,7 @@ export function isProtectedFolder(path: string, { home, os }: ProtectionFacts): 
   return /^(?:[a-z]:|\\\\[^\\]+\\[^\\]+)\\$/.test(at)
 }
 
-/** Of the tables' folders and the home folder: thousands of paths can be judged in one go. */
+/** Caches the normalized paths of the folders above and the home folder, since thousands of paths may be checked at once. */
 const KEY_OF = {
   linux: onceEach((folder) => normalized(folder, 'linux')),
   mac: onceEach((folder) => normalized(folder, 'mac')),

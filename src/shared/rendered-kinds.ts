@@ -1,6 +1,6 @@
 import { extensionOf, picturedAs } from '@tesselwick/shared/file-extensions.ts'
 
-// Which files the app draws a picture of itself, and in which manner, by their names alone. The system pictures all others.
+// Which files the app itself makes previews of, and how, by their names alone. The system makes all others.
 
 const PAGE_EXTENSIONS = picturedAs('page')
 const PICTURE_EXTENSIONS = picturedAs('picture')
@@ -21,7 +21,7 @@ export type RenderedKind = (typeof KINDS)[number][0]
 
 export const RENDERED_EXTENSIONS: ReadonlySet<string> = new Set(KINDS.flatMap(([, extensions]) => [...extensions]))
 
-/** How the app draws a file; nothing when the system does. */
+/** Returns how the app makes a preview of a file, or undefined if the system does. */
 export function renderedKindOf(hostPath: string): RenderedKind | undefined {
   const extension = extensionOf(hostPath)
   return KINDS.find(([, extensions]) => extensions.has(extension))?.[0]

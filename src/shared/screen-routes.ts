@@ -12,13 +12,13 @@ export { chatHref, draftHref, INBOX_HREF } from './screens/chat.ts'
 export { fileHref, folderHref, versionHref } from './screens/files.ts'
 export { taskHref, tasksHref } from './screens/task.ts'
 
-/** The addresses at which tabs stand: a path, and a search part with what the screen shows and how. */
+/** The addresses of screens: a path, and search parameters for what the screen shows and how. */
 export const SCREEN_ROUTES = Object.fromEntries(Object.entries(SCREENS).map(([name, { path }]) => [name, path])) as {
   readonly [Name in ScreenName]: (typeof SCREENS)[Name]['path']
 }
 export const NEW_TAB_HREF = SCREEN_ROUTES.newTab
 
-/** What links inside the app name and no screen of its own shows. */
+/** Targets of links in the app that have no screen of their own. */
 export const LINK_ADDRESSES = {
   memory: `${HOSTS.memory.prefix}/$name`,
   namedScreen: `${HOSTS.screen.prefix}/$name`,
@@ -30,7 +30,7 @@ export const skillHref = (name: string) => pathOf(LINK_ADDRESSES.skill, { name }
 
 export type Screen = ShownScreen | { kind: 'unknown' } | { kind: keyof typeof LINK_ADDRESSES; name: string }
 
-/** The kind of screen whose address this is, with what the address says. */
+/** Returns the kind of screen at an address, and the address's parameters. */
 export function screenKindAt(href: string): { kind: ScreenKind<ShownScreen>; at: AddressAt; name: ScreenName } | undefined {
   const address = readHref(href)
   if (!address) return undefined
@@ -42,7 +42,7 @@ export function screenKindAt(href: string): { kind: ScreenKind<ShownScreen>; at:
   return undefined
 }
 
-/** The screen that an address names. */
+/** Returns the screen at an address. */
 export function matchScreen(href: string): Screen {
   const found = screenKindAt(href)
   if (found) return found.kind.read(found.at)
@@ -55,20 +55,20 @@ export function matchScreen(href: string): Screen {
   return { kind: 'unknown' }
 }
 
-/** The chat whose tasks an address shows and, where it shows one of them, that task. */
+/** Returns the chat whose tasks an address shows and, if it shows a single one, that task. */
 export function tasksOfHref(href: string): { chat?: ChatId; task?: SessionId } | undefined {
   const screen = matchScreen(href)
   if (screen.kind === 'task') return { task: screen.task, ...(screen.chat ? { chat: screen.chat } : {}) }
   return screen.kind === 'tasks' ? { chat: screen.chat } : undefined
 }
 
-/** The chat that an address shows. */
+/** Returns the chat at an address. */
 export function chatOfHref(href: string): ChatId | undefined {
   const screen = matchScreen(href)
   return screen.kind === 'chat' ? screen.chat : undefined
 }
 
-/** Whether two addresses stand at the same place, however each is encoded and ordered. */
+/** Whether two addresses lead to the same place, however they are encoded and ordered. */
 export function sameHref(left: string, right: string): boolean {
   if (left === right) return true
   const [one, other] = [left, right].map((href) => {

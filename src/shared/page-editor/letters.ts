@@ -2,15 +2,15 @@ import { parseFragment } from 'parse5'
 import type { TextEdit } from '../text-edits.ts'
 
 /**
- * What a stretch of source draws: mostly one letter by one. A run of white space is the one blank that it draws, or nothing beside the
- * edge of a block or a line break; an entity is the letter that it names.
+ * A piece of source text and what it shows, usually one letter for one letter. A run of white space shows a single space, or nothing at the
+ * edge of a block or next to a line break. An entity shows the character that it names.
  */
 export type Letter = { shown: string; source: string }
 
 const ENTITY = /&(?:#x?[\da-f]+|[a-z][\da-z]*);?/iy
 const BLANKS = /^[ \t\n\f\r]+$/
 
-/** The letters of a text of the source; all its white space is still there. */
+/** Splits a source text into letters, with all its white space. */
 export function lettersOf(source: string): Letter[] {
   const letters: Letter[] = []
   for (let at = 0; at < source.length;) {
@@ -28,7 +28,7 @@ function entityAt(source: string, at: number): Letter | undefined {
   const written = ENTITY.exec(source)?.[0]
   const named = written && parseFragment(written).childNodes.at(0)
   if (!named || !('value' in named) || named.value === written) return undefined
-  // Old names need no semicolon, so that the letters behind one may be its own: "&ampere" is "&ere".
+  // Some old entities need no semicolon, so the text after them may not belong to them: "&ampere" shows "&ere".
   let rest = 0
   while (rest < named.value.length - 1 && written.at(-1 - rest) === named.value.at(-1 - rest)) rest++
   return { shown: named.value.slice(0, named.value.length - rest), source: written.slice(0, written.length - rest) }
@@ -37,10 +37,10 @@ function entityAt(source: string, at: number): Letter | undefined {
 export const shownText = (letters: readonly Letter[]): string => letters.map(({ shown }) => shown).join('')
 export const sourceText = (letters: readonly Letter[]): string => letters.map(({ source }) => source).join('')
 
-/** What stands between the texts of a block: a line break, or something that is drawn among the words, as a picture is. */
+/** What separates the texts of a block: a line break, or something that appears among the words, such as a picture. */
 export type Between = 'break' | 'thing'
 
-/** The texts of one block in their order, each run of white space as it draws. */
+/** Returns the texts of a block, with white space collapsed as the browser shows it. */
 export function drawBlanks(texts: readonly (readonly Letter[] | Between)[]): Letter[][] {
   const drawn: Letter[][] = []
   let isAfterBlank = true
@@ -82,14 +82,14 @@ export function drawBlanks(texts: readonly (readonly Letter[] | Between)[]): Let
 
 type Typed = {
   letters: Letter[]
-  /** The change of the source, counted from the text's own beginning. */
+  /** The change of the source, relative to the beginning of the text. */
   edit: TextEdit
 }
 
-/** Puts words in the place of some that are on screen. What draws nothing stays around them. */
+/** Replaces visible text. Source text around it that shows nothing is kept. */
 export function typeOver(letters: readonly Letter[], { from, insert, to }: TextEdit): Typed {
   let [shown, start, end] = [0, -1, 0]
-  // Where nothing is drawn behind the caret, or words end at it, new ones go on from the letter before.
+  // If nothing visible follows the caret, or a word ends there, insert directly after the letter before it.
   let behind = 0
   for (const [at, letter] of letters.entries()) {
     if (!letter.shown) continue
@@ -120,7 +120,7 @@ export function typeOver(letters: readonly Letter[], { from, insert, to }: TextE
 
 const LONGEST_ENTITY = 32
 
-/** A bare "&" or "<", or an entity without its semicolon, that would mean something else with what now follows. */
+/** Finds a bare "&" or "<", or an entity without a semicolon, whose meaning would change because of the text that now follows. */
 function spoiledBefore(letters: readonly Letter[], start: number, next: string): number | undefined {
   let behind = next
   for (let at = start - 1; at >= 0 && at > start - LONGEST_ENTITY; at--) {

@@ -1,12 +1,12 @@
 import type { TextEdit } from '../text-edits.ts'
 import type { PageElement, PageEntry, PageIndex } from './page-source.ts'
 
-// Changes of a page's order and attributes, as changes of its source.
+// Turns changes of a page's structure and attributes into changes of its source.
 
 type Source = { text: string; index: PageIndex }
 export type OrderStep = {
   edits: TextEdit[]
-  /** The tags that the page then has. Where another page comes of it, the step is not taken. */
+  /** The expected tags of the page after the step. If the result has other tags, the step isn't applied. */
   tags: string[]
 }
 
@@ -15,14 +15,14 @@ export const tagsOf = ({ entries }: PageIndex): string[] => entries.map(({ tag }
 
 type Range = { from: number; to: number }
 
-/** Where an element stands. One without an end tag ends before the white space that follows its words. */
+/** Returns an element's range in the source. Without an end tag, it ends before the white space that follows its text. */
 function rangeOf(text: string, { loc }: PageEntry): Range {
   const to = loc.endTag ? loc.endOffset : Math.max(loc.startTag.endOffset, text.slice(0, loc.endOffset).trimEnd().length)
   return { from: loc.startTag.startOffset, to }
 }
 const blankBefore = (text: string, at: number) => /[ \t\n\f\r]*$/.exec(text.slice(0, at))?.[0] ?? ''
 
-/** How many elements stand in it, itself included. */
+/** Returns the number of elements in an element, including itself. */
 function countIn({ entries }: PageIndex, entry: PageEntry): number {
   let next = entry.id + 1
   while (next < entries.length && isWithin(entries[next].node, entry.node)) next++
@@ -33,13 +33,13 @@ function isWithin(node: PageElement, around: PageElement) {
   return false
 }
 
-/** The element of the file beside another, within the same one. */
+/** Returns the next or previous sibling of an element in the file. */
 export function neighbourOf({ entries }: PageIndex, entry: PageEntry, by: -1 | 1): PageEntry | undefined {
   const siblings = entries.filter(({ node }) => node.parentNode === entry.node.parentNode)
   return siblings[siblings.indexOf(entry) + by]
 }
 
-/** Has two neighbours change places. What stands between them stays. Nothing for those that the parser had moved already. */
+/** Swaps two neighbouring elements, and keeps what is between them. Returns undefined if the parser had moved them. */
 export function swap({ index, text }: Source, one: PageEntry, other: PageEntry): OrderStep | undefined {
   const [first, second] = one.id < other.id ? [one, other] : [other, one]
   const [a, b] = [rangeOf(text, first), rangeOf(text, second)]
@@ -59,7 +59,7 @@ export function swap({ index, text }: Source, one: PageEntry, other: PageEntry):
   }
 }
 
-/** Puts a copy behind an element. Ids name one element, so that it has none. */
+/** Inserts a copy after an element. The copy has no ids, since an id must be unique. */
 export function duplicate({ index, text }: Source, entry: PageEntry): OrderStep {
   const { from, to } = rangeOf(text, entry)
   const count = countIn(index, entry)
@@ -82,7 +82,7 @@ function withoutIds(text: string, { from, to }: Range, entries: readonly PageEnt
   return copy + text.slice(at, to)
 }
 
-/** Takes an element away, with the white space before it. */
+/** Removes an element and the white space before it. */
 export function remove({ index, text }: Source, entry: PageEntry): OrderStep {
   const { from, to } = rangeOf(text, entry)
   return {
@@ -91,7 +91,9 @@ export function remove({ index, text }: Source, entry: PageEntry): OrderStep {
   }
 }
 
-/** Begins another element of the kind at a place in its words. `around` are the elements in it that hold the place, the outermost first. */
+/**
+ * Splits an element in two at a position in its text. `around` are the elements within it that contain the position, the outermost first.
+ */
 export function split({ index, text }: Source, entry: PageEntry, at: number, around: readonly PageEntry[]): OrderStep {
   const all = [entry, ...around]
   const closed = all
@@ -108,7 +110,7 @@ export function split({ index, text }: Source, entry: PageEntry, at: number, aro
   }
 }
 
-/** Adds an element's content to the one of the same kind before it; nothing where something else stands between them. */
+/** Appends an element's content to the previous element of the same kind. Returns undefined if there is something else between them. */
 export function join({ index, text }: Source, entry: PageEntry): OrderStep | undefined {
   const before = neighbourOf(index, entry, -1)
   if (before?.tag !== entry.tag || before.id > entry.id) return undefined
@@ -116,7 +118,7 @@ export function join({ index, text }: Source, entry: PageEntry): OrderStep | und
   if (text.slice(to, entry.loc.startTag.startOffset).trim()) return undefined
   const { endTag } = before.loc
   const edits = [{ from: endTag ? endTag.startOffset : to, to: entry.loc.startTag.endOffset, insert: '' }]
-  // The end that is left has to be there as well.
+  // The end tag of the first element is removed, so the second one needs one.
   if (endTag && !entry.loc.endTag) {
     const end = rangeOf(text, entry).to
     edits.push({ from: end, to: end, insert: `</${entry.tag}>` })
@@ -124,7 +126,7 @@ export function join({ index, text }: Source, entry: PageEntry): OrderStep | und
   return { edits, tags: tagsOf(index).toSpliced(entry.id, 1) }
 }
 
-/** Gives an element's start tag an attribute, in the quotes that it has, or takes it away. */
+/** Sets or removes an attribute in an element's start tag. Keeps the existing quotes. */
 export function setAttribute(text: string, { loc, tag }: PageEntry, name: string, value: string | null): TextEdit[] {
   const place = loc.attrs?.[name]
   const quoted = (quote: string) =>

@@ -4,28 +4,28 @@ export type PageNode = DefaultTreeAdapterTypes.ChildNode
 export type PageElement = DefaultTreeAdapterTypes.Element
 export type PageTextNode = DefaultTreeAdapterTypes.TextNode
 
-/** An element that is written in the file itself. */
+/** An element that the file itself contains. */
 export type PageEntry = {
-  /** Its place among them. A change of words alone leaves every element its id. */
+  /** The element's index in the file. If only text changes, all elements keep their ids. */
   id: number
-  /** Where it stands in the source. */
+  /** The element's position in the source. */
   loc: Token.ElementLocation & { startTag: Token.Location }
   node: PageElement
   tag: string
 }
 export type PageIndex = { document: DefaultTreeAdapterTypes.Document; entries: PageEntry[] }
 
-/** Names an element of a page that is open for editing by its id. */
+/** The attribute that holds an element's id while the page is open for editing. */
 export const STAMP = 'data-editor-id'
 
 /**
- * The elements of a page's source in their order, without those that the parser implies or makes to mend others. What a `template`
- * holds is left out too: on screen there are only a script's copies of it.
+ * Lists the elements in a page's source, in order. Leaves out elements that the parser adds, and the content of
+ * `template` elements, of which the page only shows copies made by scripts.
  */
 export function indexPageSource(source: string): PageIndex {
   const document = parse(source, { sourceCodeLocationInfo: true })
   const entries: PageEntry[] = []
-  // A misnested element and the copy that mends it share one start tag.
+  // For misnested markup, the parser makes a copy of an element, which has the same start tag.
   const seen = new Set<number>()
   const waiting: PageNode[] = document.childNodes.toReversed()
   for (let node = waiting.pop(); node; node = waiting.pop()) {
@@ -44,11 +44,11 @@ export function indexPageSource(source: string): PageIndex {
 const isTagAt = (source: string, at: number, tag: string) =>
   source[at] === '<' && source.slice(at + 1, at + 1 + tag.length).toLowerCase() === tag.toLowerCase()
 
-/** The same page, each element of the file with its id. */
+/** Returns the page with an id on each element of the file. */
 export function stampPageSource(source: string): string {
   let [stamped, at] = ['', 0]
   const places = indexPageSource(source).entries.map(({ id, loc, tag }) => ({ id, to: loc.startTag.startOffset + 1 + tag.length }))
-  // Elements that the parser moved stand elsewhere than their tags.
+  // The parser may have moved elements, so sort them by the positions of their tags.
   for (const { id, to } of places.sort((one, other) => one.to - other.to)) {
     stamped += `${source.slice(at, to)} ${STAMP}="${id}"`
     at = to

@@ -19,14 +19,14 @@ import {
 } from './steps.ts'
 
 const DiskSchema = z.object({ text: z.string(), version: z.string() })
-/** What the file was last known to hold. */
+/** The last known content of the file. */
 type PageDisk = z.infer<typeof DiskSchema>
 
-/** All that an editor knows of its page's text: it goes on from here after a reload. */
+/** Everything that an editor knows about its page's text, so that it can continue after a reload. */
 const KeptPageTextSchema = z.object({
   disk: DiskSchema,
   unsaved: z.array(StepSchema),
-  /** After how many of these a text was sent to be saved, and no answer came yet. */
+  /** The number of unsaved steps in each text that was sent to be saved and hasn't been confirmed. */
   sent: z.array(z.int()),
   undo: z.array(StepSchema),
   redo: z.array(StepSchema),
@@ -34,37 +34,37 @@ const KeptPageTextSchema = z.object({
 type KeptPageText = z.input<typeof KeptPageTextSchema>
 
 type TakenIn = {
-  /** From the text on screen to the one that now holds. */
+  /** The change from the text on screen to the new one. */
   changes: ChangeSet
-  /** Both changed the words of one place. */
+  /** Both writers changed the same part of the text. */
   overlapped: boolean
-  /** The person's words for which there is no place any more. */
+  /** Text of the person for which there is no place any more. */
   lost?: string
 }
 
-/** Who reads a file, changes it and writes it so soon after a save may have read it before. */
+/** A program that writes so soon after a save may have read the file before it. */
 const UNREAD_MS = 5000
 const UNREAD_SAVES = 6
 const MOST_UNDOS = 300
-/** Who pauses for longer begins something new. */
+/** After a longer pause, typing starts a new undo step. */
 const ONE_STEP_MS = 1000
 
 export type PageText = ReturnType<typeof createPageText>
 
-/** A page's source while a person changes it and others write its file. */
+/** Manages a page's source while a person edits it and others write to its file. */
 export function createPageText({ kept, now = Date.now, ...start }: { text: string; disk: PageDisk; kept?: unknown; now?: () => number }) {
   let { disk, text } = start
   let unsaved: Step[] = []
-  /** Each leads from the text that the one after it leads to; the last begins at the text of now. */
+  /** Stacks of steps. The last one applies to the current text, and each earlier one to the result of the one after it. */
   let [undos, redos]: Step[][] = [[], []]
   let saves: { before: PageDisk; steps: Step[]; at: number }[] = []
-  /** What the file may hold by now: an answer can be lost on its way. */
+  /** Texts that the file may already contain, since a confirmation can get lost. */
   let sent: { text: string; steps: number }[] = []
   let typedAt = 0
   const before = KeptPageTextSchema.safeParse(kept).data
   if (before && leadsTo(before, text)) ({ disk, redo: redos, undo: undos, unsaved } = before)
   else if (text !== disk.text) unsaved = [stepBetween(disk.text, text)]
-  // What the editor before this one sent may reach the file yet.
+  // A save that the previous editor sent may still reach the file.
   const later = new Set([...(before?.sent ?? []), unsaved.length])
   let reached = disk.text
   for (let steps = 0; steps <= unsaved.length; steps++) {
@@ -92,7 +92,7 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
     const steps = sent.find((one) => one.text === written)?.steps
     sent = []
     if (steps === undefined) {
-      // Somebody else's text came in between; the file has this one all the same.
+      // Another writer's text was merged meanwhile, but the file still contains this one.
       unsaved = text === written ? [] : [stepBetween(written, text)]
       saves = []
     } else {
@@ -106,7 +106,7 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
     text: () => text,
     disk: () => disk,
     isSaved: () => text === disk.text,
-    /** Changes the source. What is typed without a pause at one place is undone at once. */
+    /** Changes the source. Text that is typed in one place without a pause is undone as one step. */
     edit(edits: readonly TextEdit[], { added = 0, kind = 'words' }: Partial<Pick<Step, 'kind' | 'added'>> = {}): ChangeSet {
       const go = changesOf(text, edits)
       const step: Step = { kind, go, back: inverted(text, go), added }
@@ -122,14 +122,14 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
     undo: () => stepBack(undos, redos),
     redo: () => stepBack(redos, undos),
 
-    /** What to save now. `saved` or `takeIn` tells how it went. */
+    /** Returns what to save now. Afterwards, call `saved` or `takeIn` with the result. */
     beginSave() {
       if (sent.at(-1)?.text !== text) sent = [...sent, { text, steps: unsaved.length }].slice(-UNREAD_SAVES)
       return { text, baseVersion: disk.version }
     },
     saved,
 
-    /** Joins what the file holds now with what the person changed. */
+    /** Merges the file's new content with the person's changes. */
     takeIn({ content, version }: { content: string; version: string }): TakenIn | undefined {
       if (version === disk.version) return undefined
       if (content === text || sent.some((one) => one.text === content)) {
@@ -197,14 +197,14 @@ function stepBetween(before: string, after: string): Step {
   return { kind: 'order', go, back: inverted(before, go), added }
 }
 
-/** Whether a step begins where the one before it ended. */
+/** Whether a step continues where the previous one ended. */
 function goesOn(last: Step, step: Step): boolean {
   const [one, ...more] = changeList(last.go)
   const [next, ...others] = changeList(step.go)
   return !more.length && !others.length && next !== undefined && one !== undefined && next.from <= one.newTo && next.to >= one.newFrom
 }
 
-/** The other writer changed the tags that the step stands between, or something that it moved. */
+/** The other writer changed the tags around the step, or something that the step moved. */
 function isSpoilt(text: string, step: Step, theirs: ChangeSet): boolean {
   const changes = changeList(theirs)
   const isWithin = (own: Change, { from, to }: Change) => (own.from < to && own.to > from) || (from < own.from && own.to < to)
@@ -212,7 +212,7 @@ function isSpoilt(text: string, step: Step, theirs: ChangeSet): boolean {
   return changeList(step.go).some((own) => changes.some((their) => isWithin(own, their) && (step.kind === 'order' || hasMarkup(their))))
 }
 
-/** The joined page has the tags that the other writer gave it, and those that the person added. */
+/** Whether the merged page has exactly the other writer's tags and those that the person added. */
 function isWhole(merged: string, content: string, steps: readonly Step[]): boolean {
   const [ours, theirs] = [merged, content].map((source) => ({ source, entries: indexPageSource(source).entries }))
   if (ours.entries.length !== theirs.entries.length + steps.reduce((sum, { added }) => sum + added, 0)) return false
@@ -223,7 +223,7 @@ function isWhole(merged: string, content: string, steps: readonly Step[]): boole
   return tags(ours).every((tag, at) => tag === expected[at])
 }
 
-/** What a person would want back of a change that is gone. */
+/** Returns the text in a lost change, which the person may want back. */
 const wordsOf = ({ go }: Step): string =>
   changeList(go)
     .map(({ insert }) => insert.replace(/<[^>]*>/g, ' ').trim())

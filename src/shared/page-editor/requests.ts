@@ -3,12 +3,12 @@ type AnswerMessage = { id: number; result?: unknown; error?: string }
 
 type Waiting = { resolve: (result: unknown) => void; reject: (error: Error) => void; timer: ReturnType<typeof setTimeout> }
 type RequestOptions = {
-  /** Delivers one message to the other side; may throw. */
+  /** Sends a message to the other side. May throw. */
   send: (message: RequestMessage) => void
   timeoutMs: number
 }
 
-/** The asking side of a channel on which questions are numbered and answers may come in any order. */
+/** The requesting side of a channel. Requests are numbered, and answers may arrive in any order. */
 export function createRequests({ send, timeoutMs }: RequestOptions) {
   const waiting = new Map<number, Waiting>()
   let last = 0

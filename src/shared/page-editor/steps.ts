@@ -2,17 +2,17 @@ import { ChangeSet, Text } from '@codemirror/state'
 import { z } from 'zod'
 import type { TextEdit } from '../text-edits.ts'
 
-/** One change of a page's source, and its way back. */
+/** A change of a page's source that can be undone. */
 export type Step = {
-  /** Words leave every tag as it is. */
+  /** 'words' changes no tags. */
   kind: 'words' | 'order'
   go: ChangeSet
   back: ChangeSet
-  /** How many elements it adds, or takes away. */
+  /** How many elements the step adds. Negative if it removes some. */
   added: number
 }
 
-// The source is kept as one text with its line breaks as they are: places count its own characters.
+// Treat the source as a single line with its original line breaks, so that positions match its characters.
 const documentOf = (text: string) => Text.of([text])
 
 export const changesOf = (text: string, edits: readonly TextEdit[]): ChangeSet =>
@@ -23,7 +23,7 @@ export const changesOf = (text: string, edits: readonly TextEdit[]): ChangeSet =
 export const applyChanges = (text: string, changes: ChangeSet): string => changes.apply(documentOf(text)).toString()
 export const inverted = (text: string, changes: ChangeSet): ChangeSet => changes.invert(documentOf(text))
 
-/** One step in the place of two that follow each other. */
+/** Combines two consecutive steps into one. */
 export const joined = (first: Step, second: Step): Step => ({
   kind: first.kind === 'order' ? 'order' : second.kind,
   go: first.go.compose(second.go),
@@ -39,7 +39,7 @@ export function changeList(changes: ChangeSet): Change[] {
   return list
 }
 
-/** Whether two changes of one text meet, also at their very ends. */
+/** Whether two changes of the same text overlap or touch. */
 export function isTouched(step: ChangeSet, theirs: ChangeSet): boolean {
   const places = changeList(theirs)
   return changeList(step).some(({ from, to }) => places.some((place) => place.from <= to && place.to >= from))
@@ -48,13 +48,13 @@ export function isTouched(step: ChangeSet, theirs: ChangeSet): boolean {
 type Rebased = {
   steps: Step[]
   dropped: Step[]
-  /** From where the old steps led to where the new ones do. */
+  /** The change from the result of the old steps to that of the new ones. */
   changes: ChangeSet
 }
 
 /**
- * Carries steps, each of which goes on from the one before, over to a text that somebody else has changed. One that no longer `fits` is
- * left out; those after it do without it.
+ * Adapts consecutive steps to a text that somebody else has changed. Leaves out steps that no longer `fit`, and adapts the later ones to
+ * that.
  */
 export function rebaseSteps(
   steps: readonly Step[],
@@ -62,7 +62,7 @@ export function rebaseSteps(
   fits: (step: Step, changes: { theirs: ChangeSet; all: ChangeSet }) => boolean,
 ): Rebased {
   const rebased: Rebased = { steps: [], dropped: [], changes: theirs }
-  /** Theirs alone, without what a dropped step leaves behind. */
+  /** The other writer's changes alone, without the effects of dropped steps. */
   let own = theirs
   for (const step of steps) {
     const { changes } = rebased

@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 const FieldsSchema = z.record(z.string(), z.unknown())
 
-/** One thing that happened shortly before a problem. */
+/** An event shortly before a problem. */
 const BreadcrumbSchema = z.object({
   category: z.string(),
   data: FieldsSchema.optional(),
@@ -13,25 +13,25 @@ const BreadcrumbSchema = z.object({
 export type Breadcrumb = z.infer<typeof BreadcrumbSchema>
 
 const FrameSchema = z.object({
-  /** The file as the stack named it, the home folder read as "~". */
+  /** The file's path in the stack, with "~" for the home folder. */
   absPath: z.string(),
   colno: z.int().optional(),
-  /** "app:///" and the place inside the app for the app's own files, else the same as `absPath`. */
+  /** "app:///" and the path within the app for its own files, otherwise the same as `absPath`. */
   filename: z.string(),
   function: z.string(),
   inApp: z.boolean().optional(),
   lineno: z.int().optional(),
-  /** The package, or the app's own file without what changes from build to build. */
+  /** The package, or the app's own file without the parts of its name that differ between builds. */
   module: z.string().optional(),
 })
 export type EventFrame = z.infer<typeof FrameSchema>
 
 const LinkedExceptionSchema = z.object({
   data: FieldsSchema.optional(),
-  /** The oldest call first, the frame that threw last. */
+  /** The oldest call first. The last frame is the one that threw. */
   frames: z.array(FrameSchema),
   mechanism: z.object({
-    /** 0 for the captured error, then in the order of discovery. */
+    /** 0 for the recorded error. Linked errors are numbered in the order in which they are found. */
     exceptionId: z.int(),
     parentId: z.int().optional(),
     source: z.string().optional(),
@@ -45,20 +45,20 @@ const LinkedExceptionSchema = z.object({
 })
 export type LinkedException = z.infer<typeof LinkedExceptionSchema>
 
-/** One captured problem: what was thrown, where, how it was caught, how often it was seen and what came before. */
+/** A recorded problem: what was thrown and where, how it was caught, how often it occurred and what happened before. */
 export const ExceptionEventSchema = z.object({
   area: z.string(),
   /** The oldest first. */
   breadcrumbs: z.array(BreadcrumbSchema),
-  /** The ids of what was at work. */
+  /** The ids of what was in use, such as the chat. */
   context: z.record(z.string(), z.string()),
-  /** The environment at the capture. */
+  /** The environment when the problem was recorded. */
   contexts: FieldsSchema,
   count: z.int(),
   data: FieldsSchema.optional(),
-  /** The deepest linked error first, the captured one last. */
+  /** The deepest linked error first, the recorded one last. */
   exceptions: z.array(LinkedExceptionSchema),
-  /** Two events with the same fingerprint are one problem. */
+  /** Events with the same fingerprint are the same problem. */
   fingerprint: z.string().regex(/^[0-9a-f]{32}$/),
   firstAt: z.number(),
   lastAt: z.number(),

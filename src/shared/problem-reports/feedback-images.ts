@@ -1,10 +1,10 @@
-/** How many pictures go with feedback, and what one weighs at most. */
+/** How many pictures can be sent with feedback, and the maximum size of each. */
 export const FEEDBACK_IMAGES = { most: 4, bytes: 5 * 1024 * 1024 } as const
-/** So many bytes of a file's start tell what picture it is. */
+/** How many bytes at the start of a file are needed to detect the type of a picture. */
 export const IMAGE_HEAD_BYTES = 12
 
 export type FeedbackImageType = 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp'
-/** `head` is the file's start, or all of it; `size` is in bytes. */
+/** `head` is the beginning of the file or all of it. `size` is in bytes. */
 type OfferedImage = { head: Uint8Array; name: string; size: number }
 
 const PNG = [137, 80, 78, 71, 13, 10, 26, 10]
@@ -20,8 +20,8 @@ function imageTypeOf(bytes: Uint8Array): FeedbackImageType | undefined {
 }
 
 /**
- * Which of the offered files go with feedback that has `attached` pictures already, and a line for the person about each of the others.
- * The window asks as files are attached, and the main process again before they are sent.
+ * Returns which files can be added to feedback with `attached` pictures, and a message to the person about each of the others.
+ * The window checks this when files are attached, and the main process again before they are sent.
  */
 export function checkFeedbackImages<Offered extends OfferedImage>(
   attached: number,

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { ExceptionEventSchema } from './exception-event.ts'
 
-/** A crash or a hang of an earlier run that the person was not yet asked about. */
+/** A crash or a hang in an earlier run, about which the person hasn't been asked yet. */
 export const PendingProblemSchema = z.object({
-  /** Two problems with the same fingerprint are one. */
+  /** Problems with the same fingerprint are the same problem. */
   fingerprint: z.string(),
   kind: z.enum(['crash', 'hang']),
   title: z.string(),
@@ -15,7 +15,7 @@ export const PendingProblemSchema = z.object({
 })
 export type PendingProblem = z.infer<typeof PendingProblemSchema>
 
-/** What a problem's report says, as it will be sent. */
+/** The content of a problem's report, as it will be sent. */
 export type DescribedProblem = {
   details: string
   events: z.infer<typeof ExceptionEventSchema>[]
@@ -24,12 +24,12 @@ export type DescribedProblem = {
 
 const ReportFileSchema = z.object({ content: z.string(), path: z.string() })
 
-/** What goes to the makers: a problem, or feedback. */
+/** What is sent to the developers: a problem, or feedback. */
 export const ReportSchema = z.object({
-  /** Sent without the person asking. */
+  /** Sent automatically, without a request from the person. */
   automatic: z.boolean(),
   kind: z.enum(['crash', 'hang', 'error', 'feedback']),
-  /** Where it came from: a screen, a condition that was found, or the place where feedback was asked for. */
+  /** The origin of the report: a screen, a condition that was found, or the place where the person started the feedback. */
   surface: z.string(),
   title: z.string(),
   details: z.string().optional(),
@@ -41,27 +41,27 @@ export const ReportSchema = z.object({
 })
 export type Report = z.infer<typeof ReportSchema>
 
-/** One part of what feedback can carry. The person sees its files before they go. */
+/** A part that feedback can include. The person can view its files before they are sent. */
 export const FeedbackItemSchema = z.object({
   id: z.string(),
   kind: z.enum(['writeup', 'chat', 'actions', 'diagnostics']),
   label: z.string(),
   files: z.array(ReportFileSchema.extend({ label: z.string().optional() })),
   events: z.array(ExceptionEventSchema).optional(),
-  /** What the files weigh, in UTF-8. */
+  /** The size of the files in UTF-8. */
   bytes: z.number(),
 })
 export type FeedbackItem = z.infer<typeof FeedbackItemSchema>
 
-/** What was cut from a chat so that it fits a report. */
+/** What was left out of a chat so that it fits into a report. */
 export type TrimmedChat = { droppedLogs: number; droppedRecords: number }
 
 export type DescribedFeedback = {
-  /** Absent when the person did nothing lately. */
+  /** Missing if the person hasn't done anything recently. */
   actions?: FeedbackItem
   chat?: { item: FeedbackItem; title: string; trimmed?: TrimmedChat }
   diagnostics: FeedbackItem
 }
 
-/** How far back feedback tells what the person did. */
+/** How far back feedback includes the person's actions. */
 export const FEEDBACK_ACTIONS_MS = 30 * 60_000

@@ -1,4 +1,4 @@
-/** An address in its parts, read against a fixed origin; nothing for one that does not parse. */
+/** Splits an address into its parts. Returns undefined if it is invalid. */
 export function readHref(href: string): { pathname: string; segments: string[]; search: URLSearchParams } | undefined {
   const url = URL.parse(href, 'https://window')
   if (!url) return undefined
@@ -6,7 +6,7 @@ export function readHref(href: string): { pathname: string; segments: string[]; 
   return { pathname: url.pathname, segments, search: url.searchParams }
 }
 
-/** The decoded parameters of a path at a template, or nothing; `under` accepts what lies below it too. */
+/** Returns the decoded parameters of a path that matches a template, or undefined. With `under`, also accepts longer paths. */
 export function matchPath(template: string, pathname: string, { under = false } = {}): Record<string, string> | undefined {
   const wanted = template.split('/').filter(Boolean)
   const given = pathname.split('/').filter(Boolean)
@@ -19,7 +19,7 @@ export function matchPath(template: string, pathname: string, { under = false } 
   return parameters
 }
 
-/** The address of a template with its parameters filled in. */
+/** Fills in a template's parameters. */
 export function pathOf(template: string, parameters: Record<string, string> = {}): string {
   return template.replace(/\$(\w+)/g, (_, name: string) => encodeURIComponent(parameters[name] ?? ''))
 }
@@ -33,7 +33,7 @@ function decodedSegment(segment: string): string {
   try {
     return decodeURIComponent(segment)
   } catch {
-    // Written by hand, with a bare "%": it stands for itself.
+    // Somebody typed the address by hand, with a bare "%", so use the text as it is.
     return segment
   }
 }

@@ -20,7 +20,7 @@ export const inbox = screenKind({
 type ChatScreen =
   | { kind: 'chat'; chat: ChatId }
   | { kind: 'chatOfSession'; session: SessionId }
-  /** What a link names that is no id. */
+  /** A link contained this instead of an id. */
   | { kind: 'chatLink'; segment: string }
 
 export const chat = screenKind({

@@ -4,7 +4,7 @@ import { screenKind } from './screen-kind.ts'
 
 type ComputerScreen = { kind: 'computer'; root: string; path: string; file?: string; tree?: string; version?: string }
 
-/** A folder of the computer, or a file with the folder beside it. */
+/** A folder on this computer, or a file next to its folder. */
 export const computer = screenKind({
   path: '/files',
   read({ search }): ComputerScreen {
@@ -23,16 +23,16 @@ export const computer = screenKind({
   besideChats: true,
 })
 
-/** A folder in Files, with the entry of that name selected. */
+/** Returns the address of a folder in Files, with the given entry selected. */
 export const folderHref = (root: string, select?: string) => withSearch(computer.path, { root, select })
-/** A file, with the folder shown beside it. */
+/** Returns the address of a file. `tree` is the folder shown next to it. */
 export const fileHref = (file: string, tree?: string) => withSearch(computer.path, { file, tree })
-/** A file with a kept copy of it drawn over it. */
+/** Returns the address of an earlier version of a file. */
 export const versionHref = (file: string, version: string) => withSearch(computer.path, { file, version })
 
 /**
- * One spelling for the writings of one path: no doubled or trailing separators (a root keeps its own),
- * one form for accents, and on Windows, whose disks ignore both, one separator and one letter case.
+ * Returns one spelling for all notations of a path: without doubled or trailing separators (except in a root),
+ * with one form of accents and, on Windows, with one kind of separator and in lower case.
  */
 function spelledPath(path: string): string {
   const isWindows = isWindowsPath(path)

@@ -1,28 +1,28 @@
-/** An address that stands at a kind's path. */
+/** An address that matches the path of a kind. */
 export type AddressAt = { parameters: Readonly<Record<string, string>>; pathname: string; search: URLSearchParams }
 
-/** All that windows and the main process must agree on about one kind of screen. What a window draws for it is in `src/client/routes/screens`. */
+/** What windows and the main process must agree on for a kind of screen. `src/client/routes/screens` has what a window renders for it. */
 export type ScreenKind<Shown extends { kind: string }> = {
-  /** The address at which it stands. A segment that begins with a dollar sign is a parameter. */
+  /** The path of its address. A segment that begins with a dollar sign is a parameter. */
   path: string
-  /** The addresses below it are its own too. */
+  /** Longer addresses that begin with `path` belong to it, too. */
   under?: boolean
-  /** What an address shows. */
+  /** Returns what an address shows. */
   read: (at: AddressAt) => Shown
   /**
-   * The one thing an address shows, or nothing where more than one tab may show the like: a window brings
-   * the tab that shows it up instead of opening a second.
+   * Identifies what an address shows, or returns undefined if several tabs may show it. A window then switches to the tab
+   * that already shows it, instead of opening a second one.
    */
   identityOf?: (at: AddressAt, homeDir?: string) => string | undefined
-  /** The search keys that this is made of; all others only say how it is shown. */
+  /** The search parameters that are part of the identity. All others only say how it is shown. */
   identifying?: readonly string[]
-  /** A group tab may stand at it, beside a chat, and not strip tabs alone. */
+  /** Group tabs next to a chat can show this screen, not only strip tabs. */
   besideChats?: boolean
 }
 
-/** Keeps the type of what a kind reads. */
+/** Defines a kind of screen, and keeps the exact type of what it reads. */
 export const screenKind = <const Path extends string, Shown extends { kind: string }>(kind: ScreenKind<Shown> & { path: Path }) => kind
 
-/** A kind of which there is one screen, wherever its address is written. */
+/** Defines a kind of which there is only one screen. */
 export const singleScreen = <const Kind extends string, const Path extends string>(kind: Kind, path: Path, identity?: string) =>
   screenKind({ path, read: () => ({ kind }), ...(identity !== undefined && { identityOf: () => identity }) })

@@ -5,9 +5,9 @@ import { computer } from './files.ts'
 import { screenKind, singleScreen } from './screen-kind.ts'
 import { task, tasks } from './task.ts'
 
-/** Every kind of screen that a tab can stand at, by name. An address is the first one's whose path it fits. */
+/** All kinds of screens that a tab can show, by name. An address belongs to the first one that it matches. */
 export const SCREENS = {
-  /** Before it is anything. */
+  /** An empty new tab. */
   newTab: screenKind({ path: '/new-tab', read: () => ({ kind: 'newTab' as const }), besideChats: true }),
   browser,
   computer,

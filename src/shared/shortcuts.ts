@@ -6,18 +6,18 @@ type Accelerator = string | { mac: string; other: string }
 
 export type Shortcut = {
   label: string
-  /** The heading under which the guide lists it. */
+  /** The section of the guide that lists the shortcut. */
   group: 'Chats' | 'Tabs' | 'View' | 'Find' | 'Files' | 'App' | 'Developer'
   accelerator: Accelerator
-  /** Other keys that do the same and are written nowhere. */
+  /** Other keys that do the same. They aren't shown anywhere. */
   also?: Accelerator[]
-  /** Windows closes apps by Alt+F4: the menu row stands there without a chord. */
+  /** Windows closes apps with Alt+F4, so the menu row shows no shortcut there. */
   noChordOnWindows?: boolean
 }
 
 const tabShortcut = (number: number): Shortcut => ({ label: `Tab ${number}`, group: 'Tabs', accelerator: `CmdOrCtrl+${number}` })
 
-// Off macOS no chord holds Ctrl and Alt alone: together they are AltGr, which types letters on many layouts.
+// Except on macOS, no shortcut uses Ctrl and Alt alone. Together they are AltGr, which types letters on many layouts.
 export const WINDOW_SHORTCUTS = {
   newChat: { label: 'New Chat', group: 'Chats', accelerator: 'CmdOrCtrl+Shift+O' },
   commandMenu: { label: 'Search Everything', group: 'Chats', accelerator: 'CmdOrCtrl+K' },
@@ -57,7 +57,7 @@ export const WINDOW_SHORTCUTS = {
   fileInfo: { label: 'File Information', group: 'Files', accelerator: { mac: 'CmdOrCtrl+I', other: 'Alt+Enter' } },
 
   settings: { label: 'Settings…', group: 'App', accelerator: 'CmdOrCtrl+,' },
-  // Ctrl+Y is "redo" off macOS, and Ctrl+H shows hidden files on Linux.
+  // Outside of macOS, Ctrl+Y means "redo". On Linux, Ctrl+H shows hidden files.
   showActivity: { label: 'Show Activity', group: 'App', accelerator: { mac: 'CmdOrCtrl+Y', other: 'CmdOrCtrl+Shift+H' } },
 
   reloadApp: { label: 'Reload App', group: 'Developer', accelerator: 'CmdOrCtrl+Shift+R' },
@@ -68,7 +68,7 @@ export const WINDOW_SHORTCUTS = {
 } as const satisfies Record<string, Shortcut>
 export type WindowShortcutId = keyof typeof WINDOW_SHORTCUTS
 
-/** What every window's menu offers. */
+/** Shortcuts in the menu of every window. */
 export const WINDOW_MENU_SHORTCUTS = {
   quit: { label: 'Quit', group: 'App', accelerator: 'CmdOrCtrl+Q', noChordOnWindows: true },
   actualSize: { label: 'Actual Size', group: 'View', accelerator: 'CmdOrCtrl+0' },
@@ -82,19 +82,19 @@ export const WINDOW_MENU_SHORTCUTS = {
   toggleFullScreen: { label: 'Toggle Full Screen', group: 'View', accelerator: { mac: 'Ctrl+Cmd+F', other: 'F11' } },
 } as const satisfies Record<string, Shortcut>
 
-/** Where a page of the web is meant, the chord of the search leads to its address instead, and off macOS a second one does. */
+/** While a web page is open, the search shortcut leads to its address instead. Except on macOS, this one does so, too. */
 export const ADDRESS_SHORTCUT = { label: 'Address of a Web Page', group: 'View', accelerator: 'Alt+D' } as const satisfies Shortcut
 
-/** Opens the guide when pressed by itself outside a field. */
+/** Opens the guide when pressed alone outside of a text field. */
 export const SHORTCUT_GUIDE = { label: 'Keyboard Shortcuts', accelerator: '?' } as const
 
-/** Says something about what is selected in a file. The surface with the selection hears it, not the window. */
+/** Asks about the selection in a file. The surface with the selection handles it, not the window. */
 export const ASK_SHORTCUT = { label: 'Ask about the Selection', accelerator: 'CmdOrCtrl+Shift+A' } as const
 
-/** Chords that a code editor with the keyboard takes for itself first. */
+/** Shortcuts that a focused code editor handles first. */
 export const CODE_EDITOR_SHORTCUTS: ReadonlySet<string> = new Set<WindowShortcutId>(['back', 'forward', 'find', 'findNext', 'findPrevious'])
 
-/** An accelerator as one system writes it. */
+/** Returns an accelerator for one system. */
 export function resolveAccelerator(accelerator: Accelerator, isMac: boolean): string {
   return typeof accelerator === 'string' ? accelerator : isMac ? accelerator.mac : accelerator.other
 }

@@ -1,6 +1,6 @@
 import { bySingleExtension, extensionsOf } from '@tesselwick/shared/file-extensions.ts'
 
-/** Names of languages that no grammar carries, from file extensions and the fences of replies, with the grammar each stands for. */
+/** Names from file extensions and code blocks that no grammar has, with the grammar to use for each. */
 export const ALIASES: Readonly<Record<string, string>> = {
   console: 'shell',
   docker: 'dockerfile',
@@ -12,7 +12,7 @@ export const ALIASES: Readonly<Record<string, string>> = {
   vb: 'vb.net',
 }
 
-/** The words that ask for plain text. */
+/** Names that stand for plain text. */
 export const PLAIN_TEXT: ReadonlySet<string> = new Set(['plain', 'plaintext', 'text', 'txt'])
 
 /** The language of a file by its extension. */
@@ -21,7 +21,7 @@ export const EXTENSION_MAP: ReadonlyMap<string, string> = new Map([
   ...bySingleExtension(({ languages }) => languages),
 ])
 
-/** What readers see of the languages whose name is not their id with a capital first letter. */
+/** The names of languages that aren't simply their id with a capital first letter. */
 const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
   bash: 'Shell',
   c: 'C',
@@ -64,13 +64,13 @@ const LANGUAGE_NAMES: Readonly<Record<string, string>> = {
   yaml: 'YAML',
 }
 
-/** The name that readers see for a language id, or for an extension that stands for one. */
+/** Returns the name to show for a language id or a file extension. */
 export function languageName(language: string): string {
   const id = EXTENSION_MAP.get(language) ?? language
   return Object.hasOwn(LANGUAGE_NAMES, id) ? LANGUAGE_NAMES[id] : id.charAt(0).toUpperCase() + id.slice(1)
 }
 
-/** The language id of a file by its name or path. Names such as "Makefile" and ".env" count as their own extension. */
+/** Returns the language id for a file's name or path. Names such as "Makefile" and ".env" count as their own extension. */
 export function getLanguageFromFilePath(path: string): string | undefined {
   const name = path.split(/[/\\]/).at(-1) ?? ''
   return EXTENSION_MAP.get(name.slice(name.lastIndexOf('.') + 1).toLowerCase())

@@ -1,10 +1,10 @@
-// Colours code that is only shown, from the grammars and the table of token kinds that the code editor uses too.
+// Highlights code that is only displayed, with the same grammars and token types as the code editor.
 import { LanguageDescription, type Language } from '@codemirror/language'
 import { languages } from '@codemirror/language-data'
 import { highlightCode, tagHighlighter, tags, type Tag } from '@lezer/highlight'
 import { ALIASES, PLAIN_TEXT } from './syntax-highlight-names.ts'
 
-/** The kinds of token that are coloured. A token has the class `syntax-<kind>`. */
+/** The types of tokens that have a colour. Each token gets the class `syntax-<kind>`. */
 const TOKEN_KINDS: Readonly<Record<string, readonly Tag[]>> = {
   keyword: [
     tags.keyword,
@@ -59,7 +59,7 @@ export const syntaxClassHighlighter = tagHighlighter(
 
 export const syntaxLanguages: readonly LanguageDescription[] = languages
 
-/** The grammar that answers to an id, an alias or an extension. */
+/** Returns the grammar for an id, an alias or an extension. */
 export function syntaxLanguage(name: string | undefined): LanguageDescription | undefined {
   const asked = name?.toLowerCase()
   if (!asked || PLAIN_TEXT.has(asked)) return undefined
@@ -70,13 +70,13 @@ export function syntaxLanguage(name: string | undefined): LanguageDescription | 
   )
 }
 
-/** The loaded grammar of a description. */
+/** Returns the grammar of a description that has been loaded. */
 export function loadedLanguage({ name, support }: LanguageDescription): Language {
   if (!support) throw new Error(`The ${name} grammar is not loaded yet`)
   return support.language
 }
 
-/** The code's markup, a string a line; joined with line feeds it is one block. */
+/** Returns the code's markup, one string for each line. Join them with line feeds to get a block. */
 export function highlightLoaded(code: string, description: LanguageDescription): string[] {
   const { parser } = loadedLanguage(description)
   const lines: string[] = []
@@ -95,7 +95,7 @@ export function highlightLoaded(code: string, description: LanguageDescription):
   return lines
 }
 
-/** Loads the grammar first; nothing when none answers to the name. */
+/** Loads the grammar first. Returns undefined if there is none of that name. */
 export async function highlightLines(code: string, language: string): Promise<string[] | undefined> {
   const description = syntaxLanguage(language)
   if (!description) return undefined

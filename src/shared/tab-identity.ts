@@ -3,8 +3,8 @@ import type { ScreenKind } from './screens/screen-kind.ts'
 import { SCREENS, type ShownScreen } from './screens/screens.ts'
 
 /**
- * The search keys that name what an address shows, by its first segment. All others (layout,
- * selection, the folder beside a file) only say how it is shown.
+ * The search parameters that identify what an address shows, by the address's first segment. All others (layout,
+ * selection, the folder next to a file) only say how it is shown.
  */
 const IDENTIFYING_SEARCH: Readonly<Partial<Record<string, readonly string[]>>> = Object.fromEntries(
   (Object.values(SCREENS) as ScreenKind<ShownScreen>[]).flatMap(({ identifying, path }) =>
@@ -13,16 +13,19 @@ const IDENTIFYING_SEARCH: Readonly<Partial<Record<string, readonly string[]>>> =
 )
 
 /**
- * The one thing an address shows, or nothing where more than one tab may show the like. Two addresses
- * of one identity are one tab's, so a window brings that tab up instead of opening a second. Windows
- * and the main process must agree on it, which is why both ask here.
+ * Identifies what an address shows, or returns undefined if several tabs may show it. A window doesn't open a second tab
+ * for the same identity, but switches to the existing one. Windows and the main process must agree on this, so both
+ * use this function.
  */
 export function tabIdentityOf(href: string, homeDir?: string): string | undefined {
   const found = screenKindAt(href)
   return found?.kind.identityOf?.(found.at, homeDir)
 }
 
-/** Whether an address asks for more than a tab of the same identity shows: a selection, a folder beside a file. */
+/**
+ * Whether an address asks for something that an existing tab of the same identity doesn't show, such as a selection or a folder next to a
+ * file.
+ */
 export function asksMoreThan(asked: string, shown: string): boolean {
   const [wanted, given] = [readHref(asked), readHref(shown)]
   if (!wanted || !given) return false

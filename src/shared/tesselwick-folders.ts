@@ -1,20 +1,20 @@
 import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { PLATFORM_OF, type OperatingSystem } from './os-conventions.ts'
 
-/** What the app keeps for the person in the folders at the top of a workspace, by their names. */
+/** What the app stores for the person in each of the top folders of a workspace. */
 export const KEY_FOLDER_WORDS = { Memory: 'memories', Projects: 'projects', Skills: 'skills' } as const
 
 export type KeyFolderName = keyof typeof KEY_FOLDER_WORDS
 export const KEY_FOLDER_NAMES = Object.keys(KEY_FOLDER_WORDS) as KeyFolderName[]
 
-/** Holds a workspace's records. */
+/** The folder with a workspace's records. */
 const PRIVATE_NAME = '.tesselwick'
 
-/** One of the app's own folders: the workspace, a folder around it, its records, or where it keeps one kind of things. */
+/** One of the app's own folders: the workspace, a folder that contains it, its records, or the folder for one kind of content. */
 export type TesselwickFolder = { kind: 'workspace' | 'around' | 'private' } | { kind: 'key'; name: KeyFolderName }
 type WorkspaceFacts = { os: OperatingSystem; workspace: string }
 
-/** By spelling alone; whoever can follow links gives the path as it is reached. */
+/** Only looks at the text of the path. If you can resolve links, do so first. */
 export function tesselwickFolderOf(path: string, { os, workspace }: WorkspaceFacts): TesselwickFolder | undefined {
   const platform = PLATFORM_OF[os]
   const below = hostPathWithin(workspace, path, platform)

@@ -1,7 +1,7 @@
-/** A stretch of a text, and what stands there instead. */
+/** Replaces a range of a text with `insert`. */
 export type TextEdit = { from: number; to: number; insert: string }
 
-/** The text after its edits, which are in their order and all place themselves in the text before. */
+/** Returns the text after the edits. They must be in order, and their positions refer to the original text. */
 export function applyTextEdits(text: string, edits: readonly TextEdit[]): string {
   let [edited, at] = ['', 0]
   for (const { from, insert, to } of edits) {
@@ -12,5 +12,5 @@ export function applyTextEdits(text: string, edits: readonly TextEdit[]): string
   return edited + text.slice(at)
 }
 
-/** What an editor opens for writing. Longer texts are slow to type in, and to save after every pause. */
+/** The longest text that an editor opens for writing. Longer texts make typing slow, and saving after every pause. */
 export const MAX_EDITABLE_CHARS = 5 * 1024 * 1024

@@ -1,12 +1,12 @@
-/** Where an update of the app stands, as every window and the application menu show it. */
+/** The state of an update of the app, as shown in every window and in the app's menu. */
 export type UpdateStatus =
   | { type: 'checking'; notifyUser: boolean }
-  /** This build does not update itself. */
+  /** This build doesn't update itself. */
   | { type: 'inactive'; notifyUser: boolean }
   | { type: 'available'; notifyUser: boolean; version: string }
   /** `progress` goes from 0 to 100. */
   | { type: 'downloading'; progress: number; version?: string }
-  /** A build is staged and ready to install. */
+  /** A build has been downloaded and can be installed. */
   | { type: 'downloaded'; version?: string }
   | { type: 'not-available'; notifyUser: boolean }
   | { type: 'error'; message?: string; notifyUser: boolean }
@@ -14,16 +14,16 @@ export type UpdateStatus =
   | { type: 'installing'; notice?: string; notifyUser: true }
   | { type: 'canceled' }
 
-/** How a request to install the staged build ended. */
+/** The result of a request to install the downloaded build. */
 export type InstallOutcome =
   | { type: 'installing' }
   | { type: 'failed'; message: string }
-  /** A newer release than the staged build is downloading; it can be installed once its download finishes. */
+  /** A newer release than the downloaded one is still downloading, and can be installed after that. */
   | { type: 'deferred'; version: string }
   | { type: 'no-update' }
   | { type: 'quit-canceled' }
 
-/** One release of the app with its notes. */
+/** A release of the app with its notes. */
 export type Release = {
   version: string
   /** An ISO date and time. */

@@ -1,23 +1,23 @@
 import { z } from 'zod'
 import { fileHref, folderHref } from './screen-routes.ts'
 
-/** What something outside a window (a link, a file, a second launch, a menu) asks it to put up. */
+/** What something outside a window (a link, a file, a second launch, a menu) asks it to show. */
 const WindowAskSchema = z.discriminatedUnion('type', [
-  /** `folder` is the folder it would be in, where that exists. */
+  /** `folder` is the folder in which the file should be, if that exists. */
   z.object({ type: z.literal('missingFile'), name: z.string(), folder: z.string().optional() }),
   z.object({ type: z.literal('openFile'), hostPath: z.string() }),
   z.object({ type: z.literal('openScreen'), href: z.string() }),
   z.object({ type: z.literal('linkNotOpened') }),
-  /** A draft with these words. It is never sent for the person. */
+  /** Opens a draft with this text. It is never sent automatically. */
   z.object({ type: z.literal('newChat'), words: z.string(), project: z.string().optional() }),
-  /** How many files of a link were left unopened. */
+  /** How many files of a link weren't opened. */
   z.object({ type: z.literal('notOpened'), count: z.int() }),
   z.object({ type: z.literal('openNewChat') }),
   z.object({ type: z.literal('pageNotOpened'), host: z.string(), why: z.enum(['noAnswer', 'notKept']) }),
 ])
 export type WindowAsk = z.infer<typeof WindowAskSchema>
 
-/** The address of the tab that shows what an ask puts up; none for what is made anew. */
+/** Returns the address of the tab that shows what an ask opens. Undefined if the ask creates something new. */
 export function tabHrefOfAsk(ask: WindowAsk): string | undefined {
   switch (ask.type) {
     case 'missingFile':

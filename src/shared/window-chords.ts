@@ -10,20 +10,21 @@ import {
   type WindowShortcutId,
 } from './shortcuts.ts'
 
-// Who answers a key that is pressed in a window: the window's chords come before its page, the menu's keys get what the page left.
+// Decides what handles a key that is pressed in a window. The window's shortcuts come before its page. The menu's shortcuts get the keys
+// that the page didn't use.
 
 export type WindowMenuShortcutId = keyof typeof WINDOW_MENU_SHORTCUTS
-/** `showMenu` opens the app's menu from the keyboard; `closeWindow` stands for "Close Tab" where there are no tabs. */
+/** `showMenu` opens the app's menu from the keyboard. `closeWindow` replaces "Close Tab" in windows without tabs. */
 export type ChordId = WindowShortcutId | WindowMenuShortcutId | 'address' | 'showMenu' | 'closeWindow'
 
 type Entry = readonly [id: ChordId, shortcut: Shortcut]
 
-/** Off macOS, the key that opens an app's menu. */
+/** The key that opens an app's menu, except on macOS. */
 const MENU_KEY: Shortcut = { label: 'Show Menu', group: 'App', accelerator: 'F10' }
 
 const ADDRESS: Entry = ['address', ADDRESS_SHORTCUT]
 
-/** A window's page listens for these itself, so that the next key already goes where they lead. */
+/** A window's page handles these itself, so that the next key already goes to what they open. */
 export const ANSWERED_BY_PAGE = ['search', 'commandMenu', 'editPage', 'address', 'nextArea', 'previousArea'] as const
 type PageChordId = (typeof ANSWERED_BY_PAGE)[number]
 const isPages = (id: ChordId): id is PageChordId => (ANSWERED_BY_PAGE as readonly ChordId[]).includes(id)
@@ -42,26 +43,26 @@ export const isChordId = (id: string): id is ChordId => CHORD_IDS.has(id)
 
 export type KeyboardState = {
   os: OperatingSystem
-  /** First-run setup is drawn over the window: it has no tabs yet, and its page gets every key. */
+  /** First-run setup covers the window. There are no tabs yet, and the page gets every key. */
   isSetupUp: boolean
-  /** A code editor of the page has the keyboard. */
+  /** A code editor on the page has the focus. */
   isInCodeEditor: boolean
 }
 
-/** The chord that a key press means before the page sees it. */
+/** Returns the shortcut for a key press before the page gets it. */
 export function chordBeforePage(press: KeyPress, { os, isSetupUp, isInCodeEditor }: KeyboardState): ChordId | undefined {
   if (isSetupUp) return undefined
   const id = chordIn(BEFORE_PAGE, press, os)
   return isInCodeEditor && id !== undefined && CODE_EDITOR_SHORTCUTS.has(id) ? undefined : id
 }
 
-/** The chord that the window's page makes of a key press itself. */
+/** Returns the shortcut for a key press that the window's page handles itself. */
 export function chordInPage(press: KeyPress, os: OperatingSystem): PageChordId | undefined {
   const id = chordIn(IN_PAGE, press, os)
   return id && isPages(id) ? id : undefined
 }
 
-/** What the menu makes of a key press that the page did not use. */
+/** Returns the menu's shortcut for a key press that the page didn't use. */
 export function chordAfterPage(press: KeyPress, { os, isSetupUp }: Pick<KeyboardState, 'os' | 'isSetupUp'>): ChordId | undefined {
   if (isSetupUp && chordIn([['closeTab', WINDOW_SHORTCUTS.closeTab]], press, os)) return 'closeWindow'
   return chordIn(AFTER_PAGE, press, os)
@@ -76,7 +77,7 @@ function acceleratorsOf(id: ChordId, { accelerator, also = [], noChordOnWindows 
   return [accelerator, ...also].map((one) => resolveAccelerator(one, os === 'mac'))
 }
 
-/** Every chord as a page of the web reports it when it has the keyboard: "Control+Shift+t" and what it means. */
+/** Returns all shortcuts by the names with which a focused web page reports them, such as "Control+Shift+t". */
 export function chordsOfGuests(os: OperatingSystem): Map<string, ChordId> {
   const entries: Entry[] = [...all, ADDRESS, ...AFTER_PAGE]
   return new Map(
@@ -95,7 +96,7 @@ function guestNamesOf(accelerator: string, os: OperatingSystem): string[] {
   return chord.comparesShift ? [name(chord.shift)] : [name(false), name(true)]
 }
 
-/** What a physical key is called by what it types. */
+/** Returns the name of a physical key, based on what it types. */
 function keyOfCode(code: string, shift: boolean): string {
   const digit = /^Digit(\d)$/.exec(code)?.[1]
   if (digit) return shift ? ')!@#$%^&*('[Number(digit)] : digit

@@ -4,17 +4,17 @@ import type { ShownMenu } from './menus.ts'
 import type { CarryView, TakenTab } from './tab-carry.ts'
 import type { WindowAsk } from './window-asks.ts'
 
-/** Drawn as a warning, with its buttons side by side in this order. */
+/** Shown as a warning. The buttons are side by side, in this order. */
 export type ShownAlert = {
   message: string
-  /** Paragraphs apart by an empty line, lines kept as they are. */
+  /** Paragraphs are separated by an empty line. Other line breaks are kept. */
   detail: string
   buttons: string[]
-  /** The label that Return chooses. */
+  /** The label of the button that Return presses. */
   defaultButton: string
-  /** The label that Escape chooses. */
+  /** The label of the button that Escape presses. */
   dismissedAs: string
-  /** A box to tick, under the words. With one, the answer is an `AlertAnswer`. */
+  /** The label of a checkbox under the text. With one, the answer is an `AlertAnswer`. */
   checkbox?: string
 }
 
@@ -22,25 +22,25 @@ export const AlertAnswerSchema = z.object({ button: z.string(), isChecked: z.boo
 export type AlertAnswer = z.infer<typeof AlertAnswerSchema>
 
 /**
- * What the main process tells one app window. Its page reads them from the stream `window.events.command`, and is up and listening
- * for as long as it reads. A command with a `requestId` is answered once with `window.answerCommand`.
+ * A command of the main process to one app window. Its page reads them from the stream `window.events.command`, which also shows that the
+ * page is ready. A command with a `requestId` is answered once, with `window.answerCommand`.
  */
 export type WindowCommand =
-  /** To be put up one after another. */
+  /** Show these one after another. */
   | { type: 'asks'; asks: WindowAsk[] }
-  /** Bring up the tab that stands at this address, and answer whether there is one. */
+  /** Switch to the tab at this address, and answer whether there is one. */
   | { type: 'showTab'; href: string; requestId: string }
-  /** A tab is carried over this window's strip, or no longer is. */
+  /** A tab is being dragged over this window's strip, or has left it. */
   | { type: 'carryTab'; view: CarryView }
-  /** Take a tab in that another window lets go, and answer true. */
+  /** Add a tab that comes from another window, and answer true. */
   | ({ type: 'takeTab'; requestId: string } & TakenTab)
-  /** Answer which pages are being edited, as `EditedPages`. */
+  /** Answer with the pages that are being edited, as `EditedPages`. */
   | { type: 'tellEdits'; requestId: string }
-  /** Draw this menu, and answer the id of the row that was picked, or null. */
+  /** Show this menu, and answer with the id of the chosen row, or null. */
   | ({ type: 'showMenu'; requestId: string } & ShownMenu)
-  /** Ask the person this over everything else, and answer the label of the button they chose. */
+  /** Ask the person this on top of everything else, and answer with the label of the chosen button. */
   | ({ type: 'showAlert'; requestId: string } & ShownAlert)
-  /** The person pressed the chord or picked its row. One that can mean a page that is open in the window means that first. */
+  /** The person pressed the shortcut or chose its menu row. If an open web page can also handle it, the page takes precedence. */
   | { type: 'chord'; chord: ChordId }
   | { type: 'chord'; chord: ChordId; requestId: string }
   | { type: 'openDebugPages' | 'toggleDeveloperStrip' | 'reportProblem' | 'shortcutGuide' | 'about' }

@@ -2,17 +2,17 @@ import { diff, presentableDiff } from '@codemirror/merge'
 import { ChangeSet, Text } from '@codemirror/state'
 import type { TextEdit } from '../text-edits.ts'
 
-// What another program changed in a text, as changes to the editor's document, in which a line break counts as one character.
+// Finds what another program changed in a text. Returns changes for the editor's document, in which a line break counts as one character.
 
 type LineBreak = string
 
 const DIFF_TIMEOUT_MS = 500
-/** Each line becomes one character. */
+/** The diff represents each different line by one character. */
 const MAX_DISTINCT_LINES = 60_000
-/** Larger stretches are changed as whole lines. */
+/** Longer changes replace whole lines. */
 const MAX_LETTERS = 20_000
 
-/** From the first text to the second, by letters where lines were only changed. */
+/** Returns the changes from the first text to the second, by letters within changed lines. */
 export function changesBetween(first: string, second: string, lineBreak: LineBreak): ChangeSet {
   const changes = changedLines(first, second, lineBreak).flatMap((change) => {
     const before = first.slice(change.from, change.to)
@@ -26,11 +26,11 @@ export function changesBetween(first: string, second: string, lineBreak: LineBre
   return changesFromDiff(first, changes, lineBreak)
 }
 
-/** From the first text to the second, line by line. */
+/** Returns the changes from the first text to the second, line by line. */
 export const lineChanges = (first: string, second: string, lineBreak: LineBreak): ChangeSet =>
   changesFromDiff(first, changedLines(first, second, lineBreak), lineBreak)
 
-/** The changes of a text, in their order, as changes to the document that has it. None may part a line break. */
+/** Converts ordered changes of a text to changes of the editor's document. No change may split a line break. */
 function changesFromDiff(text: string, diffed: readonly TextEdit[], lineBreak: LineBreak): ChangeSet {
   const extra = lineBreak.length - 1
   let counted = 0
@@ -52,7 +52,7 @@ function countOf(wanted: string, text: string, from: number, to: number): number
 
 function changedLines(first: string, second: string, lineBreak: LineBreak): TextEdit[] {
   if (first === second) return []
-  // Without this, long files have too many different lines, and each outside change would replace all of them.
+  // Otherwise long files have too many different lines, and each change from outside would replace the whole text.
   const { end, start } = equalEnds(first, second, lineBreak)
   const [before, after] = [first.slice(start, first.length - end), second.slice(start, second.length - end)]
   const [lines, newLines] = [linesOf(before, lineBreak), linesOf(after, lineBreak)]
@@ -75,10 +75,10 @@ function changedLines(first: string, second: string, lineBreak: LineBreak): Text
   }))
 }
 
-/** Half a character is none: the diff would never cut a text beside it. */
+/** Skips surrogates, since the diff never splits a text next to one. */
 const codeAt = (count: number) => String.fromCharCode(count < 0xd800 ? count : count + 0x800)
 
-/** Each line with its break. The last has none. */
+/** Splits a text into lines with their line breaks. The last one has none. */
 function linesOf(text: string, lineBreak: LineBreak): string[] {
   const lines = text.split(lineBreak)
   return lines.map((line, index) => (index < lines.length - 1 ? line + lineBreak : line))
@@ -89,7 +89,7 @@ function placesOf(lines: readonly string[]): number[] {
   return [0, ...lines.map((line) => (at += line.length))]
 }
 
-/** How much two texts have in common at their beginning and their end, in whole lines. */
+/** Returns how much two texts have in common at the beginning and the end, in whole lines. */
 function equalEnds(first: string, second: string, lineBreak: LineBreak): { start: number; end: number } {
   const most = Math.min(first.length, second.length)
   const same = equalLength(most, (from, to) => first.slice(from, to) === second.slice(from, to))
@@ -101,12 +101,12 @@ function equalEnds(first: string, second: string, lineBreak: LineBreak): { start
 }
 const fromEnd = (text: string, from: number, to: number) => text.slice(text.length - to, text.length - from)
 const lineStart = (text: string, at: number, lineBreak: LineBreak) => {
-  // A search from before the text would look at its beginning.
+  // `lastIndexOf` would treat a negative position as 0.
   const before = at < lineBreak.length ? -1 : text.lastIndexOf(lineBreak, at - lineBreak.length)
   return before < 0 ? 0 : before + lineBreak.length
 }
 
-/** Compares by halves: the engine compares long stretches much faster than a loop does letters. */
+/** Compares in halves, since the engine compares long strings much faster than a loop compares letters. */
 function equalLength(most: number, isEqual: (from: number, to: number) => boolean): number {
   let from = 0
   for (let step = most; step > 0;) {
@@ -116,7 +116,10 @@ function equalLength(most: number, isEqual: (from: number, to: number) => boolea
   return from
 }
 
-/** Stands for a line break of two characters, so that no change parts it. No text that was read from a file has half a character. */
+/**
+ * Replaces line breaks of two characters, so that no change can split them. It is half a surrogate pair, which no text from a file
+ * contains.
+ */
 export const ONE_BREAK = '\uDC00'
 
 function changedLetters(first: string, second: string, lineBreak: LineBreak): TextEdit[] {

@@ -1,15 +1,15 @@
 import type { ChangeSet } from '@codemirror/state'
 
 type Rebased = {
-  /** How many of the other writer's changes meet the person's own, also at their very end. */
+  /** How many of the other writer's changes overlap or touch the person's own. */
   overlaps: number
-  /** Their changes to the document on screen. */
+  /** The other writer's changes, applied to the document on screen. */
   theirsOnScreen: ChangeSet
-  /** The person's unsaved edits, on the text that is on disk now. */
+  /** The person's unsaved edits, applied to the text that is on disk now. */
   unsaved: ChangeSet
 }
 
-/** Joins two ways on from one text. What both insert at one place stands one after the other, the person's first. */
+/** Merges two sets of changes to the same text. If both insert at the same position, the person's text comes first. */
 export function rebase(theirs: ChangeSet, ours: ChangeSet): Rebased {
   const edited: [number, number][] = []
   ours.iterChangedRanges((from, to) => edited.push([from, to]))

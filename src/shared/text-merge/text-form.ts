@@ -1,19 +1,21 @@
 import type { ChangeSet, Text } from '@codemirror/state'
 import type { TextEdit } from '../text-edits.ts'
 
-/** What of a file's text is not on screen. */
+/** The parts of a file's text that aren't visible on screen. */
 export type TextForm = {
-  /** Whether it begins with a byte order mark. */
+  /** Whether the text begins with a byte order mark. */
   bom: boolean
   lineBreak: LineBreak
 }
 type LineBreak = '\n' | '\r\n'
-/** A file's text without its mark. The document on screen has it in lines, parted at its line break and at nothing else. */
+/** A file's text without its byte order mark. The document on screen splits it into lines only at `lineBreak`. */
 export type FormedText = TextForm & { body: string }
 
 const BOM = '\uFEFF'
 
-/** The line break is the one that most lines have: a program that adds a line of its own kind does not turn the file into another. */
+/**
+ * The line break is the most common one in the text. So a program that adds a single line with another one doesn't convert the whole file.
+ */
 export function textForm(text: string): FormedText {
   const bom = text.startsWith(BOM)
   const body = bom ? text.slice(1) : text
@@ -22,7 +24,7 @@ export function textForm(text: string): FormedText {
 
 export const fileText = ({ body, bom }: FormedText): string => (bom ? BOM + body : body)
 
-/** The document's changes, as edits of the text that its file has. */
+/** Converts changes of the document to edits of the file's text. */
 export function fileEdits({ bom, lineBreak }: TextForm, doc: Text, changes: ChangeSet): TextEdit[] {
   const extra = lineBreak.length - 1
   const placeOf = (offset: number) => Number(bom) + offset + (extra && extra * (doc.lineAt(offset).number - 1))
@@ -33,7 +35,7 @@ export function fileEdits({ bom, lineBreak }: TextForm, doc: Text, changes: Chan
   return edits
 }
 
-/** A text with all its lines parted in one way. */
+/** Returns a text with the same line break everywhere. */
 export const inLineBreak = (body: string, lineBreak: LineBreak): string => body.replace(/\r?\n/g, lineBreak)
 
 function breaksLikeWindows(body: string): boolean {

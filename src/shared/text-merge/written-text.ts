@@ -2,17 +2,17 @@ import type { ChangeSet } from '@codemirror/state'
 import { inLineBreak, type FormedText } from './text-form.ts'
 import { changesBetween, ONE_BREAK } from './line-diff.ts'
 
-// What another writer did to a file, and which of its texts they had read.
+// Finds out what another writer changed in a file, and which version of it they had read.
 
-/** The person's save of a text, with the edits that it had over the one before. */
+/** A save by the person: the text before it, and the edits that it added. */
 export type OwnSave<Before extends FormedText> = { before: Before; edits: ChangeSet }
 
 type Found<Disk extends FormedText> = {
-  /** The text that the writer went on from. */
+  /** The version that the writer had read. */
   from: Disk
-  /** The person's edits since, from there to the document on screen. */
+  /** The person's edits from that version to the document on screen. */
   edits: ChangeSet
-  /** The writer's, from there to what they wrote. */
+  /** The writer's changes from that version to their text. */
   changes: ChangeSet
   written: FormedText
 }
@@ -27,8 +27,8 @@ type Writing<Disk extends FormedText> = {
 }
 
 /**
- * A program that reads a file, changes it and writes it takes back whatever was saved in between. Its text then is nearer to an earlier
- * one than to the last, and what the person typed since counts as unsaved again.
+ * A program that reads a file, changes it and writes it back undoes all saves in between. Its text is then more similar to an earlier
+ * version than to the last one. In that case, what the person typed since then counts as unsaved again.
  */
 export function findWritersBase<Disk extends FormedText>({ disk, pending, unread, written }: Writing<Disk>): Found<Disk> {
   let found = changesFrom(disk, pending, written)
@@ -42,7 +42,7 @@ export function findWritersBase<Disk extends FormedText>({ disk, pending, unread
   return found
 }
 
-/** With unsaved edits, the text goes on in the line break that the person types in: not a word of either is lost by it. */
+/** If there are unsaved edits, the text keeps the person's line break, so that nothing of either text is lost. */
 function changesFrom<Disk extends FormedText>(from: Disk, edits: ChangeSet, written: FormedText): Found<Disk> {
   const { bom, lineBreak } = from
   if (written.lineBreak === lineBreak) return { from, edits, written, changes: changesBetween(from.body, written.body, lineBreak) }
@@ -54,21 +54,21 @@ function changesFrom<Disk extends FormedText>(from: Disk, edits: ChangeSet, writ
   return { from, edits, written: { bom, lineBreak, body }, changes: changesBetween(from.body, body, lineBreak) }
 }
 
-/** How many characters they take away and put in. */
+/** Returns how many characters the changes remove and insert. */
 export function sizeOf(changes: ChangeSet): number {
   let size = 0
   changes.iterChangedRanges((from, to, newFrom, newTo) => (size += to - from + newTo - newFrom), true)
   return size
 }
 
-/** Who writes a text anew leaves nothing to tell by which one they had read, and means to replace the last. */
+/** If a program rewrites the whole text, nobody can tell which version it had read. It is then meant to replace the last one. */
 function keepsHalf(changes: ChangeSet): boolean {
   let gone = 0
   changes.iterChangedRanges((from, to) => (gone += to - from), true)
   return gone * 2 <= changes.length
 }
 
-/** Programs that tidy up the blanks of a text mean it. */
+/** Changes that only remove white space are intended: the program has tidied up the text. */
 function takesAwayWords(changes: ChangeSet, { body, lineBreak }: FormedText): boolean {
   const text = lineBreak === '\n' ? body : body.replaceAll(lineBreak, '\n')
   let isFound = false

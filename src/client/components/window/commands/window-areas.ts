@@ -66,7 +66,7 @@ function areasInSight(): Area[] {
   ]
 }
 
-/** Those of a tab's screen or of a small window. */
+/** The areas of a tab's screen or of a small window. */
 function areasOf(root: Element): Area[] {
   const conversation = shownIn(root, CONVERSATION)
   const pane = shownIn(root, PANE)

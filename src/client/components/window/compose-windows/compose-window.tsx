@@ -60,7 +60,7 @@ export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Sta
 
 type ComposeBarProps = { draft: Draft; onClose: () => void; onOpen: () => void; right: number }
 
-/** A draft that was put down, at the window's foot. */
+/** A minimised draft, as a bar at the bottom of the window. */
 export const ComposeBar = ({ draft, onClose, onOpen, right }: ComposeBarProps) => (
   <FootBar
     closeLabel="Close draft"

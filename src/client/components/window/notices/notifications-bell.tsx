@@ -24,7 +24,7 @@ export function NotificationsBell() {
   const { data: notices = NONE } = useQuery(liveOptions(rpcClient.notices.live.list)())
   const { data: problems = NO_PROBLEMS } = useQuery(liveOptions(rpcClient.problems.live.pending)())
   const [isOpen, setOpen] = useState(false)
-  /** Problems that the person has seen in this window's list. */
+  /** The problems that the person has already seen in this window's list. */
   const [seenProblems, setSeenProblems] = useState(NO_PROBLEMS)
   const act = useNoticeAction()
   useToastLoudNotices(notices, act)

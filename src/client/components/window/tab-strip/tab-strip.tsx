@@ -216,7 +216,7 @@ function useStripLayout(strip: RefObject<HTMLElement | null>, count: number, res
 
 type Resting = { key: string; timer: ReturnType<typeof setTimeout> }
 
-/** A drag of files that rests on a tab brings it up, so that they can be dropped on what it shows. */
+/** Selects a tab when files are dragged over it for a moment, so that they can be dropped on its content. */
 function useSpringTab(keyOf: (target: EventTarget | null) => string | undefined, onSpring: (key: string) => void) {
   const resting = useRef<Resting | null>(null)
   const latest = useRef({ keyOf, onSpring })

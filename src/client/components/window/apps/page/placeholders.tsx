@@ -12,7 +12,7 @@ export const Section = ({ className, ...props }: ComponentProps<'div'>) => (
 
 const TITLE_WIDTHS = ['w-1/2', 'w-2/3', 'w-2/5', 'w-3/5']
 
-/** A list of what an app can do, on its way. */
+/** The placeholder for a list of what an app can do. */
 export const SkeletonGroup = () => (
   <div aria-hidden className="grid gap-4">
     <Skeleton className="h-2.5 w-16" />

@@ -7,7 +7,7 @@ type CapturePreview = {
   devices: readonly MediaDeviceInfo[]
   picked: DeviceIds
   pick: (kind: CaptureKind, deviceId: string) => void
-  /** Nothing can be shown: no such device, or something else has it. */
+  /** The preview can't be shown, because there is no such device or another program is using it. */
   hasFailed: boolean
 }
 

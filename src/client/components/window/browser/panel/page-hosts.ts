@@ -5,7 +5,7 @@ import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 /** Where a surface wants the selected page of a group to be drawn. */
 export type PageHost = {
   into: HTMLElement
-  /** With the browser's own bar over it. */
+  /** Shows the browser's own bar above the page. */
   chrome: boolean
   isActive: boolean
   insideOverlay?: boolean

@@ -30,7 +30,7 @@ export function leavingSites({ closed, elsewhere, heldHere, open, putAway, tabs 
   const listed = new Set(tabs.flatMap(({ group }) => (group !== undefined && isSiteGroup(group) ? [group] : [])))
   const left = listed.intersection(heldHere).difference(open)
   const leaving = left.size ? Array.from(left.difference(elsewhere())) : []
-  // A closed tab may have gone on from a page, and has it behind it when it comes back.
+  // A closed tab may have moved on from a page, and still has it in its history when it is reopened.
   const reopenable = siteGroupsOfTabs(closed)
   const kept = Object.entries(putAway).filter(([group]) => reopenable.has(group) || open.has(group))
   const added = leaving.filter((group) => reopenable.has(group)).map((group) => [group, tabs.filter((tab) => tab.group === group)] as const)

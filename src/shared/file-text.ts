@@ -18,7 +18,6 @@ type FileText = {
   saveable: boolean
 }
 
-/** The byte order mark. */
 const BOM = '\uFEFF'
 /** How much of a file is used to guess an older encoding. */
 const GUESS_BYTES = 64 * 1024

@@ -33,7 +33,6 @@ type OsConventions = {
     parentKey: string
     /** Whether the keyboard extends and starts selections as in the Finder. */
     macSelection: boolean
-    /** Whether folders come before files when sorted by name. */
     foldersFirst: boolean
   }
 }
@@ -128,7 +127,6 @@ export const isWindows = () => currentOs() === 'windows'
 export const isLinux = () => currentOs() === 'linux'
 export const osConventions = (): OsConventions => OS_CONVENTIONS[currentOs()]
 
-/** Whether the command key was held during a key, pointer or wheel event. */
 export function commandKeyHeld(event: { metaKey: boolean; ctrlKey: boolean }, os = currentOs()): boolean {
   return event[OS_CONVENTIONS[os].commandKey]
 }

@@ -42,7 +42,6 @@ export function screenKindAt(href: string): { kind: ScreenKind<ShownScreen>; at:
   return undefined
 }
 
-/** Returns the screen at an address. */
 export function matchScreen(href: string): Screen {
   const found = screenKindAt(href)
   if (found) return found.kind.read(found.at)
@@ -62,7 +61,6 @@ export function tasksOfHref(href: string): { chat?: ChatId; task?: SessionId } |
   return screen.kind === 'tasks' ? { chat: screen.chat } : undefined
 }
 
-/** Returns the chat at an address. */
 export function chatOfHref(href: string): ChatId | undefined {
   const screen = matchScreen(href)
   return screen.kind === 'chat' ? screen.chat : undefined

@@ -190,7 +190,6 @@ export function createBar(page: Document, services: BarServices) {
     follow,
     /** Applies the text in a field as if the person had left it. */
     commit: () => commitField?.(),
-    /** Gives the bar the focus. */
     focus: () => bar.querySelector<HTMLElement>('button, input')?.focus({ preventScroll: true }),
     isTypedIn: () => root.activeElement instanceof HTMLInputElement,
     say(text: string, at: { x: number; y: number }) {

@@ -13,7 +13,6 @@ const MOST_RESTORED = 40
 
 type BlockServices = {
   screen: PageScreen
-  /** Changes the source. */
   edit: (edits: TextEdit[]) => void
   /** A script keeps overwriting this text. */
   fought: () => void

@@ -130,7 +130,6 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     }
     return false
   }
-  /** Returns the parent of a part in the file. */
   function parentOf(entry: PageEntry): PageEntry | undefined {
     const { entries } = edited().screen.index()
     for (let node = entry.node.parentNode; node; node = 'parentNode' in node ? node.parentNode : null) {

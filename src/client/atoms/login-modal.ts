@@ -9,7 +9,6 @@ export type LoginModalProps = {
 }
 export type LoginModalState = { props?: LoginModalProps; onCompleted?: () => void }
 
-/** The state of the app-wide log-in modal, while it is open. */
 export const loginModalAtom = ostrelModalAtom<LoginModalState>()
 
 /**

@@ -6,7 +6,6 @@ import { keptAtom } from '../lib/kept-state.ts'
 /** The interface's own zoom, shared by all windows. Stored values are limited to a range in which a window stays usable. */
 export const zoomAtom = keptAtom<number>('view', ZOOM_KEY, ZOOM_DEFAULT, clampZoom)
 
-/** Whether the window's inbox column is open. */
 export const inboxOpenAtom = keptAtom<boolean>(WINDOW_KEPT_FILE, INBOX_OPEN_KEY, true)
 
 /** The width of the inbox column in CSS pixels. */

@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react'
 import { cn } from '../lib/cn.ts'
 import { decodeImage, isImageDecoded } from '../lib/decoded-images.ts'
 
-/** Whether all of the images can be painted in full. */
 function useImagesDecoded(sources: readonly string[]): boolean {
   const key = sources.join('\n')
   const [isReady, setReady] = useState(() => sources.every(isImageDecoded))

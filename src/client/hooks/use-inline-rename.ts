@@ -12,7 +12,6 @@ export type InlineRename = {
 }
 
 type Options = {
-  /** Starts with the field open. */
   beginsOpen?: boolean
   onClose?: () => void
 }

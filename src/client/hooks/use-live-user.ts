@@ -7,7 +7,6 @@ type LiveUserRead = {
   data?: LiveUser
   /** The platform can't say at the moment. */
   isError?: boolean
-  /** Asks again. */
   refetch: () => unknown
 }
 

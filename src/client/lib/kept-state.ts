@@ -114,7 +114,6 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
    * write only stores the members that differ from the value that its writer had seen.
    */
   function keptMembersAtom<Value>(options: {
-    /** The file in which a member is stored. */
     fileOf: (member: string) => KeptFile
     key: string
     join: (members: ReadonlyMap<string, unknown>) => Value

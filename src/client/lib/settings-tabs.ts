@@ -1,4 +1,3 @@
-/** The pages of Settings, in their order. */
 export const SETTINGS_TABS = [
   'General',
   'Account',

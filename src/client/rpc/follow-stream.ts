@@ -1,8 +1,6 @@
-/** The pause between the end of a stream and the next subscription. */
 const RECONNECT_DELAY_MS = 500
 
 export type FollowedStream<Value> = {
-  /** Calls a streaming procedure. */
   subscribe: (signal: AbortSignal) => Promise<AsyncIterable<Value>>
   take: (value: Value) => void
   signal: AbortSignal

@@ -96,7 +96,7 @@ export type AppTool = {
 }
 export type AppToolParam = { name: string; type: string; required: boolean; description?: string; enum?: string[] }
 
-/** The result of such a tool. */
+/** The result of running a tool on the page. */
 export type AppAnswer = {
   /** As data URLs. */
   images: string[]

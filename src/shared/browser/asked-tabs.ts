@@ -6,7 +6,6 @@ export type AskedTab = {
   url: string
   /** The page that makes the request. */
   targetId: BrowserTargetId
-  /** The id for the new tab. */
   tabId?: string
   background: boolean
   newWindow?: boolean

@@ -1,4 +1,3 @@
-/** The microphone and the camera. */
 export const CAPTURE_KINDS = ['audio', 'video'] as const
 export type CaptureKind = (typeof CAPTURE_KINDS)[number]
 export type CaptureKinds = Record<CaptureKind, boolean>

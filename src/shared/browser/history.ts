@@ -1,4 +1,4 @@
-/** A page that the person visited. `at` is their last visit, in milliseconds. */
+/** A page that the person visited. `visitedAt` is their last visit, in milliseconds. */
 export type HistoryPage = { url: string; title?: string; favicon?: string; visitedAt: number }
 
 /** What the browser's start page shows: frequently visited sites, and the most recent pages. */

@@ -81,5 +81,4 @@ export const EditorMessageSchema = z.union([
 ])
 export type EditorMessage = z.infer<typeof EditorMessageSchema>
 
-/** How long either side waits for an answer. */
 export const ANSWER_WITHIN_MS = 10_000

@@ -10,7 +10,6 @@ export type OrderStep = {
   tags: string[]
 }
 
-/** Each element's tag. */
 export const tagsOf = ({ entries }: PageIndex): string[] => entries.map(({ tag }) => tag)
 
 type Range = { from: number; to: number }

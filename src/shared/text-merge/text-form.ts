@@ -3,7 +3,6 @@ import type { TextEdit } from '../text-edits.ts'
 
 /** The parts of a file's text that aren't visible on screen. */
 export type TextForm = {
-  /** Whether the text begins with a byte order mark. */
   bom: boolean
   lineBreak: LineBreak
 }

@@ -46,7 +46,6 @@ export type RunningBrowser = {
   version: Promise<{ product: string; userAgent: string }>
   /** The screens at the browser's start. Undefined if the browser only reports them once a page is open. */
   firstScreens: Promise<Screen[] | undefined>
-  /** Why the browser ended, once it has. */
   ended: Promise<DesktopError>
   hasCrashed: () => boolean
   kill: () => void

@@ -22,7 +22,6 @@ export type Pipe = {
   browser: Session
   /** False once the browser has ended. */
   isOpen: () => boolean
-  /** Whether the browser has ever said anything. */
   hasSpoken: () => boolean
   session: (id: string) => Session
   /** Ends a session whose page is gone, and rejects its open calls. */

@@ -5,7 +5,6 @@ import { startDrawingBrowser, type DrawingBrowser } from './drawing-browser.ts'
 import { makeWindow, type OwnDrawingWindow } from './drawing-window.ts'
 
 export type DrawingSettings = {
-  /** The path of the browser's program. */
   browserPath: string
   /** The folder for the browser's profile, which is created if it is missing. */
   folder: string

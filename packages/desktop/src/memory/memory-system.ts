@@ -22,7 +22,6 @@ export type MemorySystem = System & {
   answers: SystemAnswers
   /** What the system was asked to do, oldest first. No file is touched. */
   done: { what: 'trash' | 'openAddress' | 'openPath' | 'reveal' | 'copyFiles'; with: unknown }[]
-  /** The notifications on the screen. */
   notifications: Notification[]
   tell<Name extends keyof SystemNews>(name: Name, value: SystemNews[Name]): void
 }

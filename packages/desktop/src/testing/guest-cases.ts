@@ -15,7 +15,6 @@ export const LOST = { error: 'ERR_EMPTY_RESPONSE', code: -324 }
 type GuestStage = {
   open: () => Promise<Guest>
   addressOf: (path: string) => string
-  /** Ends the page's process. */
   crash: (guest: Guest) => void
   /** Opens a dialog in the page, waits, and returns the answer that the page gets. */
   ask: (guest: Guest, dialog: GuestDialog) => Promise<unknown>

@@ -105,7 +105,6 @@ export type GuestState = {
   isMuted: boolean
   /** The page, or an element in it, is in full screen. */
   isFullScreen: boolean
-  /** The page has the keyboard focus. */
   hasFocus: boolean
   /** The browser's developer tools for the page are open. */
   isInspected: boolean
@@ -136,14 +135,12 @@ export type GuestDialog = { kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload
 export type GuestHistory = {
   entries: { address: string; title: string }[]
   index: number
-  /** The scroll position of the current page. */
   scroll?: { x: number; y: number }
 }
 /** `active` counts from 1, and is 0 if nothing was found. */
 export type FoundInPage = { matches: number; active: number }
 
 export type GuestEvents = {
-  /** Something in `state` changed. */
   changed: GuestState
   /** The page starts to navigate to another document. */
   started: { address: string }

@@ -5,7 +5,6 @@ export type OriginRequest = {
   path: string
   query: URLSearchParams
   headers: Record<string, string | undefined>
-  /** The body of the page's request. */
   body: AsyncIterable<Uint8Array>
   /** Aborts when the page stops waiting. */
   signal: AbortSignal

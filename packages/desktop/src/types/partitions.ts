@@ -223,7 +223,6 @@ export type Download = {
   readonly fileName: string
   /** Undefined if the page is already gone. */
   readonly guest: Guest | undefined
-  /** How far it is. */
   progress(): DownloadProgress
   onProgress(listener: (progress: DownloadProgress) => void): () => void
   pause(): Promise<void>

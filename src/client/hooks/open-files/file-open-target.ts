@@ -3,7 +3,6 @@ import { isMacOS } from '../../../shared/os-conventions.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { useOpenFile, useOpenFileWith, type OpenableFile } from './open-outside.ts'
 
-/** A program that can open a file. */
 type OpenWithCandidate = { appName: string; appPath: string; iconUrl: string | null; isDefault: boolean }
 
 export function useFileOpenTarget(file?: OpenableFile) {

@@ -31,7 +31,6 @@ export const openFileWith = ({ hostPath }: OpenableFile, appPath: string): void 
     'Couldn’t open this file',
   )
 
-/** Opens an address in the system's browser. */
 export const openExternalLink = (url: string, { addReferral = true }: { addReferral?: boolean } = {}): void =>
   report(rpcClient.utils.openExternalLink.call({ url: addReferral ? addRef(url) : url }), 'Couldn’t open this link')
 

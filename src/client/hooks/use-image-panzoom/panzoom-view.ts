@@ -17,7 +17,6 @@ export type PanzoomBox = {
 
 export const FITTED: PanzoomView = { scale: 1, x: 0, y: 0 }
 const MIN_SCALE = 1
-/** Above this scale a picture counts as zoomed in. */
 export const ZOOMED_IN_THRESHOLD = 1.01
 const MAX_ZOOM = 8
 const ZOOM_STEP = 1.5
@@ -59,14 +58,11 @@ export function stepScale({ box, direction, scale }: { box: PanzoomBox; directio
 }
 
 type Sizes = {
-  /** The width of the fitted picture. */
   fittedWidth: number
   fittedHeight: number
-  /** The picture's own width in pixels. */
   naturalWidth: number
   paneWidth: number
   paneHeight: number
-  /** The interface's own zoom. */
   appZoom: number
   devicePixelRatio: number
 }

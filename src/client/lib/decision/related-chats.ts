@@ -2,7 +2,6 @@ import type { DecisionBody, DecisionResponse } from '../../../../main/providers/
 
 // Finds chats that match the meaning of a search, although they don't contain its words.
 
-/** The most questions in one request. */
 const PER_REQUEST = 40
 const MEANINGFUL = 'meaningful'
 const MEANINGFUL_AT_LEAST = 0.5

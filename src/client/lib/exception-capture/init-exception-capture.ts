@@ -1,6 +1,5 @@
 import { captureException } from './capture.ts'
 
-/** How many frames of an error's stack are kept. */
 const STACK_FRAMES = 50
 
 /** Records errors that no code of the window handles. Call this once in each page. */

@@ -8,7 +8,6 @@ export type DraggedFile = {
   hostPath: string
   /** Other files that are dragged along. */
   others?: readonly string[]
-  /** Which of these paths are folders. */
   folders?: readonly string[]
 }
 

@@ -8,7 +8,6 @@ const END_GRACE_MS = 300
 
 type Carried = {
   paths: readonly string[]
-  /** Which of the paths are folders. */
   folders: readonly string[]
   /** The files come from a list, so a drop moves them. Files from a single handle, such as a chat's file, are copied. */
   isRows: boolean

@@ -1,7 +1,6 @@
 import type { TextEdit } from '../../../shared/text-edits.ts'
 import { rpcClient } from '../../rpc/client.ts'
 
-/** A file's text as it was read. */
 export type ReadText = {
   content: string
   version: string

@@ -19,7 +19,6 @@ export type PickerPlace = {
   | { kind: 'missing'; notice: ModelNotice }
 )
 
-/** Returns the models that a chat can use. */
 export const chatModels = (models: readonly AIGatewayModel[]) =>
   models.filter((model) => model.features.includes('outputText') && isForChats(model))
 

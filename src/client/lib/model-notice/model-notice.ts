@@ -17,7 +17,6 @@ type Move = {
   fix?: AIGatewayModel
   /** `fix` is the same model through another connection. */
   fixIsSameModel?: boolean
-  /** No connection lists any model. */
   nothingListed: boolean
 }
 
@@ -37,7 +36,6 @@ export type GoneModel = Move & {
   source?: ModelSource
 }
 
-/** The state of a chat's model. */
 export type ModelStatus =
   | { kind: 'list-failed' | 'loading' | 'no-models' | 'none-chosen' | 'ready' }
   | { kind: 'newer'; newer: AIGatewayModel }

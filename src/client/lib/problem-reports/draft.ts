@@ -120,7 +120,6 @@ const firstLine = (text: string) => text.trim().split(/\r?\n/, 1)[0]
 /** Returns a draft's name where there is room for one line. */
 export const feedbackLabel = ({ note, writeups }: FeedbackDraft): string => firstLine(note) || writeups[0]?.title || 'Feedback'
 
-/** Returns the title of the report. */
 export const feedbackTitle = (draft: FeedbackDraft): string =>
   startOfText(firstLine(draft.note), MAX_TITLE_LENGTH) ||
   draft.writeups[0]?.title ||

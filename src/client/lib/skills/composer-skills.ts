@@ -19,7 +19,6 @@ const LABELS: Readonly<Record<string, string>> = {
   workspace: 'Yours',
 }
 
-/** Returns the name for a skill's source. */
 export const skillSourceLabel = (source: string): string => LABELS[source] ?? source
 
 /**

@@ -25,7 +25,6 @@ export function followFocus(one: HeldGuest, window: OwnWindow, windows: WindowsR
     told(hasFocus: boolean) {
       if (!pretending.size) move(hasFocus)
     },
-    /** The person did something in the page. */
     acted() {
       if (!pretending.size) return
       move(true)

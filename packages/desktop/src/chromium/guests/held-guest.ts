@@ -29,7 +29,6 @@ export type GuestPart = {
   readonly kind: string
   readonly address: string
   readonly session: Session
-  /** The part that contains this one. */
   readonly parent?: GuestPart
   /** The frames of this part, by the id of the JavaScript world in which our script watches them. */
   readonly worlds: Map<number, string>

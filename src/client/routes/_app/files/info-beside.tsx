@@ -8,7 +8,6 @@ export type AskedInfo = { items: readonly InfoItem[]; picked: Picked }
 
 type InfoBesideProps = {
   asked: AskedInfo
-  /** The open file. */
   file: string | undefined
   onClose: () => void
   rows: PickedRows

@@ -2,7 +2,6 @@ import { useTabSurface } from '../../../components/window/tab-surface.ts'
 import { usePickedRows, type PickedRows } from './picked-rows.ts'
 
 type ToldPlaceProps = {
-  /** The open file. */
   file: string | undefined
   /** The visible folder. Undefined if it isn't a folder on this computer. */
   folder: string | undefined

@@ -15,7 +15,6 @@ import {
 } from './steps.ts'
 
 export type FilesWay = {
-  /** The step to show. */
   step: FilesStep
   /** Increases whenever the address was changed from outside the tab: by going back or forward, or by choosing a place elsewhere. */
   arrivals: number

@@ -3,7 +3,6 @@ import { tasksOfHref } from '../../../../shared/screen-routes.ts'
 import { NoTask } from '../../../components/task/no-task.tsx'
 import { TaskList } from '../../../components/task/task-list.tsx'
 
-/** All tasks of a chat. */
 export function TasksRoute() {
   const chat = useLocation({ select: ({ href }) => tasksOfHref(href)?.chat })
   return chat ? <TaskList chat={chat} key={chat} /> : <NoTask />

@@ -106,8 +106,8 @@ function useKeyboardWhileOpen(field: RefObject<HTMLInputElement | null>, isLeavi
     const giveUp = focusOnceLayersClose({ focus, holds: () => document.activeElement === field.current })
     return () => {
       giveUp()
-      // What was opened has it next. A small window would keep it, and a page gets it late, when that may be out of sight.
-      // Whether that is so is only known by now.
+      // Whatever was opened takes the focus next. An element outside of the active tab must not get it back: a small window would keep it,
+      // and a web page would take it late, when it may be out of sight. Which tab is active is only known by now.
       // oxlint-disable-next-line react/exhaustive-deps
       if (isLeaving.current && !before?.closest('[data-app-tab-active]')) return
       if (before instanceof HTMLElement && isShown(before)) focusQuietly(before)

@@ -6,7 +6,7 @@ import { takeTurn } from './take-turn.mjs'
 
 const root = path.resolve(import.meta.dirname, '..')
 
-/** What is built, and the files and folders whose change asks for a new build. */
+/** What is built, and the files and folders that each build depends on. */
 const PARTS = [
   { name: 'client', config: 'vite.config.ts', sources: ['src', 'bridge', 'packages'] },
   { name: 'main', config: 'vite.main.config.ts', sources: ['main', 'src/shared', 'packages', 'page-editor'] },
@@ -24,10 +24,10 @@ const ALWAYS = [
 /** The bundled main process. */
 export const MAIN_FILE = path.join(root, 'dist/main/main.js')
 
-/** How long an earlier build's files stay: an app that runs meanwhile still loads parts of itself from them. */
+/** How long an earlier build's files stay. An app that is still running may load parts of itself from them. */
 const KEPT_MS = 24 * 60 * 60 * 1000
 
-/** Builds the window's interface and the main process where a source changed since the last time; answers whether that went well. */
+/** Builds the window's interface and the main process if a source has changed since the last build. Returns whether that succeeded. */
 export async function buildApp(): Promise<boolean> {
   if (!outdatedParts().length) return true
   const giveBack = takeTurn(path.join(root, 'dist'))
@@ -49,10 +49,10 @@ function outdatedParts() {
   return outdated
 }
 
-/** Its time is that of the newest build's beginning. */
+/** The modification time of this file is when the newest build began. */
 const beganOf = (name: string) => path.join(root, 'dist', `.${name}-began`)
 
-/** The files of the newest build, from the project's root, without those of earlier ones that are still kept. */
+/** The files of the newest build, from the project's root, without those kept from earlier builds. */
 export const builtFiles = (): string[] =>
   PARTS.flatMap(({ name }) => {
     const began = statSync(beganOf(name)).mtimeMs
@@ -71,7 +71,7 @@ async function build(parts: ReturnType<typeof outdatedParts>) {
       const child = spawn(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', '--config', config], {
         cwd: root,
         stdio: ['ignore', 'inherit', 'inherit'],
-        // Tests run under a name of their own, with which the libraries' slow development builds would be taken.
+        // Tests set their own `NODE_ENV`, which would select the slow development builds of libraries.
         env: { ...process.env, NODE_ENV: 'production' },
       })
       const code = await new Promise((resolve) => child.once('exit', resolve).once('error', resolve))
@@ -109,13 +109,13 @@ function stateOf(places: string[], hashOf: (place: string) => string) {
   return hash.digest('hex')
 }
 
-/** By place: what tells whether the file was changed, then what it held. Flat, since it is read with each start. */
+/** For each path, the file's size and times, then a hash of its content. Flat, since it is read at each start. */
 type KnownSources = Record<string, string>
 
-/** Within this time a file can change twice without its times telling. */
+/** Within this time a file can change twice and keep the same modification time. */
 const CLOCK_STEP_MS = 2000
 
-/** What each source held when it was last read: only those whose size or times differ since are read again. */
+/** What each source held when it was last read. Only sources whose size or times differ since are read again. */
 function knownSources() {
   const file = path.join(root, 'dist/.sources')
   const before = readKnown(file)
@@ -142,7 +142,7 @@ function knownSources() {
       writeFileSync(own, JSON.stringify(now))
       renameSync(own, file)
     } catch {
-      // There is no folder for it yet, or it is another account's: all sources are read again.
+      // The folder doesn't exist yet or belongs to another account: all sources are read again next time.
     }
   }
   return { hashOf, keep }

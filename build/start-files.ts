@@ -4,10 +4,10 @@ import type { Rolldown } from 'vite'
 type Graph = Pick<Rolldown.PluginContext, 'getModuleIds' | 'getModuleInfo'>
 
 /**
- * Lays what the main process loads at every start into a few files, named after the step that first needs them and the workers that need
- * them too. Left to itself, the bundler makes a file of each module that any later part shares with the start: 160 to find, read and link.
- * `steps` names the modules that the start loads one after another, each with an `import()`. One that is missing here would bring the file
- * of a later step along, and the browser would start after the whole app was read.
+ * Bundles what the main process loads at every start into a few files, named after the step that first needs them and the workers that also
+ * need them. Left to itself, the bundler makes a file of each module that any later part shares with the start: 160 to find, read and link.
+ * `steps` names the modules that the start loads one after another, each with an `import()`. If one is missing here, its file pulls in that
+ * of a later step, and the browser starts only after the whole app has been read.
  */
 export function startFiles(steps: Record<string, string>) {
   const files = new Map<string, string>()
@@ -17,7 +17,7 @@ export function startFiles(steps: Record<string, string>) {
       debugName: 'start',
       name: (id: string) => files.get(id),
       test: (id: string) => files.has(id),
-      // What a module needs has its own place: otherwise a worker could find it only in the app's file.
+      // Each dependency has its own place. Otherwise a worker might find it only in the app's file.
       includeDependenciesRecursively: false,
     },
     buildEnd(this: Graph) {
@@ -31,7 +31,10 @@ export function startFiles(steps: Record<string, string>) {
   }
 }
 
-/** An entry with what it loads before it runs, and what it may load later. The app's own entry loads the steps, which are not its users. */
+/**
+ * An entry with what it loads before it runs, and what it may load later. The app's own entry loads the steps, but doesn't count as their
+ * user.
+ */
 function usersFrom(graph: Graph, entry: string) {
   const { name } = path.parse(entry)
   const first = reachedFrom(graph, [entry])
@@ -43,10 +46,10 @@ function usersFrom(graph: Graph, entry: string) {
   ]
 }
 
-/** These modules and all that they import. */
+/** Returns these modules and all that they import. */
 function reachedFrom(graph: Graph, ids: readonly string[], { isLaterToo = false } = {}): Set<string> {
   const reached = new Set(ids)
-  // What is added on the way is gone through too.
+  // The loop also visits what is added on the way.
   for (const id of reached) {
     const { dynamicallyImportedIds = [], importedIds = [] } = graph.getModuleInfo(id) ?? {}
     for (const needed of isLaterToo ? [...importedIds, ...dynamicallyImportedIds] : importedIds) reached.add(needed)

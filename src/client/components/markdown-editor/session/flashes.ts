@@ -46,8 +46,7 @@ export const agentFlashes = $prose(
           state.doc.forEach((block, at) => {
             const end = at + block.nodeSize
             // What only touches a changed stretch is a neighbour.
-            if (ranges.some(({ from, to }) => end > from && at < to))
-              lit.push(Decoration.node(at, end, { class: 'agent-flash' }))
+            if (ranges.some(({ from, to }) => end > from && at < to)) lit.push(Decoration.node(at, end, { class: 'agent-flash' }))
           })
           return DecorationSet.create(state.doc, lit)
         },

@@ -4,22 +4,22 @@ import { $prose } from '@milkdown/kit/utils'
 import type { DocRange } from '../sync/merge.ts'
 import { flushTyping } from '../sync/sync-editor.ts'
 
-/** How long what another writer changed stays lit. */
+/** How long another writer's changes stay highlighted. */
 const AGENT_FLASH_MS = 2000
 
 interface Flashes {
   ranges: readonly DocRange[]
-  /** Another number with each merge. */
+  /** Changes with each merge. */
   turn: number
 }
 
 const key = new PluginKey<Flashes>('agent-flash')
 const CLEAR = 'flash-clear'
 
-/** Marks what a merge changes. */
+/** Marks the ranges that a merge changes, to be highlighted. */
 export const tagFlashes = (transaction: Transaction, ranges: readonly DocRange[]): Transaction => transaction.setMeta(key, ranges)
 
-/** Lights up the blocks that another writer changed. */
+/** Highlights the blocks that another writer changed. */
 export const agentFlashes = $prose(
   () =>
     new Plugin<Flashes>({
@@ -45,7 +45,7 @@ export const agentFlashes = $prose(
           const lit: Decoration[] = []
           state.doc.forEach((block, at) => {
             const end = at + block.nodeSize
-            // What only touches a changed stretch is a neighbour.
+            // A block that only touches a changed range is a neighbour.
             if (ranges.some(({ from, to }) => end > from && at < to)) lit.push(Decoration.node(at, end, { class: 'agent-flash' }))
           })
           return DecorationSet.create(state.doc, lit)
@@ -58,7 +58,7 @@ export const agentFlashes = $prose(
           unlit = setTimeout(clear, AGENT_FLASH_MS)
         }
         function clear() {
-          // A change of its block would end the character that is being put together.
+          // Changing the block's decoration would interrupt the character being composed.
           if (view.composing) return begin()
           flushTyping(view)
           return view.dispatch(view.state.tr.setMeta(CLEAR, true))

@@ -4,6 +4,7 @@ import { useQuery } from '@tanstack/react-query'
 import { CreditCard, KeyRound, Server, UserRound } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { type ConnectFlows, useConnectFlows } from '../../../../hooks/provider-connect/use-connect-flows.ts'
+import { useSignIns } from '../../../../hooks/provider-connect/use-platform.ts'
 import type { NewConnection } from '../../../../lib/provider-connect/connect-providers.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { ExternalLink } from '../../../links/external-link.tsx'
@@ -119,17 +120,24 @@ function ChoicesPage({ hasAI, hasPlatform, onBack, onContinue, open }: ChoicesPa
   // The person may start a server elsewhere and then return to this window.
   const servers = useQuery(rpcClient.providerConfig.runningServers.queryOptions({ refetchOnWindowFocus: 'always' })).data ?? []
   const running = servers.find(({ models }) => models > 0)
+  const canSignIn = PLAN_PROVIDERS.some(useSignIns().canSignInTo)
   // Without a platform only some accounts are available, so this isn't the main action then.
   const account = (
     <SetupRow
       end={
-        <SetupRowButton aria-label="Sign in to an account" onClick={() => open({ kind: 'subscriptions' })} primary={!hasAI && hasPlatform}>
-          Sign in
-        </SetupRowButton>
+        canSignIn && (
+          <SetupRowButton
+            aria-label="Sign in to an account"
+            onClick={() => open({ kind: 'subscriptions' })}
+            primary={!hasAI && hasPlatform}
+          >
+            Sign in
+          </SetupRowButton>
+        )
       }
       icon={<ChoiceWell icon={<UserRound />} />}
       inList
-      line="With a plan you already pay for"
+      line={canSignIn ? 'With a plan you already pay for' : 'Tesselwick can’t sign in to any on this computer'}
       title="Sign in to an account"
     />
   )

@@ -4,8 +4,8 @@ import { build, type Plugin, type Rollup } from 'vite'
 const root = path.resolve(import.meta.dirname, '..')
 
 /**
- * Adds scripts that run without modules to a build: those that a window loads before its page, and those that are put into web pages.
- * The keys are file names in the output, the values the entries from the project's root.
+ * Adds scripts that run without modules to a build: those that a window loads before its page, and those that are put into web pages. The
+ * keys are file names in the output, the values the entries from the project's root.
  */
 export function classicScripts(entries: Record<string, string>): Plugin {
   return {

@@ -18,8 +18,8 @@ const CHANNELS = { report: PAGE_CAPTURE_CHANNEL, stop: PAGE_CAPTURE_STOP_CHANNEL
 export const captureScript = (secret: string): string => `(${followCaptures.toString()})(${JSON.stringify({ ...CHANNELS, secret })})`
 
 /**
- * Reports what a frame captures, and stops or silences it. The page might change any global, so nothing here uses globals once
- * the page's scripts run. It is sent to the page as text, so it may use nothing from outside itself.
+ * Reports what a frame captures, and stops or silences it. The page might change any global, so nothing here uses globals once the page's
+ * scripts run. It is sent to the page as text, so it may use nothing from outside itself.
  */
 const followCaptures = (names: typeof CHANNELS & { secret: string }) => (channel: CaptureChannel) => {
   if (!globalThis.MediaStreamTrack) return

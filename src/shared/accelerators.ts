@@ -1,6 +1,6 @@
 /**
- * The notation for shortcuts ("CmdOrCtrl+Shift+T") that menus, the shortcut guide and the
- * raw key events of a window share. A key that it doesn't define never matches.
+ * The notation for shortcuts ("CmdOrCtrl+Shift+T") that menus, the shortcut guide and the raw key events of a window share. A key that it
+ * doesn't define never matches.
  */
 type Chord = {
   alt: boolean

@@ -1,7 +1,7 @@
 /**
- * The addresses under which windows load files, pictures and icons from the main process. The app's private
- * host answers them, and its address contains this run's secret. So addresses are stored and shown in the app's own scheme
- * (`tesselwick://site-icon/…`), and `drawableAddress` converts them to ones that a page can load.
+ * The addresses under which windows load files, pictures and icons from the main process. The app's private host answers them, and its
+ * address contains this run's secret. So addresses are stored and shown in the app's own scheme (`tesselwick://site-icon/…`), and
+ * `drawableAddress` converts them to ones that a page can load.
  */
 export const APP_PROTOCOL = 'tesselwick'
 
@@ -92,8 +92,8 @@ export function hostPathOfComputerFileUrl(address: string): string | undefined {
 }
 
 /**
- * Returns the path for a decoded address, or undefined. The path must not contain "..", nor the double
- * separators of network shares. The main process decides whether the file may be served.
+ * Returns the path for a decoded address, or undefined. The path must not contain "..", nor the double separators of network shares. The
+ * main process decides whether the file may be served.
  */
 function hostPathOfUrlPath(path: string): string | undefined {
   const isWindows = /^\/[a-z]:\//i.test(path)

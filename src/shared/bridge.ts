@@ -7,9 +7,8 @@ import type { DraftBatch, DraftsSnapshot, StagedItem, StageRequest, TrashRequest
 import type { KeptFile, KeptState } from './kept-files.ts'
 
 /**
- * The object `api` in every window's page. It has what the page needs before its first frame, and a few
- * reports. Everything else goes through remote procedures. Pages outside the desktop shell have no
- * `api`, and keep everything in memory.
+ * The object `api` in every window's page. It has what the page needs before its first frame, and a few reports. Everything else goes
+ * through remote procedures. Pages outside the desktop shell have no `api`, and keep everything in memory.
  */
 export type Api = {
   bookmarks: OpChannel<BookmarksSnapshot, BookmarkBatch>

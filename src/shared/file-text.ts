@@ -58,8 +58,7 @@ function encodingOfMark([first, second]: Uint8Array): SaveableEncoding {
 
 /**
  * Detects UTF-16 without a byte order mark, as some Windows programs write it. It is also valid UTF-8 with a zero next to every letter, but
- * saving
- * it as that would damage the file.
+ * saving it as that would damage the file.
  */
 function unmarkedUtf16(bytes: Uint8Array): SaveableEncoding | undefined {
   const sample = bytes.subarray(0, GUESS_BYTES)
@@ -122,8 +121,7 @@ export function guessLegacyEncoding(bytes: Uint8Array): FileEncoding {
 
 /**
  * Whether a decoded text really is in the expected script. If Western text is decoded wrongly, an accented letter and the one after it
- * become a single
- * character between two Latin letters. Real text in that script has no such characters.
+ * become a single character between two Latin letters. Real text in that script has no such characters.
  */
 function fits(text: string, test: (code: number) => boolean, share: number): boolean {
   let wide = 0
@@ -177,8 +175,8 @@ function isCyrillic(code: number): boolean {
 }
 
 /**
- * Both Cyrillic encodings have letters at the same codes, but different ones. The right encoding gives more of the most common letters.
- * A few words aren't enough to decide against the Windows encoding.
+ * Both Cyrillic encodings have letters at the same codes, but different ones. The right encoding gives more of the most common letters. A
+ * few words aren't enough to decide against the Windows encoding.
  */
 const readsBetterThanWindows = (bytes: Uint8Array, text: string): boolean =>
   commonLetters(text) > 1.3 * commonLetters(decodeLoose('windows-1251', bytes))

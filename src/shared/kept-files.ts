@@ -1,6 +1,6 @@
 /**
- * The state that windows keep between launches is in three kinds of files, which the main process manages: two that all
- * windows share, and one for each app window. Windows can't access any other file.
+ * The state that windows keep between launches is in three kinds of files, which the main process manages: two that all windows share, and
+ * one for each app window. Windows can't access any other file.
  */
 export const SHARED_KEPT_FILES = ['layout', 'view'] as const
 export const WINDOW_KEPT_FILE = 'window'

@@ -1,8 +1,8 @@
 import type { ChordId } from './window-chords.ts'
 
 /**
- * Menus that a window draws, since the app has neither a native menu bar nor native context menus. The main process sends
- * them with the command "showMenu", and waits for the id of the chosen row.
+ * Menus that a window draws, since the app has neither a native menu bar nor native context menus. The main process sends them with the
+ * command "showMenu", and waits for the id of the chosen row.
  */
 export type MenuRow =
   | { type: 'separator' }

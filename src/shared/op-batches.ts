@@ -1,10 +1,9 @@
 import { z } from 'zod'
 
 /**
- * How windows change a store that the main process owns. A window sends batches of ops, and shows them
- * at once on top of the latest snapshot. The store applies each batch, writes it to disk and sends every
- * window a snapshot, whose `acks` contain the last applied batch of each window. Both sides apply ops with
- * the same function, so a window's content doesn't change when its batch is acknowledged.
+ * How windows change a store that the main process owns. A window sends batches of ops, and shows them at once on top of the latest
+ * snapshot. The store applies each batch, writes it to disk and sends every window a snapshot, whose `acks` contain the last applied batch
+ * of each window. Both sides apply ops with the same function, so a window's content doesn't change when its batch is acknowledged.
  */
 export type OpBatch<Op> = {
   /** The id of the sending window, which is new after each load. */

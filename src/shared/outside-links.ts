@@ -18,8 +18,8 @@ const MAX_WORDS_LENGTH = 2000
 const PAGE_ID = /^[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?$/i
 const LINK_TOKEN = /^[\w-]{1,128}$/
 /**
- * Characters that are invisible to people in a draft, but that a model reads. Keeps line breaks and tabs, and the
- * joiners that emoji and several scripts need.
+ * Characters that are invisible to people in a draft, but that a model reads. Keeps line breaks and tabs, and the joiners that emoji and
+ * several scripts need.
  */
 const UNSEEN = /(?![\n\t\u200C\u200D])[\p{Cc}\p{Cf}\p{Co}\p{Cs}\u{E0100}-\u{E01EF}]/gu
 

@@ -1,6 +1,6 @@
 /**
- * All shortcuts of the app. Menus, tooltips, the shortcut guide and the window's raw
- * key events use this table, so that what the app says is also what works.
+ * All shortcuts of the app. Menus, tooltips, the shortcut guide and the window's raw key events use this table, so that what the app says
+ * is also what works.
  */
 type Accelerator = string | { mac: string; other: string }
 

@@ -4,8 +4,8 @@ import { memberOfKey, WINDOW_KEPT_FILE, WINDOW_TABS_KEY, type KeptFile } from '.
 import { BROWSER_HREF, matchScreen, NEW_TAB_HREF, screenKindAt, siteHref } from './screen-routes.ts'
 
 /**
- * Tabs that belong together are stored under the key of their owner. That is either a chat's id, or a prefix with a
- * colon, which no chat's id contains, and what follows it.
+ * Tabs that belong together are stored under the key of their owner. That is either a chat's id, or a prefix with a colon, which no chat's
+ * id contains, and what follows it.
  */
 const DRAFT = 'draft:'
 const SITE = 'site:'

@@ -3,8 +3,8 @@ import type { ScreenKind } from './screens/screen-kind.ts'
 import { SCREENS, type ShownScreen } from './screens/screens.ts'
 
 /**
- * The search parameters that identify what an address shows, by the address's first segment. All others (layout,
- * selection, the folder next to a file) only say how it is shown.
+ * The search parameters that identify what an address shows, by the address's first segment. All others (layout, selection, the folder next
+ * to a file) only say how it is shown.
  */
 const IDENTIFYING_SEARCH: Readonly<Partial<Record<string, readonly string[]>>> = Object.fromEntries(
   (Object.values(SCREENS) as ScreenKind<ShownScreen>[]).flatMap(({ identifying, path }) =>
@@ -13,9 +13,8 @@ const IDENTIFYING_SEARCH: Readonly<Partial<Record<string, readonly string[]>>> =
 )
 
 /**
- * Identifies what an address shows, or returns undefined if several tabs may show it. A window doesn't open a second tab
- * for the same identity, but switches to the existing one. Windows and the main process must agree on this, so both
- * use this function.
+ * Identifies what an address shows, or returns undefined if several tabs may show it. A window doesn't open a second tab for the same
+ * identity, but switches to the existing one. Windows and the main process must agree on this, so both use this function.
  */
 export function tabIdentityOf(href: string, homeDir?: string): string | undefined {
   const found = screenKindAt(href)

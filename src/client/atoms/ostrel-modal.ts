@@ -4,8 +4,8 @@ import { atom, type WritableAtom } from 'jotai'
 const slotAtom = atom<{ owner: symbol; state: unknown } | null>(null)
 
 /**
- * Creates the atom of an app-wide modal: its state while it is open, otherwise null. Opening one replaces any other. The other's
- * dialog then writes null as it closes, which doesn't affect the new one.
+ * Creates the atom of an app-wide modal: its state while it is open, otherwise null. Opening one replaces any other. The other's dialog
+ * then writes null as it closes, which doesn't affect the new one.
  */
 export function ostrelModalAtom<State>(): WritableAtom<State | null, [State | null], void> {
   const owner = Symbol('modal')

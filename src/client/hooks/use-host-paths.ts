@@ -13,8 +13,8 @@ export const useLiveChat = (): string | undefined => useContext(LiveChatContext)
 const NONE: HostPaths = {}
 
 /**
- * The path on this computer for every path that a chat names: `null` for one that the chat can't reach, missing while it isn't
- * known. Ask for all paths of a surface together.
+ * The path on this computer for every path that a chat names: `null` for one that the chat can't reach, missing while it isn't known. Ask
+ * for all paths of a surface together.
  */
 function useHostPaths(chatId: string | undefined, paths: readonly string[]): HostPaths {
   const ask = useContext(HostPathsContext)

@@ -3,8 +3,8 @@ import { followStream, type FollowedStream } from '../rpc/follow-stream.ts'
 import { captureException } from './exception-capture/capture.ts'
 
 /**
- * Tells the person when a page that the agent controls was refused a file outside the agent's folders. `subscribe` calls the
- * procedure that streams such refusals. Returns a function that stops this.
+ * Tells the person when a page that the agent controls was refused a file outside the agent's folders. `subscribe` calls the procedure that
+ * streams such refusals. Returns a function that stops this.
  */
 export function initBrowserNavigationNotices(subscribe: FollowedStream<unknown>['subscribe']): () => void {
   const stopped = new AbortController()

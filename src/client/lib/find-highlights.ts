@@ -11,8 +11,8 @@ export const MATCH_COLOR = 'rgb(234 179 8 / 0.3)'
 export const ACTIVE_MATCH_COLOR = 'rgb(234 179 8 / 0.65)'
 
 /**
- * Returns every match in a container's visible text, ignoring case. A match may span several elements.
- * The ranges are static: live ones would make each change of the page cost as much as there are matches.
+ * Returns every match in a container's visible text, ignoring case. A match may span several elements. The ranges are static: live ones
+ * would make each change of the page cost as much as there are matches.
  */
 export function findRanges(container: Element, query: string): StaticRange[] {
   const nodes: { node: Text; start: number; lower: ReturnType<typeof lowered> }[] = []
@@ -98,8 +98,8 @@ const RESTS = 20
 let painterCount = 0
 
 /**
- * Highlights the matches in a container without changing its content, and searches again when the text changes. Returns the
- * matches. `active` is the index of the current one, or a function that finds it.
+ * Highlights the matches in a container without changing its content, and searches again when the text changes. Returns the matches.
+ * `active` is the index of the current one, or a function that finds it.
  */
 export function useFindHighlights(
   container: Element | null | undefined,

@@ -53,8 +53,7 @@ export function togglePlayerIn(root: Element): boolean {
 }
 
 /**
- * Makes the browser find the length of a recording by seeking past its end. Files that were recorded by browsers don't state their
- * length.
+ * Makes the browser find the length of a recording by seeking past its end. Files that were recorded by browsers don't state their length.
  */
 export function readUnknownDuration(media: HTMLMediaElement): void {
   if (Number.isFinite(media.duration)) return

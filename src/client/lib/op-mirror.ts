@@ -12,8 +12,8 @@ export type MirrorBridge<Snapshot extends Acked, Op> = OpChannel<Snapshot, OpBat
 type Sync<Snapshot extends Acked, Op> = { confirmed: Snapshot; pending: OpBatch<Op>[] }
 
 /**
- * A main process store as this window shows it: the newest snapshot with the window's own changes on top. These show at
- * once. Changes by other windows go underneath, since the main process will apply this window's changes after them.
+ * A main process store as this window shows it: the newest snapshot with the window's own changes on top. These show at once. Changes by
+ * other windows go underneath, since the main process will apply this window's changes after them.
  */
 export function createOpMirror<Snapshot extends Acked, Op, Shown>(
   bridge: MirrorBridge<Snapshot, Op>,

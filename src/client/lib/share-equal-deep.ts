@@ -1,6 +1,6 @@
 /**
- * Returns `next`, but reuses every part of `previous` that is equal, so that memoized results
- * stay valid. Unlike the query cache's own sharing, this also works for dates. Otherwise a record with a date would be new at every read.
+ * Returns `next`, but reuses every part of `previous` that is equal, so that memoized results stay valid. Unlike the query cache's own
+ * sharing, this also works for dates. Otherwise a record with a date would be new at every read.
  */
 export function shareEqualDeep<Value>(previous: unknown, next: Value): Value
 export function shareEqualDeep(previous: unknown, next: unknown): unknown {

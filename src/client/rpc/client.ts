@@ -46,8 +46,8 @@ const RELEASES = {
 }
 
 /**
- * The main process's procedures. `rpcClient.utils.displayProtocol.call()` calls one directly. `.queryOptions()` and
- * `.mutationOptions()` are for the query cache, `liveOptions` below for procedures that stream.
+ * The main process's procedures. `rpcClient.utils.displayProtocol.call()` calls one directly. `.queryOptions()` and `.mutationOptions()`
+ * are for the query cache, `liveOptions` below for procedures that stream.
  */
 export const rpcClient = keepingNamespaces(
   createTanstackQueryUtils(createORPCClient<RouterClient<Router>>(createLink(port)), {

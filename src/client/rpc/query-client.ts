@@ -6,8 +6,7 @@ const RETRIES = 5
 
 /**
  * The main process is on this computer, so it answers without a network. If it refuses something with a reason, trying again won't help.
- * Any
- * other error may be temporary, for example while the workspace is still opening.
+ * Any other error may be temporary, for example while the workspace is still opening.
  */
 const LOCAL_RPC_DEFAULTS: DefaultOptions = {
   queries: {

@@ -19,8 +19,8 @@ export type PageIndex = { document: DefaultTreeAdapterTypes.Document; entries: P
 export const STAMP = 'data-editor-id'
 
 /**
- * Lists the elements in a page's source, in order. Leaves out elements that the parser adds, and the content of
- * `template` elements, of which the page only shows copies made by scripts.
+ * Lists the elements in a page's source, in order. Leaves out elements that the parser adds, and the content of `template` elements, of
+ * which the page only shows copies made by scripts.
  */
 export function indexPageSource(source: string): PageIndex {
   const document = parse(source, { sourceCodeLocationInfo: true })

@@ -20,8 +20,8 @@ function imageTypeOf(bytes: Uint8Array): FeedbackImageType | undefined {
 }
 
 /**
- * Returns which files can be added to feedback with `attached` pictures, and a message to the person about each of the others.
- * The window checks this when files are attached, and the main process again before they are sent.
+ * Returns which files can be added to feedback with `attached` pictures, and a message to the person about each of the others. The window
+ * checks this when files are attached, and the main process again before they are sent.
  */
 export function checkFeedbackImages<Offered extends OfferedImage>(
   attached: number,

@@ -31,8 +31,8 @@ export const fileHref = (file: string, tree?: string) => withSearch(computer.pat
 export const versionHref = (file: string, version: string) => withSearch(computer.path, { file, version })
 
 /**
- * Returns one spelling for all notations of a path: without doubled or trailing separators (except in a root),
- * with one form of accents and, on Windows, with one kind of separator and in lower case.
+ * Returns one spelling for all notations of a path: without doubled or trailing separators (except in a root), with one form of accents
+ * and, on Windows, with one kind of separator and in lower case.
  */
 function spelledPath(path: string): string {
   const isWindows = isWindowsPath(path)

@@ -10,8 +10,8 @@ export type ScreenKind<Shown extends { kind: string }> = {
   /** Returns what an address shows. */
   read: (at: AddressAt) => Shown
   /**
-   * Identifies what an address shows, or returns undefined if several tabs may show it. A window then switches to the tab
-   * that already shows it, instead of opening a second one.
+   * Identifies what an address shows, or returns undefined if several tabs may show it. A window then switches to the tab that already
+   * shows it, instead of opening a second one.
    */
   identityOf?: (at: AddressAt, homeDir?: string) => string | undefined
   /** The search parameters that are part of the identity. All others only say how it is shown. */

@@ -5,8 +5,8 @@ const PAUSE_WAIT_MS = 1000
 const OWN_SOURCE = 'tesselwick-look'
 
 /**
- * Lets the page's stack be read later, even while the page is busy. WebAssembly on the page's own thread then runs at less than
- * half its speed, so heavy engines belong in workers.
+ * Lets the page's stack be read later, even while the page is busy. WebAssembly on the page's own thread then runs at less than half its
+ * speed, so heavy engines belong in workers.
  */
 export function watchStack(session: Session) {
   session.tell('Debugger.enable')

@@ -37,8 +37,8 @@ const BOOT_SCRIPT = `if (window === window.top) {
 }`
 
 /**
- * Gives a page in a plain window its link. Only this run's browser has the cookie, which is new at each start.
- * Requests from other sites' pages in the same profile don't carry it.
+ * Gives a page in a plain window its link. Only this run's browser has the cookie, which is new at each start. Requests from other sites'
+ * pages in the same profile don't carry it.
  */
 export function createPlainBoot(rooms: () => WindowsRoom | undefined) {
   const cookie = randomBytes(32).toString('hex')

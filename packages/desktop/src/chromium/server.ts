@@ -31,8 +31,7 @@ export type Server = { port: number; pin: string; stop(): void }
 
 /**
  * Starts the single loopback server. It serves the interface under one host name, and everything private under the other, below a path that
- * begins
- * with this run's secret. With `plain` it speaks HTTP, and the addresses carry the real port.
+ * begins with this run's secret. With `plain` it speaks HTTP, and the addresses carry the real port.
  */
 export async function startServer(routes: ServerRoutes, secret: string, { plain = false } = {}): Promise<Server> {
   const certificate = plain ? undefined : createLoopbackCertificate([INTERFACE_HOST, PRIVATE_HOST])

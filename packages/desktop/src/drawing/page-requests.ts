@@ -10,8 +10,8 @@ const MOST_REQUESTS = 1000
 const MOST_BYTES = 128 * 1024 * 1024
 
 /**
- * Answers all requests of a drawn page. The browser itself opens no file: each page comes from an invented address of its own, so that
- * it can't find what an earlier page stored.
+ * Answers all requests of a drawn page. The browser itself opens no file: each page comes from an invented address of its own, so that it
+ * can't find what an earlier page stored.
  */
 export function answerPageRequests(page: Session, { targetId, hosts, onTooMany }: Limits) {
   let asked: Asked | undefined

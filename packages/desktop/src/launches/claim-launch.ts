@@ -25,9 +25,9 @@ type LaunchNews = {
 }
 
 /**
- * Returns whether this is the first launch of this name. If not, it has handed its arguments to the first one, and should end.
- * The first launch receives its own links and files as events, too, so that both come the same way. Throws, with a sentence for the
- * person, if the first launch doesn't answer.
+ * Returns whether this is the first launch of this name. If not, it has handed its arguments to the first one, and should end. The first
+ * launch receives its own links and files as events, too, so that both come the same way. Throws, with a sentence for the person, if the
+ * first launch doesn't answer.
  */
 export async function claimLaunch(
   options: LaunchOptions,

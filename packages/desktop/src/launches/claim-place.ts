@@ -56,9 +56,9 @@ export async function claimPlace(options: PlaceOptions): Promise<Place | undefin
 }
 
 /**
- * Each holder listens on its own socket, to which a link with the next number leads. Creating a link fails if it already
- * exists, so of several processes that find the last holder dead, exactly one succeeds it. The last links stay when their process
- * ends. Otherwise a process that looked a moment too early could take an older number.
+ * Each holder listens on its own socket, to which a link with the next number leads. Creating a link fails if it already exists, so of
+ * several processes that find the last holder dead, exactly one succeeds it. The last links stay when their process ends. Otherwise a
+ * process that looked a moment too early could take an older number.
  */
 function claimSocket({ folder, name }: PlaceOptions): Claim {
   const place = folderForSockets(folder, OWN_PATH_BYTES)

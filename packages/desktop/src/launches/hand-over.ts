@@ -9,8 +9,7 @@ const TAKEN = 'taken\n'
 
 /**
  * Gives the message to the process that listens at this address. Returns "gone" if there is none, and "busy" if the process didn't take the
- * message in time,
- * though it still may.
+ * message in time, though it still may.
  */
 export function handOver(address: string, message: LaunchMessage, withinMs: number): Promise<'taken' | 'gone' | 'busy'> {
   return new Promise((resolve) => {

@@ -10,8 +10,8 @@ export type SortedArguments = {
 }
 
 /**
- * Sorts what a launch was asked to open. An argument after an option without "=" belongs to that option. After "--" there are only
- * links and files.
+ * Sorts what a launch was asked to open. An argument after an option without "=" belongs to that option. After "--" there are only links
+ * and files.
  */
 export function sortArguments(launch: { arguments: string[]; workingFolder: string }, linkScheme: string): SortedArguments {
   const sorted: SortedArguments = { links: [], files: [], rest: [] }

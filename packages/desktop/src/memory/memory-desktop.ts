@@ -36,8 +36,8 @@ type MemoryDesktop = Omit<Desktop, 'windows' | 'origin' | 'capabilities'> & {
 }
 
 /**
- * The desktop with which everything above it is tested. Errors in listeners and handlers reach the test, as uncaught
- * errors if nobody awaits them.
+ * The desktop with which everything above it is tested. Errors in listeners and handlers reach the test, as uncaught errors if nobody
+ * awaits them.
  */
 export function createMemoryDesktop(): MemoryDesktop {
   const news = createPublisher<{ gone: { reason: string } }>(rethrow)

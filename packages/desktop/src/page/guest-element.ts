@@ -54,8 +54,7 @@ let lastRequest = 0
 
 /**
  * Creates an element that shows a web page inside this window. The main process claims it under the same id and loads its first address.
- * Until then,
- * nothing loads in it.
+ * Until then, nothing loads in it.
  */
 export function createGuestElement({ id, partition, opened: request }: GuestElementOptions): GuestElement {
   const frame = document.createElement('controlledframe') as ControlledFrame

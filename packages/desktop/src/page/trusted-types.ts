@@ -15,9 +15,9 @@ type Policy = {
 }
 
 /**
- * The window's policy for text that becomes markup or a script's address. Import this module before everything else. Markup
- * is sanitised, scripts come only from the built files, and text never becomes a script. What `DOMParser` reads isn't
- * sanitised, so never move nodes of a parsed document into the window.
+ * The window's policy for text that becomes markup or a script's address. Import this module before everything else. Markup is sanitised,
+ * scripts come only from the built files, and text never becomes a script. What `DOMParser` reads isn't sanitised, so never move nodes of a
+ * parsed document into the window.
  */
 const contentPolicy: Policy = {
   createHTML: (text, _type, sink) => (sink === 'DOMParser parseFromString' ? text : DOMPurify.sanitize(text, SETTINGS)),

@@ -14,8 +14,8 @@ export type PageNews =
   | { kind: 'guest'; news: string }
 
 /**
- * Runs in each page of a window before its scripts, isolated from them. It is sent there as text, so it may use nothing from
- * outside itself.
+ * Runs in each page of a window before its scripts, isolated from them. It is sent there as text, so it may use nothing from outside
+ * itself.
  */
 export function watchPage(report: (news: string) => void, { guestNews }: { guestNews: string }) {
   const tell = (news: PageNews) => report(JSON.stringify(news))

@@ -20,8 +20,8 @@ const ANSWER_WITHIN_MS = 120_000
 const SEALED = /^1\.([\w-]+)\.([\w+/=]+)$/
 
 /**
- * Locks secrets with a key from the system's keyring, since keyrings hold little. A sealed text names its key. So nothing is lost
- * if two processes both create the first key.
+ * Locks secrets with a key from the system's keyring, since keyrings hold little. A sealed text names its key. So nothing is lost if two
+ * processes both create the first key.
  */
 export function createSealing({
   appName,

@@ -10,8 +10,7 @@ type SystemNews = { suspend: void; resume: void; screens: Screen[] }
 
 /**
  * Notices by the clock that the computer was asleep, once it is awake again. "suspend" and "resume" are then published one after the other.
- * Only checks
- * while somebody listens.
+ * Only checks while somebody listens.
  */
 export function watchSystem({
   screens,

@@ -3,8 +3,8 @@ import { existsSync, readFileSync } from 'node:fs'
 type Trouble = { error: unknown; platform: NodeJS.Platform; release?: string }
 
 /**
- * Explains to the person who has just been refused why the system's keyring doesn't work, and what to do next. A command is on a
- * line of its own.
+ * Explains to the person who has just been refused why the system's keyring doesn't work, and what to do next. A command is on a line of
+ * its own.
  */
 export function withoutKeyring({ error, platform, release = readRelease() }: Trouble): string {
   if (platform === 'darwin') return 'The keychain does not answer. Unlock it, allow Tesselwick to use it, then try again.'

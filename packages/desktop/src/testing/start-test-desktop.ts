@@ -12,8 +12,8 @@ import type { DesktopOptions } from '../types/desktop.ts'
 import type { AppWindow, WindowEvents, WindowOptions } from '../types/windows.ts'
 
 /**
- * What `index.html` adds to the browser's own policy for an isolated app, as the content of
- * `<meta http-equiv="Content-Security-Policy">`. Nobody can then create further policies for markup and scripts.
+ * What `index.html` adds to the browser's own policy for an isolated app, as the content of `<meta http-equiv="Content-Security-Policy">`.
+ * Nobody can then create further policies for markup and scripts.
  */
 export const CONTENT_POLICY_META = "trusted-types default dompurify vue; form-action 'self'"
 

@@ -14,8 +14,8 @@ export type PortData = string | ArrayBuffer | ArrayBufferView | ArrayBufferView[
 /** Connects a window's page with the main process. The page's side is in `page/`. */
 export type Bridge = {
   /**
-   * Calls `listener` with each port that a page opens under this name, "" by default. A port closes when the page reloads or its
-   * window closes.
+   * Calls `listener` with each port that a page opens under this name, "" by default. A port closes when the page reloads or its window
+   * closes.
    */
   onPort(listener: (window: AppWindow, port: Port) => void, name?: string): () => void
   /** Answers `askSync(name, value)` of the pages. The page is blocked meanwhile, so answer fast. */

@@ -21,8 +21,8 @@ export type DesktopOptions = {
   /** The built interface: `index.html` with its files. Every local process may read it, so it must hold no secrets. */
   interfaceFolder: string
   /**
-   * A small script in that folder. It runs in every window once the boot values are there, and before the page's own scripts.
-   * The page's first frame waits for it, but for no file.
+   * A small script in that folder. It runs in every window once the boot values are there, and before the page's own scripts. The page's
+   * first frame waits for it, but for no file.
    */
   firstScript?: string
   logger: Logger

@@ -1,6 +1,6 @@
 /**
- * Draws pages out of sight, in a separate browser that keeps nothing and ends when nobody draws. Strangers may have written the pages.
- * They can read only the files that `read` returns, and can reach no computer except the hosts that the desktop was started with.
+ * Draws pages out of sight, in a separate browser that keeps nothing and ends when nobody draws. Strangers may have written the pages. They
+ * can read only the files that `read` returns, and can reach no computer except the hosts that the desktop was started with.
  */
 export type Drawing = {
   /** Lends a window as soon as one is free. If the work fails, the window is closed, with whatever still runs in it. */

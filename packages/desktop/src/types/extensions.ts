@@ -3,8 +3,7 @@ import type { AppWindow } from './windows.ts'
 
 /**
  * Browser extensions, which are reloaded at every start. They see nothing of the app: neither its windows nor the pages in them, where none
- * of
- * their content scripts run.
+ * of their content scripts run.
  */
 export type Extensions = {
   /** Whether their content scripts run in guests. */

@@ -5,15 +5,14 @@ import type { AppWindow, Bounds } from './windows.ts'
 /** Web pages inside an app window. A page creates the element (`createGuestElement`), and the main process claims it. */
 export type Guests = {
   /**
-   * Waits for the guest that the window's page creates under this id. A guest that nobody claims is closed, since foreign
-   * markup could have created it.
+   * Waits for the guest that the window's page creates under this id. A guest that nobody claims is closed, since foreign markup could have
+   * created it.
    */
   claim(window: AppWindow, id: string): Promise<Guest>
   of(id: string): Guest | undefined
   /**
    * Sets the chords, such as "Control+t", that the app takes from guests before their pages see them. Applies to guests that are created
-   * from now
-   * on. By default, these are the chords that open and close windows.
+   * from now on. By default, these are the chords that open and close windows.
    */
   setChords(chords: string[]): void
 }
@@ -38,8 +37,8 @@ export type Guest = {
   /** Removes all pages except the current one from the history. */
   clearHistory(): Promise<void>
   /**
-   * Sends a DevTools command to the page, or to one of its cross-site frames by the frame's id. Settings made this way last as long as
-   * the guest, so temporary clients should open a session. `Input` commands work as in a session.
+   * Sends a DevTools command to the page, or to one of its cross-site frames by the frame's id. Settings made this way last as long as the
+   * guest, so temporary clients should open a session. `Input` commands work as in a session.
    */
   command(method: string, params?: object, frame?: string): Promise<unknown>
   /** Listens to the DevTools events of the page and of its cross-site frames. */

@@ -34,8 +34,8 @@ export type Origin = {
   /** Answers requests to one host, such as "files" or "thumbnails". Returns a function that stops this. */
   handle(host: string, handler: OriginHandler): () => void
   /**
-   * Like `handle`, for content that isn't private, at addresses without this run's secret. For documents with strangers' scripts, which
-   * can see their own address.
+   * Like `handle`, for content that isn't private, at addresses without this run's secret. For documents with strangers' scripts, which can
+   * see their own address.
    */
   handleOpen(host: string, handler: OriginHandler): () => void
   /** The address for the app's own pages. It contains this run's secret, so never store or show it. */

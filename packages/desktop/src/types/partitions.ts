@@ -16,8 +16,7 @@ export type Partition = {
   readonly name: string
   /**
    * Asked before anything is sent. The first verdict other than "pass" counts, and no further handler is asked. Requests for files have a
-   * `file:`
-   * address, and no file is read unless a handler for files was asked.
+   * `file:` address, and no file is read unless a handler for files was asked.
    */
   beforeRequest(handler: (request: GuestRequest) => RequestVerdict | Promise<RequestVerdict>, only?: RequestFilter): () => void
   /** Returns the headers to send, or undefined to leave them unchanged. What `setIdentity` sets needs no handler. */

@@ -37,8 +37,7 @@ export type System = {
   copyFiles(paths: string[]): Promise<Result<void>>
   /**
    * Returns the data that a page sets on its drag, by type. The browser lets no page drag files themselves. Programs that support it
-   * download a
-   * copy of a single file from `address`, where the page can read it. Others take the paths as text.
+   * download a copy of a single file from `address`, where the page can read it. Others take the paths as text.
    */
   dragFiles(files: { path: string; address?: string }[]): Record<string, string>
   screens(): Promise<Screen[]>

@@ -49,8 +49,8 @@ export type AppWindow = {
   /** A PNG of the page or of an area of it, even while the window is minimised. */
   picture(area?: Bounds): Promise<Uint8Array>
   /**
-   * Runs an expression in the page, once there is one. Awaits a promise, and returns the value as JSON carries it.
-   * Rejects with what the expression throws.
+   * Runs an expression in the page, once there is one. Awaits a promise, and returns the value as JSON carries it. Rejects with what the
+   * expression throws.
    */
   run(expression: string): Promise<unknown>
   /** The values for the page's next load. */
@@ -84,8 +84,8 @@ export type WindowEvents = {
   /** The page has loaded. Published again after each reload. */
   ready: void
   /**
-   * The person closes the window. A listener that calls `hold` synchronously keeps it open, and must call `close`
-   * when it is done. The browser only asks if the person has used the page.
+   * The person closes the window. A listener that calls `hold` synchronously keeps it open, and must call `close` when it is done. The
+   * browser only asks if the person has used the page.
    */
   closing: { hold(): void }
   /** Not published when the whole browser ended. The desktop's "gone" reports that. */

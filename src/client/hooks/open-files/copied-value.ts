@@ -4,8 +4,7 @@ type HostPathOf = (path: string, chatId?: string) => Promise<string | null | und
 
 /**
  * Returns what Copy puts on the clipboard for a target shown as `named`. For a path that a chat names, this is the path on this computer,
- * which other
- * programs can open. Fails for a workspace path that this computer doesn't have.
+ * which other programs can open. Fails for a workspace path that this computer doesn't have.
  */
 export async function copiedValue(target: OpenTarget, named: string, hostPathOf: HostPathOf): Promise<string> {
   const isOfWorkspace = target.kind === 'path' && target.path.startsWith('workspace:/')

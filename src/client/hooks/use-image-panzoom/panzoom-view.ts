@@ -1,7 +1,6 @@
 /**
  * The position of a picture in its pane. At `scale` 1 the whole picture fits into the pane. `x` and `y` are the offset from the pane's
- * centre
- * to the picture's. All lengths are layout pixels, before the interface's own zoom.
+ * centre to the picture's. All lengths are layout pixels, before the interface's own zoom.
  */
 export type PanzoomView = { scale: number; x: number; y: number }
 type Point = { x: number; y: number }

@@ -53,8 +53,8 @@ export function takeChatListEvent(state: ChatListState, event: ChatListEvent): b
 
 /**
  * Whether the window's list includes the result of a request. An epoch is one run of the list, and revisions can only be compared within
- * one. But a run that began after the answer includes everything from before. So there is nothing to wait for if the window now has
- * another run than at the answer, or had already moved on from the answer's run.
+ * one. But a run that began after the answer includes everything from before. So there is nothing to wait for if the window now has another
+ * run than at the answer, or had already moved on from the answer's run.
  */
 function hasReached({ epochs, held }: Pick<ChatListState, 'epochs' | 'held'>, { position, since }: Awaited): boolean {
   if (!held) return false
@@ -86,8 +86,8 @@ export function show(client: QueryClient): void {
 }
 
 /**
- * Shows a change of a chat's row at once. Call `landed` with the request's answer: the change
- * then stays until the list includes it. `failed` undoes the change.
+ * Shows a change of a chat's row at once. Call `landed` with the request's answer: the change then stays until the list includes it.
+ * `failed` undoes the change.
  */
 export function paintChatRow(client: QueryClient, id: ChatId, change: RowChange) {
   const state = chatListState(client)

@@ -1,8 +1,8 @@
 import { hasKey, type ParsedCsv, recordKey } from './parse-csv.ts'
 
 /**
- * Returns the cells of `after` that another writer changed: `row:column`, and `h:column` in the header.
- * If rows were inserted or removed in the middle, only the records that differ count as changed, not those below.
+ * Returns the cells of `after` that another writer changed: `row:column`, and `h:column` in the header. If rows were inserted or removed in
+ * the middle, only the records that differ count as changed, not those below.
  */
 export function changedCells(before: ParsedCsv, after: ParsedCsv): Set<string> {
   const counts = { before: before.values.length, after: after.values.length }

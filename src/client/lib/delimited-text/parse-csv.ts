@@ -1,6 +1,6 @@
 /**
- * The text of a table file with the position of every field, so that an edit can change only that field.
- * Offsets count UTF-16 units. The object is never changed after it has been created.
+ * The text of a table file with the position of every field, so that an edit can change only that field. Offsets count UTF-16 units. The
+ * object is never changed after it has been created.
  */
 export type ParsedCsv = {
   /** The whole text, including a byte-order mark. */

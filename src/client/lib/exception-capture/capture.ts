@@ -24,8 +24,8 @@ type WindowCaptureContext = {
 const captured = new WeakMap<object, Promise<CapturedException | null>>()
 
 /**
- * Records an error with the main process and returns its id. For an error that was recorded before, returns the first result,
- * so that a report about it doesn't create a second event. Null if the error wasn't accepted.
+ * Records an error with the main process and returns its id. For an error that was recorded before, returns the first result, so that a
+ * report about it doesn't create a second event. Null if the error wasn't accepted.
  */
 export function captureOnce(error: unknown, context: WindowCaptureContext = {}): Promise<CapturedException | null> {
   const isObject = (typeof error === 'object' && error !== null) || typeof error === 'function'

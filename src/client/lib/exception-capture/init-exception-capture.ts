@@ -24,8 +24,8 @@ const FRAME_MS = 50
 const runs: Run[] = []
 
 /**
- * When observers keep resizing each other, the browser reports that without a stack. So every observer records its calls, and the error
- * can name those of its frame.
+ * When observers keep resizing each other, the browser reports that without a stack. So every observer records its calls, and the error can
+ * name those of its frame.
  */
 function watchResizeObservers(): void {
   const Observer = globalThis.ResizeObserver as typeof ResizeObserver | undefined

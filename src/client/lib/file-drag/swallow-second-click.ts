@@ -4,8 +4,7 @@ const PRESSES = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'd
 
 /**
  * Call this after a click that put another element under the pointer. Ignores the second press if the person double-clicked out of habit.
- * `point` is the position of the
- * click. All other presses work as usual.
+ * `point` is the position of the click. All other presses work as usual.
  */
 export function swallowSecondClick(point: { x: number; y: number }): void {
   const stopped = new AbortController()

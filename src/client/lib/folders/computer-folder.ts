@@ -23,8 +23,7 @@ const { isKeptUp, onTop, readFolder, topOf } = createFolderReads(async (input: F
 
 /**
  * The query options for a folder of this computer, shared by all readers in a window. Use `skipToken` if there is no folder yet. In a
- * background tab, the reader
- * must be off (`enabled`), as in `useComputerFolder`.
+ * background tab, the reader must be off (`enabled`), as in `useComputerFolder`.
  */
 export function computerFolderOptions(input: FolderAsked | typeof skipToken, { staleMs = FOLDER_STALE_MS }: { staleMs?: number } = {}) {
   return queryOptions({

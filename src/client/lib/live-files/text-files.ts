@@ -17,8 +17,7 @@ export type TextFiles = {
   readNewer: (hostPath: string, version: string) => Promise<ReadText | null>
   /**
    * Takes the whole text, or the edits to the previous one. If the file no longer has `baseVersion`, nothing is written and its text is
-   * returned.
-   * Without a `baseVersion`, creates the file.
+   * returned. Without a `baseVersion`, creates the file.
    */
   write: (save: { path: string; content: string | TextEdit[]; baseVersion?: string }) => Promise<WrittenText>
   isMissing: (hostPath: string) => Promise<boolean>

@@ -52,7 +52,7 @@ export function connectionsOf(models: readonly AIGatewayModel[]): ModelConnectio
   return Array.from(connections.values()).toSorted((one, other) => Number(other.isOurs) - Number(one.isOurs))
 }
 
-/** Splits a connection's models into those that are always shown, and those that are hidden until the person expands the list. */
+/** Groups a connection's models. With `folds`, the list first shows only the recommended ones. */
 function groupsOf(models: readonly AIGatewayModel[], connectionId: string) {
   const own = models.filter(({ params }) => params.providerConfigId === connectionId)
   const rest = sortByName(own.filter((model) => !isAuto(model)))

@@ -38,7 +38,7 @@ const besideWidthAtom = keptAtom<number>('view', 'files-beside-width.v1', 280)
 /** The width of the folder next to an open file, in layout pixels. */
 const BESIDE = { narrowest: 200, widest: 480 }
 
-/** Keeps lists and files clear of the information card, unless they leave room for it themselves. */
+/** Keeps lists and files clear of the information card. */
 const ROOM_FOR_INFO = '[&>section]:mr-79 [&:not(:has(>section))_[data-files-listing]]:pr-79'
 
 type FilesScreenProps = {

@@ -8,7 +8,7 @@ export type PageNews =
   | { kind: 'outside'; address: string }
   /** The person presses keys in the window's own page. */
   | { kind: 'typing' }
-  /** The person presses a mouse button in it. */
+  /** The person clicks or taps in it. */
   | { kind: 'press' }
   /** One of its guest elements reports something, as text. */
   | { kind: 'guest'; news: string }

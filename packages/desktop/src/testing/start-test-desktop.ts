@@ -68,7 +68,7 @@ export async function programOf(home: TestHome, name: string, script: string) {
   return file
 }
 
-/** Makes the installed browser behave like an older one, or like one whose features a company's rules switch off. */
+/** Makes the installed browser behave like an older one, or like one whose features a rule switches off. */
 export const withoutIsolatedApps = (home: TestHome) =>
   programOf(
     home,

@@ -34,6 +34,10 @@ test('a table sorts with its blank cells last, filters, and hides columns', asyn
   await page.getByLabel('Filter rows').fill('nobody')
   await page.getByRole('button', { name: 'Clear filter' }).last().click()
   await expect.poll(() => cells(page).count()).toBe(12)
+  for (const key of ['ArrowDown', 'Enter', 'Escape']) {
+    await page.getByLabel('Filter rows').press(key)
+    expect(await page.evaluate(() => document.activeElement?.role)).toBe('grid')
+  }
   await page.getByRole('button', { name: 'Columns' }).click()
   for (const name of ['Name', 'Age', 'Voice', 'Note']) await page.getByRole('menuitemcheckbox', { name }).click()
   await page.keyboard.press('Escape')

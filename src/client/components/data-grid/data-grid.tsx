@@ -230,7 +230,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     <div className="absolute inset-0 flex flex-col bg-background text-sm" data-slot="data-grid">
       <div className="@container flex h-10 min-w-0 flex-none items-center gap-1 border-b border-border px-2">
         {lead ?? (title && <span className="truncate px-1.5 font-medium">{title}</span>)}
-        <FilterField {...filter} />
+        <FilterField {...filter} leave={() => scroller?.focus({ preventScroll: true })} />
         <span className="min-w-2 flex-1" />
         <ColumnMenu columns={columns} table={table} />
         {tools?.(selectedCells)}
@@ -455,7 +455,7 @@ function useFilter(apply: (words: string) => void) {
 }
 
 /** Filters the rows. The window's find command leads here too. */
-function FilterField({ clear, onWords, words }: ReturnType<typeof useFilter>) {
+function FilterField({ clear, leave, onWords, words }: ReturnType<typeof useFilter> & { leave: () => void }) {
   const anchor = useRef<HTMLLabelElement>(null)
   const field = useRef<HTMLInputElement>(null)
   useFindTarget({ anchor, openFind: () => field.current?.select() })
@@ -470,9 +470,11 @@ function FilterField({ clear, onWords, words }: ReturnType<typeof useFilter>) {
         className="w-0 min-w-0 flex-1 bg-transparent outline-none placeholder:text-muted-foreground"
         onChange={({ target }) => onWords(target.value)}
         onKeyDown={(event) => {
-          if (event.key !== 'Escape' || !words) return
+          if (event.nativeEvent.isComposing || !['ArrowDown', 'Enter', 'Escape'].includes(event.key)) return
+          event.preventDefault()
           event.stopPropagation()
-          clear()
+          if (event.key === 'Escape' && words) clear()
+          else leave()
         }}
         placeholder="Filter rows"
         ref={field}

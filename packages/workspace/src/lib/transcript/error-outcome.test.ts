@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { DATA_PART_SAMPLES } from '../session-message/data-parts/samples.fixture.ts'
 import type { MessageError } from '../session-message/message.ts'
 import { STOPPED_CALL_TEXTS } from '../session-message/stopped-call.ts'
 import { errorOutcomeOf, stoppedBy } from './error-outcome.ts'
-import { call, createSession, text } from './transcript.fixture.ts'
+import { call, createSession, note, text } from './transcript.fixture.ts'
 import { turnsOf } from './turns/turns.ts'
 
 const error = (kind: MessageError['kind'], more: Partial<MessageError> = {}): MessageError => ({ kind, message: '', ...more })
@@ -63,4 +64,15 @@ test('a turn says who stopped it, and nothing where the app broke it off or a ne
   expect(stoppedBy(turnsOf(transcript(), { isRunning: false })[0])).toBe('Stopped by you')
   agent([text('I went on')])
   expect(stoppedBy(turnsOf(transcript(), { isRunning: false })[0])).toBeUndefined()
+})
+
+test('a failure that the agent got past is not shown, also where a task’s news came between', () => {
+  const { agent, transcript, user } = createSession()
+  user('Go')
+  agent([], { error: error('unknown') })
+  user([note('taskEvent', DATA_PART_SAMPLES.taskEvent)], { joinedMidTurn: true })
+  const rows = () => turnsOf(transcript(), { isRunning: false })[0].rows.map(({ kind }) => kind)
+  expect(rows()).toEqual(['error', 'note'])
+  agent('Ready.')
+  expect(rows()).toEqual(['note', 'text'])
 })

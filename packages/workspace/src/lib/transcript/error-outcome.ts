@@ -48,7 +48,7 @@ export function errorOutcomeOf(
     isLive: boolean
     /** The id of the session's newest message. */
     lastMessageId: string | undefined
-    /** The next message of the same turn. */
+    /** The next reply of the same turn. */
     next?: TranscriptMessage
   },
 ): ErrorOutcome | undefined {
@@ -56,7 +56,7 @@ export function errorOutcomeOf(
   if (message.role !== 'assistant' || !error) return undefined
   const { classification, kind } = error
   const isNewest = message.id === lastMessageId
-  const endedTurn = next?.role !== 'assistant'
+  const endedTurn = !next
   const name = (classification ?? kind).replaceAll('-', ' ')
 
   if (kind === 'aborted')

@@ -58,7 +58,9 @@ export function rowsOf(
         add({ kind: 'ask', id: part.metadata.id, part, isOpen })
       } else if (isDataPart(part) && drawsNote(part)) add({ kind: 'note', id: part.metadata.id, part })
     }
-    const outcome = errorOutcomeOf(message, { isLive, lastMessageId, next: body[at + 1] })
+    // A task's news may stand between two attempts.
+    const next = message.metadata.error && body.slice(at + 1).find(({ role }) => role === 'assistant')
+    const outcome = errorOutcomeOf(message, { isLive, lastMessageId, next })
     if (outcome && outcome.draws !== 'none') add({ kind: 'error', id: message.id, ...outcome })
   }
   return rows

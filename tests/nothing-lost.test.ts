@@ -14,12 +14,13 @@ import { openChats } from './windows/open-chats.ts'
 const SEED = Number(process.env.LOST_SEED ?? 1)
 const BURSTS = Number(process.env.LOST_BURSTS ?? 0)
 const STEPS = 100
-/** Without a number of bursts, the test does what fits into this time, which on a busy computer is less. */
-const ENOUGH_MS = 12_000
+/** Without a number of bursts, the test begins one after the other for so long, its start included. */
+const ENOUGH_MS = 18_000
 const FIRST_WORD = 0x4e00
 const WORDS = /[\u4e00-\u9fff]/g
 
 test('whatever a person, a second window and an agent do in the same folders, every word and file is found', async () => {
+  const began = Date.now()
   const leftEdits = createLeftEdits()
   const openWindows = [await loadFilesWindow(leftEdits), await loadFilesWindow(leftEdits)]
   const provider = await startProvider()
@@ -185,8 +186,7 @@ test('whatever a person, a second window and an agent do in the same folders, ev
     )
   }
 
-  const began = Date.now()
-  for (let burst = 0; BURSTS ? burst < BURSTS : Date.now() - began < ENOUGH_MS; burst++) {
+  for (let burst = 0; BURSTS ? burst < BURSTS : !burst || Date.now() - began < ENOUGH_MS; burst++) {
     for (let step = 0; step < STEPS; step++) {
       // What they do may be refused by then, and they are told so.
       const [me, other] = windows.map((window, index) => () => act(['me', 'other'][index], window).catch(() => {}))

@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
 
 /** A file or folder that the person has just put somewhere through the app. */
-export type PersonsFile = {
+type PersonsFile = {
   at: string
   /** Of a text that was saved: what it is now, and the file that it was written over. */
   saved?: { bytes: Uint8Array; was: Stats | undefined }

@@ -40,7 +40,7 @@ test('a window learns by a code why a file was not saved', async () => {
   expect(await call(files.folderSize, { path: at('') }, { context })).toEqual({ bytes: 2, complete: true })
   const blocked = { folder: at(''), programs: ['app.exe'] }
   const guarded = createFileProcedures({ disk, leftovers, viewRule, confirmedBlock: async () => blocked })
-  const refused = call(guarded.write, { path: at('gone/x.txt'), content: 'x' }, { context })
+  const refused = call(guarded.write, { path: at('new.txt/x.txt'), content: 'x' }, { context })
   await expect(refused).rejects.toMatchObject({ code: 'WINDOWS_PROTECTION', data: blocked })
 })
 

@@ -17,7 +17,7 @@ const READ_WITHIN_MS = 1000
 const REMEMBERED = 4
 
 /** `changedAt` also moves when a program sets back a file's modification time. `id` stays with a file when it is moved. */
-export type SeenFile = { changedAt: number; id: string; mode: number; size: number; writtenAt: number }
+type SeenFile = { changedAt: number; id: string; mode: number; size: number; writtenAt: number }
 /** Without `read`, only the file's name is known. */
 type HeldFile = SeenFile & { read?: Read }
 type Held = {

@@ -20,6 +20,7 @@ import { isDictationInProgress } from '../../platform/dictation/held-recordings.
 import { isPlatformApiUnreachable, startPlatformApiReachability } from '../../platform/reachability.ts'
 import type { LeavingStep, Room } from '../../room.ts'
 import { MAX_JOB_NAME_LENGTH, runningJobNames } from '../../shell/processes/background/session-processes.ts'
+import { checkBubblewrapAhead } from '../../shell/sandbox/bubblewrap/state.ts'
 import { leftPrograms } from '../../shell/processes/left/left-of-session.ts'
 import { getDesktop, setDesktop } from '../desktop.ts'
 import { finishDrafts, hasUnsavedDrafts } from '../drafts/drafts.ts'
@@ -191,16 +192,17 @@ export function openApp(services: AppServices): App {
         userDataDir: getUserDataDir(),
       })
   }
-  /** Loads what sends messages to models once the first window is up, a part at a time, so that the first message doesn't wait for it. */
-  async function loadForMessages() {
+  /** Loads what the first message needs once the first window is up, a part at a time, so that neither waits for it. */
+  async function prepareForMessages() {
     await firstWindow.promise
-    for (const load of [
+    for (const prepare of [
+      () => checkBubblewrapAhead(),
       () => import('ai'),
       () => import('../../agent/step/run-step.ts'),
       () => import('../../providers/clients/client-maker.ts'),
     ]) {
       await wait(BETWEEN_PARTS_MS, undefined, { ref: false })
-      await load()
+      await prepare()
     }
   }
   /** Warns if this build is for another processor and therefore slow. The person may prefer to quit and install the right one. */
@@ -302,7 +304,7 @@ export function openApp(services: AppServices): App {
     await workspaceOpened
     void settledWithin(firstAnswer, windows.list().length ? FIRST_WINDOW_MS : 0).then(firstWindow.resolve)
     driveAsks().catch(captureFor('asks'))
-    loadForMessages().catch(captureFor('start'))
+    prepareForMessages().catch(captureFor('start'))
     warnOfTranslation().catch(captureFor('start'))
   }
   return { windows, quitting, startWorkspace, opened: open().catch(fail), firstWindow: firstWindow.promise }

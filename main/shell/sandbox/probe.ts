@@ -28,13 +28,15 @@ export function probeSandbox(program: string, args: readonly string[], isImpossi
   return 'failed'
 }
 
-/** Remembers the result for the rest of the process. Repeats the check as long as it gives no answer. */
-export function keepAnswer(probe: () => SandboxState): () => SandboxState {
+/**
+ * Remembers the result for the rest of the process. Repeats the check as long as it gives no answer. The check holds up the whole process,
+ * so `learn` takes a result that was found without.
+ */
+export function keepAnswer(probe: () => SandboxState): (() => SandboxState) & { learn: (state: SandboxState) => SandboxState } {
   let known: SandboxState | undefined
-  return () => {
-    if (known) return known
-    const state = probe()
+  const learn = (state: SandboxState) => {
     if (state !== 'failed') known = state
     return state
   }
+  return Object.assign(() => known ?? learn(probe()), { learn })
 }

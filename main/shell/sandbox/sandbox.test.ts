@@ -281,6 +281,8 @@ test('a sandbox that gives no answer is asked again, and nothing runs unheld mea
   let asked = 0
   const state = keepAnswer(() => (++asked < 3 ? 'failed' : 'works'))
   expect([state(), state(), state(), state(), asked]).toEqual(['failed', 'failed', 'works', 'works', 3])
+  const learned = keepAnswer(() => 'failed')
+  expect([learned.learn('failed'), learned(), learned.learn('works'), learned()]).toEqual(['failed', 'failed', 'works', 'works'])
   expect(probeSandbox('/nowhere/bwrap', [], () => false)).toBe('unavailable')
   expect(probeSandbox('/bin/false', [], () => true)).toBe('unavailable')
   expect(probeSandbox('/bin/false', [], () => false)).toBe('failed')

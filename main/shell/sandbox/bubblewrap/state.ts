@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { closedUserNamespaces } from '@tesselwick/shared/processes/user-namespaces.ts'
+import { runProgram } from '../../../base/run-program.ts'
 import { keepAnswer, probeSandbox } from '../probe.ts'
 import { ISOLATION, type BubblewrapFeatures } from './arguments.ts'
 
@@ -17,6 +18,14 @@ const PROBE = [...ISOLATION, '--ro-bind', '/', '/', '--proc', '/proc', '--dev', 
 export const bubblewrapState = keepAnswer(() =>
   process.platform === 'linux' ? probeSandbox(BUBBLEWRAP, PROBE, () => closedUserNamespaces() !== undefined) : 'unavailable',
 )
+
+/** Finds out while nobody waits for it that the sandbox works, as it does nearly everywhere. */
+export async function checkBubblewrapAhead(run = runProgram): Promise<void> {
+  if (process.platform !== 'linux') return
+  const { code } = await run(BUBBLEWRAP, PROBE, { timeoutMs: AHEAD_TIMEOUT_MS })
+  if (code === 0) bubblewrapState.learn('works')
+}
+const AHEAD_TIMEOUT_MS = 10_000
 
 let features: BubblewrapFeatures | undefined
 

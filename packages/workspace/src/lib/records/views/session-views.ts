@@ -71,6 +71,9 @@ export function liveView({ chat, live }: ChatRead, sessionId: SessionId, { only 
 
 /** Combines several views of a session. If they contain the same part, the last view's version is used. */
 export function mergeViews(...views: readonly (readonly SessionMessage[])[]): SessionMessage[] {
+  const [first = [], ...others] = views.filter(({ length }) => length)
+  // Without a running turn there is nothing to combine, and windows read a long session page after page.
+  if (!others.length && isInOrder(first)) return first.slice()
   const merged = new Map<MessageId, SessionMessage>()
   for (const message of views.flat()) {
     const before = merged.get(message.id)
@@ -78,6 +81,8 @@ export function mergeViews(...views: readonly (readonly SessionMessage[])[]): Se
   }
   return Array.from(merged.values()).toSorted((one, other) => (one.id < other.id ? -1 : 1))
 }
+
+const isInOrder = (messages: readonly SessionMessage[]) => messages.every(({ id }, at) => at === 0 || messages[at - 1].id < id)
 
 function mergedParts(before: readonly SessionMessagePart[], after: readonly SessionMessagePart[]): SessionMessagePart[] {
   const parts = new Map(before.map((part) => [part.metadata.id, part]))

@@ -145,6 +145,14 @@ test('a window’s only tab is carried by its window, and closes it over another
   expect(await names(window)).toEqual(['New tab', 'Chats'])
 })
 
+/** The colours that the screen shows across a window's left edge, within its outline. */
+async function leftEdge(window: Page): Promise<string[]> {
+  const [x, y] = await window.evaluate(() => [screenX + 1, screenY + 500])
+  const looking = ['-f', 'x11grab', '-video_size', '10x1', '-i', `${display}+${x},${y}`, '-frames:v', '1']
+  const pixels = execFileSync('ffmpeg', ['-loglevel', 'error', ...looking, '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'])
+  return Array.from(new Set(pixels.toString('hex').match(/.{6}/g)))
+}
+
 test('a window on an X display has one frame, in the colour of its own, and none while it is maximised', async () => {
   const { window } = await sharedApp({ display })
   const maximise = (what: 'add' | 'remove') =>
@@ -167,6 +175,11 @@ test('a window on an X display has one frame, in the colour of its own, and none
   await expect.poll(frame).toEqual({ ...shown, browser: false })
   maximise('remove')
   await expect.poll(frame).toEqual(shown)
+
+  // As it is seen, from the frame into the page, also after the page began anew.
+  await window.reload()
+  await window.getByRole('navigation').waitFor()
+  await expect.poll(() => leftEdge(window)).toHaveLength(1)
 })
 
 const row = (window: Page, name: string) => window.locator(`[data-file-system-item="${name}"]`)

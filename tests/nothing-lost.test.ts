@@ -15,7 +15,7 @@ const SEED = Number(process.env.LOST_SEED ?? 1)
 const BURSTS = Number(process.env.LOST_BURSTS ?? 0)
 const STEPS = 100
 /** Without a number of bursts, the test begins one after the other for so long, its start included. */
-const ENOUGH_MS = 18_000
+const ENOUGH_MS = 14_000
 const FIRST_WORD = 0x4e00
 const WORDS = /[\u4e00-\u9fff]/g
 
@@ -134,7 +134,10 @@ test('whatever a person, a second window and an agent do in the same folders, ev
   }
 
   function command(): string {
-    const [file, place] = [random.of(pick.all(true)), path.join(pick.folder(), pick.name('file'))]
+    // Mostly what the others have open.
+    const open = windows.flatMap((window) => Array.from(window.editors.keys())).filter((at) => existsSync(at))
+    const file = random.of(random.below(4) && open.length ? open : pick.all(true))
+    const place = file && random.below(2) ? file : path.join(pick.folder(), pick.name('file'))
     const [from, to] = [random.of(pick.all(false)), path.join(pick.folder(), pick.name('folder'))]
     const word = () => newWord('agent', place)
     const ofPlace = [
@@ -191,7 +194,7 @@ test('whatever a person, a second window and an agent do in the same folders, ev
       // What they do may be refused by then, and they are told so.
       const [me, other] = windows.map((window, index) => () => act(['me', 'other'][index], window).catch(() => {}))
       const who = random.below(100)
-      if (who < 5) await agent.act()
+      if (who < 8) await agent.act()
       else if (who < 20) await Promise.all([me(), other()])
       else await (who < 60 ? me() : other())
     }
@@ -245,7 +248,7 @@ function createAgent(provider: Provider, { begin, ended, flag, nextCommand, rand
   return {
     end,
     async act() {
-      if (isAtWork && random.below(5) === 0) return end()
+      if (isAtWork && random.below(12) === 0) return end()
       if (!isAtWork) await begin()
       isAtWork = true
       const isLong = random.below(3) === 0

@@ -226,7 +226,7 @@ test.each<[AIProviderType, number | 'down', string | true]>([
   [
     'ollama',
     'down',
-    'Ollama doesn’t appear to be running. Nothing answers at http://127.0.0.1:1. Start the server there, or check the base URL.',
+    'Ollama doesn’t appear to be running. Nothing responds at http://127.0.0.1:1. Start the server there, or check the base URL.',
   ],
   ['opencode-zen', 403, true],
   [
@@ -238,9 +238,9 @@ test.each<[AIProviderType, number | 'down', string | true]>([
   [
     'opencode-go',
     'down',
-    'Unable to verify OpenCode API key. Nothing answers at http://127.0.0.1:1. Start the server there, or check the base URL.',
+    'Unable to verify OpenCode API key. Nothing responds at http://127.0.0.1:1. Start the server there, or check the base URL.',
   ],
-  ['openrouter', 500, 'Unable to verify OpenRouter API key. OpenRouter has a problem of its own right now. Try again in a while.'],
+  ['openrouter', 500, 'Unable to verify OpenRouter API key. OpenRouter is having problems right now. Try again later.'],
 ])('a key of %s whose check gets %s: %s', async (type, status, expected) => {
   if (status !== 'down') provider.answerWhen(() => true, { status, body: {} })
   const config = { ...configOf(type), ...(status === 'down' && { baseURL: 'http://127.0.0.1:1' }) }

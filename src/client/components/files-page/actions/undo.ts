@@ -1,3 +1,4 @@
+import { formatNumber } from '../../../lib/format-number.ts'
 import { ORPCError } from '@orpc/client'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { toast } from '../../ui/toast/index.ts'
@@ -51,7 +52,7 @@ async function tellingProgress<Answer>(
     // A failed read is ignored, because the next tick tries again.
     const progress = await read().catch(() => null)
     if (isOver || !progress || progress.all < 2) return
-    const [done, all] = [progress.done, progress.all].map((count) => count.toLocaleString('en-US'))
+    const [done, all] = [progress.done, progress.all].map((count) => formatNumber(count))
     toast('Undoing', { id, description: `${done} of ${all}`, duration: Infinity })
   }
   const timer = setInterval(() => void tell(), PROGRESS_AFTER_MS)

@@ -1,3 +1,4 @@
+import { formatNumber } from '../../../lib/format-number.ts'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 
 type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
@@ -30,7 +31,7 @@ export function undoWords({ back, isUndone }: Pick<ReturnType<typeof filesGoingB
   if (!back.length) return 'Undo changes'
   const folders = back.filter(({ isFolder }) => isFolder).length
   const things = folders === 0 ? 'file' : folders === back.length ? 'folder' : 'item'
-  return `Undo ${back.length.toLocaleString('en-US')} ${things}${back.length === 1 ? '' : 's'}`
+  return `Undo ${formatNumber(back.length)} ${things}${back.length === 1 ? '' : 's'}`
 }
 
 type Undone = { refused: { name: string; reason: string }[]; restored: string[]; trashed: string[] }

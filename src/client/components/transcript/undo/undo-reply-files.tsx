@@ -1,3 +1,4 @@
+import { formatNumber } from '../../../lib/format-number.ts'
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { ArrowRight, Undo2 } from 'lucide-react'
 import { useContext, useState } from 'react'
@@ -135,9 +136,7 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
 /** Restoring thousands of files takes a while. */
 function Progress({ chatId }: { chatId: ChatId }) {
   const { data } = useQuery({ ...undoProgress.queryOptions({ input: { id: chatId } }), gcTime: 0, refetchInterval: 300 })
-  return (
-    <span className="tabular-nums">{data ? `${data.done.toLocaleString('en-US')} of ${data.all.toLocaleString('en-US')}` : 'Undoing'}</span>
-  )
+  return <span className="tabular-nums">{data ? `${formatNumber(data.done)} of ${formatNumber(data.all)}` : 'Undoing'}</span>
 }
 
 type GoingBackProps = UndoableReply['back'][number] & { readAt: number }

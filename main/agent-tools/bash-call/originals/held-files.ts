@@ -74,7 +74,9 @@ export function createHeldFiles(clock = () => performance.now()) {
     take(doing: PersonsDoing): void {
       for (const held of open.values()) {
         if ('from' in doing) moveHeld(held, doing)
-        else if (held.places.some((place) => isAtOrIn(place, doing.at))) takeHeld(held, doing)
+        // What was moved may have come from elsewhere.
+        const arrived = 'from' in doing ? { at: doing.to } : doing
+        if (held.places.some((place) => isAtOrIn(place, arrived.at))) takeHeld(held, arrived)
       }
     },
     letGo: (call: number): void => void open.delete(call),

@@ -318,6 +318,28 @@ test('a short chat that is turned back at its top is followed all the same once 
   expect(await view(page)).toMatchObject({ below: 0, mode: 'follow' })
 })
 
+test('a short chat that is dragged back to its top after a message stays there while the reply grows', async () => {
+  const page = await sharedScene(import.meta.url, 'NewChat')
+  await page.evaluate(() => {
+    window.transcript.running(true)
+    window.transcript.grow('a', 8)
+  })
+  await settled(page)
+  await page.evaluate(() =>
+    window.transcript.rows((rows) => [...rows, { id: 'sent', lines: 1, isOpener: true }, { id: 'reply', lines: 1 }]),
+  )
+  await settled(page)
+  const scrollTop = () => page.getByRole('region').evaluate((viewport) => viewport.scrollTop)
+  expect(await scrollTop()).toBeGreaterThan(100)
+  await page.getByRole('region').hover()
+  await page.mouse.down()
+  await page.getByRole('region').evaluate((viewport) => (viewport.scrollTop = 0))
+  await settled(page)
+  await page.mouse.up()
+  await stream(page, 'reply', 10)
+  expect(await scrollTop()).toBe(0)
+})
+
 test('keys move the view as the wheel does, and a jump waits for a row that is not drawn yet', async () => {
   const page = await sharedScene(import.meta.url, 'Chat')
   await page.evaluate(() => window.transcript.running(true))

@@ -464,7 +464,9 @@ export class ScrollOwner {
     if (pin && (pin.isRetaken || isReaders)) this.retakePin()
     const geometry = this.measure()
     if (!geometry) return
-    if (this.mode.kind !== 'keep' && isReaders && moved < -1 && !isAtEnd(geometry)) this.takeOver()
+    // A view that rests on a sent message has blank space below it, so there the end is still in view after a long way back.
+    const hasLeft = this.mode.kind === 'anchor' || (this.mode.kind === 'follow' && !isAtEnd(geometry))
+    if (hasLeft && isReaders && moved < -1) this.takeOver()
     // A first small step away from the end still counts as being at the end, so only a move towards the end resumes following.
     else if (this.mode.kind === 'keep' && isReaders && moved > 0 && this.hasCome(geometry) && keptSpacer(geometry) === 0) {
       this.mode = { kind: 'follow' }

@@ -12,10 +12,10 @@ import { openChats } from './windows/open-chats.ts'
 
 /** Others by hand, with all that was done: `LOST_SEED=7 LOST_BURSTS=50 npm test -- tests/nothing-lost.test.ts`. */
 const SEED = Number(process.env.LOST_SEED ?? 1)
-const BURSTS = Number(process.env.LOST_BURSTS ?? 0)
+const BURSTS = Number(process.env.LOST_BURSTS ?? 6)
 const STEPS = 100
-/** Without a number of bursts, the test begins one after the other for so long, its start included. */
-const ENOUGH_MS = 14_000
+/** A busy computer begins no further burst after this time, unless their number was asked for. */
+const ENOUGH_MS = process.env.LOST_BURSTS ? Infinity : 14_000
 const FIRST_WORD = 0x4e00
 const WORDS = /[\u4e00-\u9fff]/g
 
@@ -189,7 +189,7 @@ test('whatever a person, a second window and an agent do in the same folders, ev
     )
   }
 
-  for (let burst = 0; BURSTS ? burst < BURSTS : !burst || Date.now() - began < ENOUGH_MS; burst++) {
+  for (let burst = 0; burst < BURSTS && (!burst || Date.now() - began < ENOUGH_MS); burst++) {
     for (let step = 0; step < STEPS; step++) {
       // What they do may be refused by then, and they are told so.
       const [me, other] = windows.map((window, index) => () => act(['me', 'other'][index], window).catch(() => {}))

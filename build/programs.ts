@@ -61,14 +61,14 @@ function browserRefusal(): string | undefined {
 function missingPrograms(forTests: boolean): string[] {
   const needed = Object.entries(forTests ? TEST_PROGRAMS : APP_PROGRAMS)
   if (forTests && isDebian() && !process.env.TESSELWICK_BROWSER) needed.push([LIGHT_BROWSER, LIGHT_BROWSER])
-  return needed.filter(([, program]) => !placeOf(program)).map(([name]) => name)
+  return needed.filter(([, program]) => !programPath(program)).map(([name]) => name)
 }
 
 /** Where tests look for programs. Leaves out the shims of a version manager, which take a second for each start. */
 export const programFolders = () =>
   (process.env.PATH ?? '').split(path.delimiter).filter((folder) => folder && path.basename(folder) !== 'shims')
 
-export const placeOf = (program: string) =>
+export const programPath = (program: string) =>
   programFolders()
     .map((folder) => path.join(folder, program))
     .find((file) => existsSync(file))

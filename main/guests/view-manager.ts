@@ -17,7 +17,7 @@ import { sessionBinders } from './guest-binders.ts'
 import { createEntry, type GuestEntry } from './guest-entry.ts'
 import { standingOf, type GuestNews } from './guest-news.ts'
 import { resyncPagesAfterFullScreen, type FullScreenPages } from './life/full-screen-resync.ts'
-import { placeOf, settlePage, type PagePlace } from './life/page-place.ts'
+import { pagePlaceOf, settlePage, type PagePlace } from './life/page-place.ts'
 import { createPutAwaySound } from './life/put-away-sound.ts'
 import { isBusy, mayGuestSleep, wakeGuest } from './life/sleep.ts'
 import { clampedLine, surfaceRefusal } from './surface.ts'
@@ -118,7 +118,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
     return entries.add(entry)
   }
   async function handOffGuest(old: GuestEntry, windowId: string, mayMove = (_old: GuestEntry) => true): Promise<GuestEntry | undefined> {
-    const place = old.guestContents ? await placeOf(old.guestContents) : (old.place ?? {})
+    const place = old.guestContents ? await pagePlaceOf(old.guestContents) : (old.place ?? {})
     return isCurrent(old) && old.hostId !== windowId && mayMove(old) ? moveTarget(old, windowId, place) : entries.get(old.targetId)
   }
   /** A page that an agent is working in, or that is on screen, stays in its window. */

@@ -61,7 +61,7 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
     lifetimeOf: (targetId) => tabLifetime?.(targetId) ?? undefined,
     async pageOf(targetId) {
       const page = (await browser().listTargets()).find(({ id }) => id === targetId)
-      return { title: page && titleOf(page), url: browser().getTargetUrl(targetId) }
+      return { title: page && ownTitleOf(page), url: browser().getTargetUrl(targetId) }
     },
   })
 
@@ -108,4 +108,4 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
 }
 
 /** The title that the page set itself. */
-export const titleOf = ({ title }: Pick<BrowserTarget, 'title'>): string | undefined => (title === 'about:blank' ? undefined : title)
+export const ownTitleOf = ({ title }: Pick<BrowserTarget, 'title'>): string | undefined => (title === 'about:blank' ? undefined : title)

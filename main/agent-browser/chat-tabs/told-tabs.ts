@@ -8,7 +8,7 @@ import type { ContextPartMaker } from '../../agent/contracts.ts'
 import type { TaskTab } from '../../agent/tasks/neighbours.ts'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
-import { titleOf } from './chat-tabs.ts'
+import { ownTitleOf } from './chat-tabs.ts'
 import type { TabLifetime } from './closing.ts'
 import type { ChatTabs } from './contracts.ts'
 import { agentSpellingOfFileUrls } from './file-url-spelling.ts'
@@ -58,7 +58,7 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
     const told = tabs.map(async ({ targetId, title: listed, url: kept }) => {
       const isLoaded = browser().getTargetMeta(targetId) !== null
       const live = targets.get(targetId)
-      const title = (live && titleOf(live)) ?? listed
+      const title = (live && ownTitleOf(live)) ?? listed
       return {
         id: targetId,
         url: spell((live?.url ?? kept) || 'about:blank'),
@@ -112,7 +112,7 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
   async function pageNow(chatId: ChatId, { target }: PermissionAskRecord): Promise<PermissionAskRecord['page']> {
     const live = (await browser().listTargets()).find(({ id }) => id === target)
     const page = live ?? (await chatTabs.chatPageTabs(chatId))?.find(({ id }) => id === target)
-    const title = page && titleOf(page)
+    const title = page && ownTitleOf(page)
     return page && { url: await chatSpellingOfUrl(page.url, chatId), ...(title && { title }) }
   }
 

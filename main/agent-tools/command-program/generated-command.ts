@@ -4,7 +4,7 @@ import { noteRoleRefusal, refusedForRole, unavailableReason } from '../capabilit
 import type { Capability } from '../capabilities/capability.ts'
 import { CAPABILITIES } from '../capabilities/registry.ts'
 import { parseArgs } from './parse-args.ts'
-import { asLines, capabilitiesOf, cliSubcommands, wordsOf } from './subcommand.ts'
+import { asLines, capabilitiesOf, cliSubcommands, subcommandNames } from './subcommand.ts'
 
 type GeneratedCommand = {
   /** The subcommand to run when none is given. */
@@ -33,7 +33,7 @@ export function generatedCommand(
     const isForRole = capabilities.some((capability) => refusedForRole(capability, scope.role))
     return defineCommand(name, async ([first]) => {
       if (isForRole) noteRoleRefusal(scope.sessionId, first === undefined ? name : `${name} ${first}`)
-      const asked = capabilities.find((capability) => wordsOf(capability).includes(first)) ?? capabilities.at(0)
+      const asked = capabilities.find((capability) => subcommandNames(capability).includes(first)) ?? capabilities.at(0)
       return failed(`${name}: ${(asked && unavailableReason(asked, scope.role)) ?? `${name} is not available on this computer.`}`)
     })
   }

@@ -81,14 +81,14 @@ export function cliSubcommands(
   const usage: string[] = []
   for (const capability of capabilitiesOf(word, registry)) {
     const subcommand = cliSubcommand(capability, registry)
-    for (const name of wordsOf(capability)) subcommands.set(name, subcommand)
+    for (const name of subcommandNames(capability)) subcommands.set(name, subcommand)
     usage.push(subcommand.usage)
   }
   return { subcommands, usage }
 }
 
 /** Returns a subcommand's name and its aliases. */
-export const wordsOf = ({ surfaces: { cli } }: Capability): string[] => (cli ? [cli.words[1], ...(cli.aliases ?? [])] : [])
+export const subcommandNames = ({ surfaces: { cli } }: Capability): string[] => (cli ? [cli.words[1], ...(cli.aliases ?? [])] : [])
 
 export const capabilitiesOf = (word: string, registry: readonly Capability[]): Capability[] =>
   registry.filter(({ surfaces }) => surfaces.cli?.words[0] === word)

@@ -23,7 +23,7 @@ export async function listApps(): Promise<{ apps: AppInfo[]; invalid: InvalidApp
   for (const [key, value] of (await appsStore()).entries(APP_PREFIX)) {
     const slug = key.slice(APP_PREFIX.length)
     const stored = StoredAppSchema.safeParse(value).data
-    const read = stored && recordOf(slug, stored)
+    const read = stored && readAppRecord(slug, stored)
     if (!read) invalid.push({ slug, message: `"${slug}" has no name.` })
     else if (read.kind === 'invalid') invalid.push({ slug, message: read.message })
     else if (read.kind === 'app') apps.push(infoOf(stored.name, read.app))
@@ -49,7 +49,7 @@ export function appIn(store: Readable, slug: string): Result<AppInfo, AppError> 
   if (!AppSlugSchema.safeParse(slug).success) return fail(new AppError('invalid-slug', notAnAppId(slug)))
   const stored = storedIn(store, slug)
   if (!stored) return fail(new AppError('not-found', `No app is "${slug}". \`tesselwick app list\` lists the apps set up here.`))
-  const read = recordOf(slug, stored)
+  const read = readAppRecord(slug, stored)
   if (read.kind === 'app') return ok(infoOf(stored.name, read.app))
   return fail(new AppError('invalid-manifest', read.kind === 'invalid' ? read.message : `"${slug}" is not an app.`))
 }
@@ -57,7 +57,7 @@ export function appIn(store: Readable, slug: string): Result<AppInfo, AppError> 
 /** What is stored of an app, whether or not its setup is valid. */
 export const storedIn = (store: Readable, slug: string): StoredApp | undefined => StoredAppSchema.safeParse(store.get(appKey(slug))).data
 
-export const recordOf = (slug: string, { guide, setup }: Pick<StoredApp, 'guide' | 'setup'>): ReadRecord =>
+export const readAppRecord = (slug: string, { guide, setup }: Pick<StoredApp, 'guide' | 'setup'>): ReadRecord =>
   appFileOf({ ...setup, id: slug }, guide)
 
 const infoOf = (name: string, { id, manifest }: { id: string; manifest: AppInfo['manifest'] }): AppInfo => ({

@@ -6,7 +6,7 @@ import { AppManifestSchema, AppSlugSchema, MANIFEST_FIELDS, type AppManifest } f
 import { catalogEntryForApp } from '../directory/lookup.ts'
 import { appIconKey, appKey, APP_PREFIX, StoredAppSchema, type AppRecord, type StoredApp } from './app-record.ts'
 import { writeApps } from './apps-store.ts'
-import { appIn, recordOf, storedIn } from './read-apps.ts'
+import { appIn, readAppRecord, storedIn } from './read-apps.ts'
 
 type NewApp = {
   slug: string
@@ -49,7 +49,7 @@ export function writeAppSetup(slug: string, setup: Readonly<Record<string, unkno
   return writeApps((store) => {
     const before = storedIn(store, slug)
     if (!before) throw new Error(`No app is "${slug}", so there is no setup to write.`)
-    const read = recordOf(slug, { guide: before.guide, setup })
+    const read = readAppRecord(slug, { guide: before.guide, setup })
     if (read.kind !== 'app') throw new Error(read.kind === 'invalid' ? read.message : 'the setup names no app.')
     return { ops: [setOp(before, read.app)], result: read.app.manifest }
   })
@@ -73,7 +73,7 @@ export function setAppAccount(slug: string, account?: string): Promise<AppManife
 
 function withManifest(store: Pick<SyncedStore, 'get'>, slug: string, wanted: AppManifest) {
   const before = storedIn(store, slug)
-  const read = before && recordOf(slug, before)
+  const read = before && readAppRecord(slug, before)
   if (!before || read?.kind !== 'app') throw new Error(`"${slug}" is not an app.`)
   const manifest = AppManifestSchema.parse(wanted)
   return { ops: [setOp(before, { ...read.app, manifest })], result: manifest }

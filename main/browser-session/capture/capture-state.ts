@@ -57,7 +57,7 @@ export const createCaptureState = (): PageCaptureState => ({
 export const usingOf = ({ frames, using }: PageCaptureState): CaptureKinds => either(frames, using)
 
 /** The origin of an address. Each local file has one of its own. Empty for pages that can't be recognized later. */
-export function originOf(address: string): string {
+export function captureOriginOf(address: string): string {
   const url = URL.parse(address)
   if (url?.protocol === 'file:') return url.pathname.length > 1 ? `file://${url.pathname}` : ''
   return url && url.origin !== 'null' ? url.origin : ''

@@ -21,7 +21,7 @@ import {
 } from '../../../src/shared/browser/captures.ts'
 import type { BoundGuest } from '../../guests/guest-binders.ts'
 import { guests } from '../../guests/registry.ts'
-import { createCaptureState, either, isAny, kindsOf, originOf, usingOf, type PageCaptureState } from './capture-state.ts'
+import { createCaptureState, either, isAny, kindsOf, captureOriginOf, usingOf, type PageCaptureState } from './capture-state.ts'
 import { mediaDecision } from './media-decision.ts'
 import type { SiteCapture, SiteCaptureStore } from './site-captures.ts'
 
@@ -58,7 +58,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     changed()
   }
   /** The page's site, or that of a frame if the last answer was for one. */
-  const siteAbout = (guest: Guest, state?: PageCaptureState) => state?.about || originOf(guest.state().address)
+  const siteAbout = (guest: Guest, state?: PageCaptureState) => state?.about || captureOriginOf(guest.state().address)
   const isCapturing = (guest: Guest): boolean => {
     const state = states.get(guest.targetId)
     return state !== undefined && isAny(usingOf(state))
@@ -122,7 +122,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
   /** Calls `answer` exactly once, possibly only after the person has answered. */
   function handleMediaRequest(guest: Guest, request: MediaRequest, answer: (answer: PermissionAnswer) => void): void {
     const { isMainFrame, mediaTypes = [], securityOrigin } = request
-    const origin = originOf(securityOrigin)
+    const origin = captureOriginOf(securityOrigin)
     const types = new Set(mediaTypes)
     const frameTypes = isMainFrame ? [] : mediaTypes
     const record = guests.get(guest.targetId)
@@ -181,7 +181,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       state.frames = either(state.frames, using)
       return tell()
     }
-    if (isAny(using) && originOf(guest.state().address) !== state.granted) return
+    if (isAny(using) && captureOriginOf(guest.state().address) !== state.granted) return
     if (using.audio === state.using.audio && using.video === state.using.video) return
     state.using = using
     if (!isAny(usingOf(state))) state.paused = false
@@ -210,7 +210,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         if (!state) return
         settleAsk(state, false)
         const { granted, grantedKinds, visit } = state
-        const isSameSite = originOf(address) === granted
+        const isSameSite = captureOriginOf(address) === granted
         Object.assign(state, { ...createCaptureState(), ...(isSameSite && { granted, grantedKinds }), visit: visit + 1 })
         tell()
       })
@@ -236,7 +236,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         const about = ask?.origin ?? siteAbout(contents, state)
         return {
           targetId: entry.targetId,
-          origin: originOf(address),
+          origin: captureOriginOf(address),
           site: URL.parse(about)?.host ?? '',
           using,
           paused,
@@ -317,7 +317,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     /** Allows a page what it was refused because the person hadn't clicked in it. The page is reloaded and asks again. */
     allowCapture(targetId: string): void {
       const { guest, state } = known(targetId) ?? {}
-      const origin = guest ? originOf(guest.state().address) : ''
+      const origin = guest ? captureOriginOf(guest.state().address) : ''
       if (!guest || !origin || state?.refused?.origin !== origin) return
       letHave(state, origin, kindsOf(CAPTURE_KINDS.filter((kind) => state.refused?.[kind])))
       state.refused = null

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { temporaryFolder } from '../actions/file-actions.fixture.ts'
 import { createDisk } from '../disk/disk.ts'
-import { fileTitles, markdownTitle, titleOf } from './titles.ts'
+import { fileTitles, markdownTitle, titleOfFile } from './titles.ts'
 
 const disk = createDisk()
 afterAll(disk.end)
@@ -35,6 +35,6 @@ test('files are named by the titles they give themselves, and one that is gone c
   chmodSync(at('notes.md'), 0o600)
   writeFileSync(at('notes.md'), '# New')
   writeFileSync(at('old.md'), Buffer.from('# Café, à Liège\n\nLes détails du séjour.\n', 'latin1'))
-  expect(await titleOf(at('old.md'), services)).toBe('Café, à Liège')
-  expect(await titleOf(at('notes.md'), services)).toBe('New')
+  expect(await titleOfFile(at('old.md'), services)).toBe('Café, à Liège')
+  expect(await titleOfFile(at('notes.md'), services)).toBe('New')
 })

@@ -21,12 +21,12 @@ const titles = new Map<string, string | null>()
 
 /** The titles that pages and Markdown files give themselves, keyed by path. Leaves out files that have none or can't be read. */
 export async function fileTitles(paths: readonly string[], services: TitleServices): Promise<Record<string, string>> {
-  const found = await fewAtOnce(paths, 8, async (path) => [path, await titleOf(path, services).catch(() => null)] as const)
+  const found = await fewAtOnce(paths, 8, async (path) => [path, await titleOfFile(path, services).catch(() => null)] as const)
   return Object.fromEntries(found.filter((entry): entry is readonly [string, string] => entry[1] !== null))
 }
 
 /** Reads only the top of the file, and only once until it changes. */
-export async function titleOf(path: string, { disk, platform, viewRule }: TitleServices): Promise<string | null> {
+export async function titleOfFile(path: string, { disk, platform, viewRule }: TitleServices): Promise<string | null> {
   const kind = renderedKindOf(path)
   const isPage = kind === 'page' || extensionOf(path) === 'xhtml'
   if (!isPage && kind !== 'markdown') return null

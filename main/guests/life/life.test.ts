@@ -6,7 +6,7 @@ import type { Bounds, WindowEvents } from '@tesselwick/desktop/types/windows.ts'
 import { createEntry } from '../guest-entry.ts'
 import { createPutAwaySound } from './put-away-sound.ts'
 import { resyncPagesAfterFullScreen } from './full-screen-resync.ts'
-import { placeOf, settlePage } from './page-place.ts'
+import { pagePlaceOf, settlePage } from './page-place.ts'
 import { wakeGuest } from './sleep.ts'
 
 async function openPage() {
@@ -21,11 +21,11 @@ test('a page’s place is what it can step to and where it is scrolled, as far a
   await page.load('http://site.test/')
   const history = { entries: [{ address: 'http://site.test/', title: 'http://site.test/' }], index: 0 }
   page.onCommand(() => ({ result: { value: [0, 1200] } }))
-  expect(await placeOf(page)).toEqual({ history, scroll: { x: 0, y: 1200 } })
+  expect(await pagePlaceOf(page)).toEqual({ history, scroll: { x: 0, y: 1200 } })
   page.onCommand(() => ({ result: { value: 'nonsense' } }))
-  expect(await placeOf(page)).toEqual({ history })
+  expect(await pagePlaceOf(page)).toEqual({ history })
   page.onCommand(() => new Promise(() => {}))
-  expect(await placeOf(page)).toEqual({ history })
+  expect(await pagePlaceOf(page)).toEqual({ history })
 
   page.done.splice(0)
   page.onCommand(() => ({}))

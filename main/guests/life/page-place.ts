@@ -11,7 +11,7 @@ const ScrolledSchema = z.object({ result: z.object({ value: z.tuple([z.number(),
 /** The history and scroll position of a page, for the one that replaces it in another window. */
 export type PagePlace = { history?: GuestHistory; scroll?: { x: number; y: number } }
 
-export async function placeOf(guest: Guest): Promise<PagePlace> {
+export async function pagePlaceOf(guest: Guest): Promise<PagePlace> {
   const [history, scroll] = await Promise.all([inTime(guest.history()), pageScrollOf(guest)])
   return { ...(history?.entries.length && { history }), ...(scroll && { scroll }) }
 }

@@ -42,7 +42,7 @@ export async function openInBrowser(address: string): Promise<void> {
 }
 
 /** An error's message for the person. Our own errors keep theirs, and others get a suitable one. */
-export function wordsOf(error: unknown, provider: string): string {
+export function signInProblem(error: unknown, provider: string): string {
   if (error instanceof SignInError || error instanceof KeysNotSavableError) return error.message
   if (error instanceof Error && error.message === 'Sign-in timed out') return error.message
   const isUnreachable = error instanceof TypeError || (error instanceof DOMException && error.name === 'TimeoutError')

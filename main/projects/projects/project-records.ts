@@ -45,7 +45,7 @@ export function forgetProjectRecord(rootDir: string, device: DeviceId, id: strin
   applySyncedOps({ ...placeOf(rootDir), device, ops: [{ t: 'del', key: id }] })
 }
 
-export const recordOf = ({ about, color, created, emoji, icon, legacyId, retired }: Omit<Project, 'id' | 'name'>): ProjectRecord => ({
+export const projectRecord = ({ about, color, created, emoji, icon, legacyId, retired }: Omit<Project, 'id' | 'name'>): ProjectRecord => ({
   about: about || undefined,
   color: color || undefined,
   created: utcStamp(created),

@@ -13,7 +13,7 @@ import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { toldText, toldTextNow } from '../../shell/file-system/told-text.ts'
 import { parseProjectFile, type ProjectFile } from './agents-file.ts'
 import { newProjectId } from './project-id.ts'
-import { readProjectRecords, readProjectRecordsNow, recordOf, writeProjectRecords } from './project-records.ts'
+import { readProjectRecords, readProjectRecordsNow, projectRecord, writeProjectRecords } from './project-records.ts'
 import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME, type Project, type ProjectRecord } from './project.ts'
 
 export const projectsFolderIn = (rootDir: string): string => path.join(rootDir, PROJECTS_FOLDER_NAME)
@@ -146,7 +146,7 @@ function settle(
     const record = records.get(id)
     const project = projectOf(id, folder, record)
     if (!record) {
-      newRecords.push({ id, record: recordOf(project), at: isDescribed(folder) ? 1 : 0 })
+      newRecords.push({ id, record: projectRecord(project), at: isDescribed(folder) ? 1 : 0 })
       if (!device) project.unsaved = true
     }
     projects.push(project)

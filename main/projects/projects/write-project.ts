@@ -8,7 +8,7 @@ import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { toldTextNow } from '../../shell/file-system/told-text.ts'
 import { writeInstructionsSync } from './agents-file.ts'
-import { recordOf, writeProjectRecords } from './project-records.ts'
+import { projectRecord, writeProjectRecords } from './project-records.ts'
 import { PROJECT_ID_FILE_NAME, type Project } from './project.ts'
 import { projectsFolderIn } from './read-projects.ts'
 
@@ -31,7 +31,7 @@ export function writeProjectSync(rootDir: string, device: DeviceId, project: Pro
   if (!keepsWords) writeInstructionsSync(folder, project.instructions ?? '')
   if (isNew) renameSync(place.at, projects.at(project.name))
   // Comes last, so that a project whose folder couldn't be created isn't listed.
-  writeProjectRecords(rootDir, device, [{ id: project.id, record: recordOf(project) }])
+  writeProjectRecords(rootDir, device, [{ id: project.id, record: projectRecord(project) }])
 }
 
 function textIn(file: string): string | undefined {

@@ -14,7 +14,7 @@ import { chatGPTAccountsStatus, chatGPTRegistrations, verifyAccount } from './ch
 import { cancelChatGPTSignIn, signInWithChatGPT, signOutOfChatGPT } from './chatgpt/sign-in.ts'
 import { checkGrokSubscriptions, grokRegistrations } from './grok/accounts.ts'
 import { cancelGrokSignIn, liveGrokStatus, signInToGrok, signOutOfGrok } from './grok/sign-in.ts'
-import { NO_WAY_BACK, wordsOf } from '../../platform/sign-in/browser-way.ts'
+import { NO_WAY_BACK, signInProblem } from '../../platform/sign-in/browser-way.ts'
 import { cancelOpenRouterConnection, connectOpenRouter } from './openrouter-connect.ts'
 
 // The procedures by which windows manage the accounts whose plans can be used in the app. They never return a token.
@@ -113,7 +113,7 @@ export const openRouterConnection = {
         })
         return { outcome, id }
       } catch (cause) {
-        throw errors.BAD_REQUEST({ message: wordsOf(cause, 'OpenRouter'), cause })
+        throw errors.BAD_REQUEST({ message: signInProblem(cause, 'OpenRouter'), cause })
       } finally {
         signal?.removeEventListener('abort', cancelOpenRouterConnection)
       }

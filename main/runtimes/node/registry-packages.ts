@@ -11,10 +11,11 @@ export const isName = (text: string): boolean => NAME.test(text) && !NAMES_ARCHI
 export const isRegistryRange = (text: string): boolean => RANGE.test(text) && !NAMES_ARCHIVE.test(text)
 
 /** Whether a text is a package's name, alone or with a range as in `name@^2`. */
-export const isRegistrySpec = (spec: string): boolean => isName(nameOf(spec)) && isRegistryRange(spec.slice(nameOf(spec).length + 1))
+export const isRegistrySpec = (spec: string): boolean =>
+  isName(packageNameOf(spec)) && isRegistryRange(spec.slice(packageNameOf(spec).length + 1))
 
 /** The name in a package spec. */
-export function nameOf(spec: string): string {
+export function packageNameOf(spec: string): string {
   const at = spec.indexOf('@', 1)
   return at < 0 ? spec : spec.slice(0, at)
 }

@@ -4,7 +4,7 @@ import type { Layout, ShellCommand } from '../contracts.ts'
 import { resolveCommandContext } from '../launch/command-context.ts'
 import { commandResult } from '../launch/command-result.ts'
 import { hostPathArgs } from '../launch/host-path-args.ts'
-import { inputOf, runNative } from '../launch/run-native.ts'
+import { programInput, runNative } from '../launch/run-native.ts'
 import { appProgram, noProgram, programCommand } from './app-programs.ts'
 
 const FFMPEG_COMMAND = 'ffmpeg'
@@ -26,7 +26,7 @@ function mediaCommand(chatId: ChatId, name: 'ffmpeg' | 'ffprobe', first: readonl
       cancelSignal: context.signal,
       cwd: hostCwd,
       env: { ...getWorkspaceConfig().nodeExecEnv, ...env },
-      ...inputOf(context),
+      ...programInput(context),
     }
     return runNative(context, program, [...first, ...hostPathArgs(args)], options, (finished) => commandResult(finished, name))
   })

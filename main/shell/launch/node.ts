@@ -10,7 +10,7 @@ import { defineCommand, type ShellCommand, type ShellCommandContext, type ShellC
 import { resolveCommandContext } from './command-context.ts'
 import { commandResult } from './command-result.ts'
 import { hostPathArgs } from './host-path-args.ts'
-import { inputOf, runNative } from './run-native.ts'
+import { programInput, runNative } from './run-native.ts'
 import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from './script-channel.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
@@ -35,7 +35,7 @@ export async function execNode({ answerScript, args, chatId, context, cwd, env, 
     cancelSignal: context.signal,
     cwd: cwd ?? workDir(chatId),
     env: { ...getWorkspaceConfig().nodeExecEnv, ...env },
-    ...(input ? { input } : inputOf(context)),
+    ...(input ? { input } : programInput(context)),
     scriptChannel,
   }
   try {

@@ -81,7 +81,7 @@ export function dropHandoff(token: string): void {
 }
 
 /** The input for a program: that of its command, or none. */
-export function inputOf(context: ShellCommandContext): Pick<NativeRunOptions, 'input' | 'stdin'> {
+export function programInput(context: ShellCommandContext): Pick<NativeRunOptions, 'input' | 'stdin'> {
   const isElsewhere = context.stdinHandoff !== undefined || currentRoute().files?.input !== undefined
   // Programs such as ripgrep search the folder if their input isn't connected. With an empty input they would search that, and find
   // nothing.

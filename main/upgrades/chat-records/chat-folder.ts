@@ -49,7 +49,7 @@ export async function recover(folder: string, entries: readonly Dirent[]): Promi
 export type StoreFile = { path: string; stamp: string | undefined }
 
 /** Identifies a file's current version. Returns nothing if there is no file. */
-export function stampOf(file: string): string | undefined {
+export function fileStamp(file: string): string | undefined {
   const stats = lstatSync(file, { throwIfNoEntry: false })
   return stats && `${stats.ino}:${stats.size}:${stats.mtimeMs}`
 }
@@ -60,7 +60,7 @@ export const storeFiles = (folder: string, entries: readonly Dirent[]): StoreFil
     .filter((entry) => entry.isFile() && entry.name.startsWith(CHAT_DB_FILE_NAME))
     .map(({ name }) => path.join(folder, name))
     .toSorted()
-    .map((file) => ({ path: file, stamp: stampOf(file) }))
+    .map((file) => ({ path: file, stamp: fileStamp(file) }))
 
 /** Other places in which earlier builds kept a chat's store, and a sync service's placeholder for one that hasn't been downloaded yet. */
 const OTHER_STORES = [

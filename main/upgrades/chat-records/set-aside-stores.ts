@@ -4,7 +4,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { entryExists, moveEntryWhole } from '../entries.ts'
 import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import { pause } from '../pause.ts'
-import { stampOf, type StoreFile } from './chat-folder.ts'
+import { fileStamp, type StoreFile } from './chat-folder.ts'
 import type { ConvertedChat } from './convert-workspace-chats.ts'
 
 /** The subfolder of the machine folder with the stores of converted chats. */
@@ -66,7 +66,7 @@ function nameFor(chat: string, store: readonly StoreFile[], names: ReadonlySet<s
  * records.
  */
 function checkUnchanged({ path: file, stamp }: StoreFile) {
-  if (stampOf(file) !== stamp) throw new Error('it has changed since it was read')
+  if (fileStamp(file) !== stamp) throw new Error('it has changed since it was read')
 }
 
 function namesIn(folder: string): string[] {

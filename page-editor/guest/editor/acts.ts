@@ -1,5 +1,5 @@
 import type { EditorAsk } from '../../../src/shared/page-editor/messages.ts'
-import { duplicate, neighbourOf, remove, setAttribute, swap } from '../../../src/shared/page-editor/order.ts'
+import { duplicate, neighbourOf, removeElement, setAttribute, swap } from '../../../src/shared/page-editor/order.ts'
 import { MAX_EDITABLE_CHARS } from '../../../src/shared/text-edits.ts'
 import type { Bar, BarAct, BarServices } from './bar.ts'
 import type { EditedPage } from './edited-page.ts'
@@ -28,7 +28,7 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
     if (what === 'around') return parts.choose(screen.elementOf(parts.parentOf(entry)))
     if (what === 'remove' || what === 'duplicate') {
       const isTaken = edited.takeStep(
-        (what === 'remove' ? remove : duplicate)(source(), entry),
+        (what === 'remove' ? removeElement : duplicate)(source(), entry),
         what === 'remove' ? undefined : entry.loc.startOffset + 1,
       )
       if (!isTaken) return refuse(element)

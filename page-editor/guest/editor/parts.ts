@@ -19,7 +19,7 @@ export const selectedRange = (): Range | undefined => {
   const selection = getSelection()
   return selection?.rangeCount ? selection.getRangeAt(0) : undefined
 }
-export const elementAt = (range: AbstractRange): Element | null =>
+export const elementAround = (range: AbstractRange): Element | null =>
   range.startContainer instanceof Element ? range.startContainer : range.startContainer.parentElement
 
 const stays = (place: number) => place
@@ -165,7 +165,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
   }
   function linkAtCaret(): Element | undefined {
     const range = selectedRange()
-    const around = open && range && elementAt(range)?.closest('a[href]')
+    const around = open && range && elementAround(range)?.closest('a[href]')
     return (around && open?.block.contains(around) ? around : picked?.closest('a[href]')) ?? undefined
   }
 

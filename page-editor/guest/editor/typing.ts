@@ -2,7 +2,7 @@ import { EARLY_KEYS } from '../../../src/shared/page-editor/messages.ts'
 import { changeList } from '../../../src/shared/page-editor/steps.ts'
 import { join, split, tagsOf } from '../../../src/shared/page-editor/order.ts'
 import type { EditedPage } from './edited-page.ts'
-import { elementAt, selectedRange, type Parts } from './parts.ts'
+import { elementAround, selectedRange, type Parts } from './parts.ts'
 
 /** Splits the special keys from the letters that were typed early. */
 const EARLY_KEY = new RegExp(`([${Object.values(EARLY_KEYS).join('')}])`)
@@ -24,7 +24,7 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
 
   function breakLine(range: AbstractRange, isSoft: boolean): void {
     const open = parts.open()
-    const at = elementAt(range)
+    const at = elementAround(range)
     if (!open || !at) return
     if (!range.collapsed) open.type(range, '')
     const caret = selectedRange() ?? range
@@ -59,7 +59,7 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
     const open = parts.open()
     const caret = selectedRange()
     if (!open) return
-    const holder = caret && elementAt(caret)?.closest('p, li')
+    const holder = caret && elementAround(caret)?.closest('p, li')
     if (isBackward && caret?.collapsed && holder && open.block.contains(holder) && open.isAtStart(caret, holder)) {
       const before = open.sourcePlace(caret)
       const place = parts.close()(before)
@@ -128,7 +128,7 @@ export function createTyping({ edited, parts }: { edited: EditedPage; parts: Par
       else if (inputType.startsWith('delete')) erase(range, inputType === 'deleteContentBackward')
       else if (inputType.startsWith('insert')) {
         const words = data ?? dataTransfer?.getData('text/plain') ?? ''
-        open.type(range, elementAt(range)?.closest('pre') ? words.replace(/\r\n?/g, '\n') : words.replace(/\s*[\r\n]\s*/g, ' '))
+        open.type(range, elementAround(range)?.closest('pre') ? words.replace(/\r\n?/g, '\n') : words.replace(/\s*[\r\n]\s*/g, ' '))
       }
       return true
     },

@@ -82,7 +82,7 @@ function withoutIds(text: string, { from, to }: Range, entries: readonly PageEnt
 }
 
 /** Removes an element and the white space before it. */
-export function remove({ index, text }: Source, entry: PageEntry): OrderStep {
+export function removeElement({ index, text }: Source, entry: PageEntry): OrderStep {
   const { from, to } = rangeOf(text, entry)
   return {
     edits: [{ from: from - blankBefore(text, from).length, to, insert: '' }],

@@ -13,7 +13,7 @@ import {
   joined,
   rebaseSteps,
   StepSchema,
-  turned,
+  reversedStep,
   type Change,
   type Step,
 } from './steps.ts'
@@ -83,7 +83,7 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
     const step = from.pop()
     if (!step) return undefined
     take(step)
-    to.push(turned(step))
+    to.push(reversedStep(step))
     typedAt = 0
     return step.go
   }
@@ -113,8 +113,8 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
       const isMore = kind === 'words' && now() - typedAt < ONE_STEP_MS
       const last = undos.at(-1)
       take(step)
-      if (isMore && last?.kind === 'words' && goesOn(turned(last), step)) undos.splice(-1, 1, joined(turned(step), last))
-      else undos = [...undos, turned(step)].slice(-MOST_UNDOS)
+      if (isMore && last?.kind === 'words' && goesOn(reversedStep(last), step)) undos.splice(-1, 1, joined(reversedStep(step), last))
+      else undos = [...undos, reversedStep(step)].slice(-MOST_UNDOS)
       redos = []
       typedAt = kind === 'words' ? now() : 0
       return go

@@ -30,7 +30,7 @@ export const joined = (first: Step, second: Step): Step => ({
   back: second.back.compose(first.back),
   added: first.added + second.added,
 })
-export const turned = ({ added, back, go, kind }: Step): Step => ({ kind, go: back, back: go, added: -added })
+export const reversedStep = ({ added, back, go, kind }: Step): Step => ({ kind, go: back, back: go, added: -added })
 
 export type Change = { from: number; to: number; newFrom: number; newTo: number; insert: string }
 export function changeList(changes: ChangeSet): Change[] {

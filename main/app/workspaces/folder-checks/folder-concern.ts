@@ -6,7 +6,7 @@ import {
   DISK_CONTAINERS,
   HOME_DATA_FOLDER_NAMES,
   personalFolders,
-  rowsFor,
+  placesForPlatform,
   signInFolders,
   SYSTEM_FOLDERS,
 } from './folder-places.ts'
@@ -46,12 +46,12 @@ export function folderConcern(folder: string, facts: FolderFacts): FolderConcern
   if (personalFolders(home, paths).some((personal) => key(personal) === key(folder))) return warning('personal')
   if (temporaryDirs.some(isIn)) return warning('temporary')
   if (signInDirs.some(isIn)) return warning('sign-ins')
-  if (rowsFor(SYSTEM_FOLDERS(systemDrive), platform).some(isIn)) return warning('system')
+  if (placesForPlatform(SYSTEM_FOLDERS(systemDrive), platform).some(isIn)) return warning('system')
   const isRoot = paths.dirname(paths.resolve(folder)) === paths.resolve(folder)
   if (isRoot || isDiskTop(folder, platform)) return warning('drive')
 
   const isHidden = key(paths.dirname(paths.resolve(folder))) === key(home) && paths.basename(folder).startsWith('.')
-  const isAppsData = rowsFor(APPS_DATA_FOLDERS, platform).some(({ at, except = [] }) => {
+  const isAppsData = placesForPlatform(APPS_DATA_FOLDERS, platform).some(({ at, except = [] }) => {
     const synced = except.map((names) => paths.join(home, ...names))
     return isIn(paths.join(home, ...at)) && !synced.some((place) => isIn(place) && key(place) !== key(folder))
   })
@@ -59,7 +59,7 @@ export function folderConcern(folder: string, facts: FolderFacts): FolderConcern
 }
 
 function isDiskTop(folder: string, platform: NodeJS.Platform) {
-  return rowsFor(DISK_CONTAINERS, platform).some(({ at, depth }) => {
+  return placesForPlatform(DISK_CONTAINERS, platform).some(({ at, depth }) => {
     const below = hostPathWithin(at, folder, platform)
     return below !== null && below.split('/').filter(Boolean).length <= depth
   })

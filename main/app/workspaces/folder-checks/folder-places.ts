@@ -5,7 +5,7 @@ import path from 'node:path'
 type PerPlatform<Rows> = { darwin: Rows; linux: Rows; win32: Rows }
 
 /** Other platforms are treated as Linux. */
-export function rowsFor<Rows>(rows: PerPlatform<Rows>, platform: NodeJS.Platform): Rows {
+export function placesForPlatform<Rows>(rows: PerPlatform<Rows>, platform: NodeJS.Platform): Rows {
   return platform === 'darwin' || platform === 'win32' ? rows[platform] : rows.linux
 }
 
@@ -80,7 +80,9 @@ const STARTUP: PerPlatform<string[]> = {
 }
 /** Returns folders with sign-ins and passwords, and those with programs that start at log-in. */
 export function signInFolders(home: string, platform: NodeJS.Platform = process.platform): string[] {
-  return [...SIGN_INS, ...rowsFor(SYSTEM_SIGN_INS, platform), ...rowsFor(STARTUP, platform)].map((place) => path.join(home, place))
+  return [...SIGN_INS, ...placesForPlatform(SYSTEM_SIGN_INS, platform), ...placesForPlatform(STARTUP, platform)].map((place) =>
+    path.join(home, place),
+  )
 }
 
 const LIBRARIES: PerPlatform<string[]> = {
@@ -90,4 +92,4 @@ const LIBRARIES: PerPlatform<string[]> = {
 }
 /** Returns photo and media libraries, which belong to other apps. */
 export const libraryFolders = (home: string, platform: NodeJS.Platform = process.platform) =>
-  rowsFor(LIBRARIES, platform).map((place) => path.join(home, place))
+  placesForPlatform(LIBRARIES, platform).map((place) => path.join(home, place))

@@ -14,7 +14,7 @@ import {
   openInBrowser,
   randomSecret,
   SignInError,
-  wordsOf,
+  signInProblem,
 } from '../../../platform/sign-in/browser-way.ts'
 import { clockAdvice } from '../kept/clock-advice.ts'
 import {
@@ -98,7 +98,7 @@ async function runSignIn(run: Run): Promise<ChatGPTSignIn> {
   } catch (error) {
     if (run.own.aborted) return { outcome: 'canceled' }
     logger.warn('ChatGPT sign-in failed', error)
-    return { outcome: 'failed', error: wordsOf(error, 'ChatGPT') }
+    return { outcome: 'failed', error: signInProblem(error, 'ChatGPT') }
   }
 }
 

@@ -7,7 +7,7 @@ import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
 import { platformServices } from '../../../platform/from-above.ts'
-import { mustBeKeepable, openInBrowser, SignInError, wordsOf } from '../../../platform/sign-in/browser-way.ts'
+import { mustBeKeepable, openInBrowser, SignInError, signInProblem } from '../../../platform/sign-in/browser-way.ts'
 import { SafeAddressSchema, TokenError } from '../kept/token-request.ts'
 import {
   accountStatus,
@@ -82,7 +82,7 @@ function failure(error: unknown, { aborted }: AbortSignal): GrokSignIn {
   if (error instanceof TokenError && error.code === 'access_denied') return { outcome: 'declined' }
   logger.warn('Grok sign-in failed', error)
   const isLate = error instanceof TokenError && error.code === 'expired_token'
-  return { outcome: 'failed', error: isLate ? 'Sign-in timed out' : wordsOf(error, 'Grok') }
+  return { outcome: 'failed', error: isLate ? 'Sign-in timed out' : signInProblem(error, 'Grok') }
 }
 
 type Steps = { begun: number; own: AbortSignal; show: (userCode: string) => void }

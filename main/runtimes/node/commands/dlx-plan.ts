@@ -6,7 +6,7 @@ import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts
 import { z } from 'zod'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import { outsidePlan, type OutsidePlan } from '../outside-install/outside-plan.ts'
-import { isRegistrySpec, nameOf, unscoped } from '../registry-packages.ts'
+import { isRegistrySpec, packageNameOf, unscoped } from '../registry-packages.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 
 // Runs a package's program on systems whose sandbox doesn't let pnpm create links. The packages are installed once, outside the sandbox.
@@ -36,7 +36,7 @@ export function dlxPlan(args: readonly string[], caches: string): DlxPlan | unde
   const key = createHash('sha256').update(packages.toSorted().join('\n')).digest('hex').slice(0, 16)
   return {
     packages,
-    command: named.length > 0 ? command : unscoped(nameOf(command)),
+    command: named.length > 0 ? command : unscoped(packageNameOf(command)),
     args: args.slice(index + 1),
     dir: path.join(caches, 'dlx', key),
   }
@@ -55,7 +55,7 @@ export function dlxInstall({ dir, packages }: DlxPlan, layout: Layout, sandboxMa
   const write = (name: string, text: string) =>
     replaceFileSync(path.join(dir, name), text, { temporary: path.join(dir, `.${randomUUID()}`) })
   write('package.json', '{}\n')
-  const allowed = packages.map((spec) => `  ${JSON.stringify(nameOf(spec))}: true\n`)
+  const allowed = packages.map((spec) => `  ${JSON.stringify(packageNameOf(spec))}: true\n`)
   write('pnpm-workspace.yaml', `allowBuilds:\n${allowed.join('')}`)
   const install = outsidePlan({ args: ['add', ...packages], cwd: dir, layout, sandboxMakesLinks })
   return { ready: false, ...(install && { install }) }
@@ -74,7 +74,7 @@ const BinSchema = z.object({ bin: z.union([z.string(), z.record(z.string(), z.st
 
 /** The file of the program that a plan's command names; undefined if its packages have none. */
 export function dlxProgram({ command, dir, packages }: DlxPlan): string | undefined {
-  for (const name of packages.map(nameOf)) {
+  for (const name of packages.map(packageNameOf)) {
     const folder = path.join(dir, 'node_modules', name)
     const bin = binOf(path.join(folder, 'package.json'))
     const file = typeof bin === 'string' ? (command === unscoped(name) ? bin : undefined) : bin && entryFor(bin, command)

@@ -3,7 +3,7 @@ import { pnpmEnvironment, type PnpmRun } from '../../node-runs.ts'
 import { chatTools } from '../../../shell/environment/tool-folders.ts'
 import type { ShellCommandContext, ShellCommandResult } from '../../../shell/contracts.ts'
 import { commandResult } from '../../../shell/launch/command-result.ts'
-import { inputOf, runNative } from '../../../shell/launch/run-native.ts'
+import { programInput, runNative } from '../../../shell/launch/run-native.ts'
 
 type AppPnpmRun = Pick<PnpmRun, 'args' | 'chatId' | 'cwd' | 'env' | 'pnpmConfig' | 'pnpmLogLevel'>
 
@@ -18,7 +18,7 @@ export function runAppPnpm(
     cancelSignal: context.signal,
     cwd,
     env: { ...pnpmEnvironment({ ...settings, tools: chatTools(chatId) }), ...nodeExecEnv },
-    ...inputOf(context),
+    ...programInput(context),
   }
   return runNative(context, process.execPath, [pnpmBinPath, ...args], options, (finished) => report(commandResult(finished, 'pnpm')))
 }

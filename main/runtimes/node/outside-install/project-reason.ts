@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { parseAllDocuments } from 'yaml'
-import { isName, isRegistryRange, nameOf } from '../registry-packages.ts'
+import { isName, isRegistryRange, packageNameOf } from '../registry-packages.ts'
 
 // Why an install into a project has to stay in the sandbox: pnpm would run something there, or follow something that leads elsewhere.
 // Anything unclear counts as a reason.
@@ -136,7 +136,7 @@ function lockfileDocumentReason(lockfile: unknown): string | undefined {
     const resolution = isRecord(entry) ? entry['resolution'] : undefined
     const isRegistrys =
       isRecord(resolution) && Object.keys(resolution).join() === 'integrity' && typeof resolution['integrity'] === 'string'
-    if (!isRegistrys || !isName(nameOf(id))) return `resolves ${id} off the registry`
+    if (!isRegistrys || !isName(packageNameOf(id))) return `resolves ${id} off the registry`
   }
   for (const [id, snapshot] of Object.entries(snapshots)) {
     if (!isRecord(snapshot)) return `has the snapshot ${id}`

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readdir, rmdir } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { outputOf, runTool, systemRun, UNPACK_TIMEOUT_MS } from './system-tool.ts'
+import { programOutput, runTool, systemRun, UNPACK_TIMEOUT_MS } from './system-tool.ts'
 
 const HDIUTIL = '/usr/bin/hdiutil'
 
@@ -29,5 +29,5 @@ const tdfSignatureRequirement = '=anchor apple generic and certificate leaf[subj
 export async function macSignatureProblem(app: string, run = systemRun): Promise<string | undefined> {
   const args = ['--verify', '--deep', '--strict', `-R${tdfSignatureRequirement}`, app]
   const outcome = await run('/usr/bin/codesign', args, { timeoutMs: UNPACK_TIMEOUT_MS })
-  return outcome.code === 0 ? undefined : outputOf(outcome) || 'codesign refused the app'
+  return outcome.code === 0 ? undefined : programOutput(outcome) || 'codesign refused the app'
 }

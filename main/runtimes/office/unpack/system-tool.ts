@@ -12,8 +12,8 @@ export async function runTool(run: RunProgram, program: string, args: string[], 
   const outcome = await run(program, args, { timeoutMs: UNPACK_TIMEOUT_MS, ...options })
   if (outcome.code === 0) return outcome
   const why = outcome.timedOut ? 'took too long' : `failed (exit ${outcome.code ?? outcome.signal ?? 'none'})`
-  const said = outputOf(outcome)
+  const said = programOutput(outcome)
   throw new Error(`${path.basename(program)} ${why}${said && `: ${said}`}`)
 }
 
-export const outputOf = ({ stderr, stdout }: RunOutcome): string => `${stdout}${stderr}`.trim()
+export const programOutput = ({ stderr, stdout }: RunOutcome): string => `${stdout}${stderr}`.trim()

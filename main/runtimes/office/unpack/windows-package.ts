@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { outputOf, systemRun, UNPACK_TIMEOUT_MS } from './system-tool.ts'
+import { programOutput, systemRun, UNPACK_TIMEOUT_MS } from './system-tool.ts'
 
 /** Unpacks a Windows Installer package into a folder, without installing anything. */
 export async function unpackMsi(file: string, destination: string, run = systemRun): Promise<void> {
@@ -10,7 +10,7 @@ export async function unpackMsi(file: string, destination: string, run = systemR
     timeoutMs: UNPACK_TIMEOUT_MS,
     windowsVerbatimArguments: true,
   })
-  const said = outputOf(outcome)
+  const said = programOutput(outcome)
   if (outcome.code !== 0) throw new Error(`msiexec /a exited ${outcome.code}${said && `: ${said}`}`)
   await settleMsiImage(destination, path.basename(file))
 }

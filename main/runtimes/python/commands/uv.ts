@@ -11,7 +11,7 @@ import type { ShellCommand, ShellCommandContext, ShellCommandResult } from '../.
 import { resolveCommandContext, type HostCommandContext } from '../../../shell/launch/command-context.ts'
 import { commandResult } from '../../../shell/launch/command-result.ts'
 import { hostPathArgs } from '../../../shell/launch/host-path-args.ts'
-import { inputOf, runNative } from '../../../shell/launch/run-native.ts'
+import { programInput, runNative } from '../../../shell/launch/run-native.ts'
 import { filterShellOutput } from '../../../shell/output/filter-shell-output.ts'
 import { pathOutOfSandbox } from '../../../shell/paths/sandbox-paths.ts'
 import { hostPathOf } from '../../../shell/paths/spelling.ts'
@@ -53,7 +53,7 @@ async function runUv(name: 'uv' | 'uvx', args: readonly string[], { chatId, cont
   const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
   const skill = name === 'uv' ? await skillProjectEnvironment(args, chatId, context, cwd) : undefined
   if (skill?.error) return failed(1, skill.error.output)
-  const options = { cancelSignal: context.signal, cwd, env: { ...env, ...(skill && inSkill(skill, env)) }, ...inputOf(context) }
+  const options = { cancelSignal: context.signal, cwd, env: { ...env, ...(skill && inSkill(skill, env)) }, ...programInput(context) }
   const readable = (text: string) => withPythonVersionNote(filterShellOutput(text))
   return runNative(context, uv, hostPathArgs([...args]), options, (finished) => commandResult(finished, name, readable))
 }

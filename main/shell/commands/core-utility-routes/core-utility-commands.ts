@@ -16,7 +16,7 @@ import {
   type CoreUtilityRoute,
   type UnsandboxedRun,
 } from '../../launch/outside-sandbox/core-utilities.ts'
-import { inputOf, runNative } from '../../launch/run-native.ts'
+import { programInput, runNative } from '../../launch/run-native.ts'
 import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 import { shellPath } from '../../paths/spelling.ts'
 import { withProgramOpen } from '../app-programs.ts'
@@ -71,7 +71,7 @@ function coreUtilityCommand(
         }
       : { cwd: hostCwd, env: isStarter(route) ? startingProgramsEnv(env, { links: await windowsLinks() }) : env }
     const given = outside?.args ?? (await insideArgs(route, hostPathArgs(args), place.env))
-    const options = { cancelSignal: context.signal, ...inputOf(context), ...place }
+    const options = { cancelSignal: context.signal, ...programInput(context), ...place }
     return withProgramOpen(program, () =>
       runNative(context, program, [...utility, ...given], options, (finished) => {
         const result = commandResult(finished, name)

@@ -4,7 +4,7 @@ import type { Layout, ShellCommand, ShellCommandContext } from '../../contracts.
 import { resolveCommandContext } from '../../launch/command-context.ts'
 import { commandResult } from '../../launch/command-result.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
-import { inputOf, runNative } from '../../launch/run-native.ts'
+import { programInput, runNative } from '../../launch/run-native.ts'
 import { collapseProgress, filterShellOutput } from '../../output/filter-shell-output.ts'
 import { canonicalIn } from '../../paths/layout.ts'
 import { pathRefusal } from '../../paths/refusals.ts'
@@ -49,7 +49,7 @@ export function createGitCommand({ chatId, layout }: { chatId: ChatId; layout: L
         program,
         // A command that only reads must not write to the index.
         [...settings, ...(reads ? ['--no-optional-locks'] : []), ...args],
-        { cancelSignal: context.signal, cwd: hostCwd, env, ...inputOf(context) },
+        { cancelSignal: context.signal, cwd: hostCwd, env, ...programInput(context) },
         (finished) => commandResult(finished, GIT_COMMAND, (text) => filterShellOutput(withoutStatPadding(collapseProgress(text)))),
       )
     if (reads) return run(context)

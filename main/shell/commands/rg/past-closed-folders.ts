@@ -18,7 +18,7 @@ type Search = {
  * disk, so no list of ripgrep's options is needed here.
  */
 export function withFoldersPastClosedOnes(args: readonly string[], { folders, hostCwd, isClosed, readsStdin }: Search): string[] {
-  const words = wordsOf(args)
+  const words = operandsOf(args)
   const placeOf = (word: string) => pathOutOfSandbox(path.resolve(hostCwd, word))
   const onDisk = words.filter((word) => word !== '' && existsSync(placeOf(word)))
   // This word is probably the search text. Adding a path after it would keep ripgrep from searching the working folder.
@@ -30,7 +30,7 @@ export function withFoldersPastClosedOnes(args: readonly string[], { folders, ho
 }
 
 /** All arguments that aren't options. */
-export function wordsOf(args: readonly string[]): string[] {
+export function operandsOf(args: readonly string[]): string[] {
   const end = args.indexOf('--')
   const before = (end < 0 ? args : args.slice(0, end)).filter((arg) => !arg.startsWith('-'))
   return end < 0 ? before : [...before, ...args.slice(end + 1)]

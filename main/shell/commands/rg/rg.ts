@@ -6,7 +6,7 @@ import { resolveCommandContext } from '../../launch/command-context.ts'
 import { commandResult } from '../../launch/command-result.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
 import { currentRoute } from '../../launch/program-route.ts'
-import { inputOf, runNative } from '../../launch/run-native.ts'
+import { programInput, runNative } from '../../launch/run-native.ts'
 import { filterShellOutput } from '../../output/filter-shell-output.ts'
 import { shellPath } from '../../paths/spelling.ts'
 import { nativeSandboxOff } from '../../sandbox/wrap.ts'
@@ -38,7 +38,7 @@ export function createRgCommand({ chatId, layout }: { chatId: ChatId; layout: La
     const hostArgs = hostPathArgs(given)
     const bridged = isHeld ? { args: hostArgs, leftOut: [] } : withoutClosedOperands(hostArgs, layout, hostCwd)
     if ('error' in bridged) return failed(bridged.error)
-    const input = inputOf(context)
+    const input = programInput(context)
     const searched = isHeld
       ? {
           args: withFoldersPastClosedOnes(bridged.args, {
@@ -62,7 +62,7 @@ export function createRgCommand({ chatId, layout }: { chatId: ChatId; layout: La
   })
 }
 
-const readsStdin = ({ stdinHandoff }: ShellCommandContext, { input }: ReturnType<typeof inputOf>) =>
+const readsStdin = ({ stdinHandoff }: ShellCommandContext, { input }: ReturnType<typeof programInput>) =>
   stdinHandoff !== undefined || input !== undefined || currentRoute().files?.input !== undefined
 
 const searchIn = (layout: Layout) => ({

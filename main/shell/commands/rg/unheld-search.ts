@@ -6,7 +6,7 @@ import { shellPath } from '../../paths/spelling.ts'
 import { operandRefusal, walkBounds } from '../operands.ts'
 import { lettersOf } from './denied-flags.ts'
 import { escapeGlob, leftOutBelow, printedSpelling } from './left-out.ts'
-import { wordsOf } from './past-closed-folders.ts'
+import { operandsOf } from './past-closed-folders.ts'
 
 // If no sandbox restricts ripgrep, its arguments have to: the paths in them are checked, and closed folders are excluded from every search.
 
@@ -63,7 +63,7 @@ function patternWord(args: readonly string[]): number {
 export function withClosedDataLeftOut(args: readonly string[], layout: Layout, hostCwd: string): { args: string[] } | { error: string } {
   const { closed, open, unmentioned } = walkBounds(layout)
   const pattern = patternWord(args)
-  const named = wordsOf(args.filter((_arg, index) => index !== pattern)).filter((word) => existsSync(path.resolve(hostCwd, word)))
+  const named = operandsOf(args.filter((_arg, index) => index !== pattern)).filter((word) => existsSync(path.resolve(hostCwd, word)))
   const patterns = new Set<string>()
   for (const operand of named.length > 0 ? named : ['.']) {
     const walk = realpathSync.native(path.resolve(hostCwd, operand))

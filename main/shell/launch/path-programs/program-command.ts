@@ -6,7 +6,7 @@ import { defineCommand, type ShellCommand } from '../../contracts.ts'
 import { resolveCommandContext } from '../command-context.ts'
 import { hostPathArgs } from '../host-path-args.ts'
 import { commandResult } from '../command-result.ts'
-import { inputOf, runNative } from '../run-native.ts'
+import { programInput, runNative } from '../run-native.ts'
 import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from '../script-channel.ts'
 
 export type ProgramCommandParts = {
@@ -39,7 +39,7 @@ export function createPathProgramCommand(
           ...env,
           ...(scriptChannel && { PYTHONPATH: addToPythonPath(ensurePythonRuntime().modules, env['PYTHONPATH']) }),
         },
-        ...inputOf(context),
+        ...programInput(context),
         windowsVerbatimArguments: isBatch,
         scriptChannel,
       }

@@ -7,7 +7,7 @@ import type { BackgroundRun, RunOutcome } from './background-run.ts'
 import { BoundedLogWriter } from './bounded-log-writer.ts'
 import { openLogFile } from './log-file.ts'
 import { nextStatus, toInfo, type BackgroundProcessInfo, type ProcessRecord, type ProcessStopper } from './process-record.ts'
-import { addRecord, notify, publishChanged, publishSettled, recordOf } from './registry.ts'
+import { addRecord, notify, publishChanged, publishSettled, processRecord } from './registry.ts'
 
 /** The most output of a process that its log holds. */
 const MAX_LOG_CONTENT_BYTES = 20 * 1024 * 1024
@@ -69,7 +69,7 @@ export async function readBackgroundProcess(options: {
   waitMs: number
 }): Promise<{ info: BackgroundProcessInfo; omittedBytes: number; output: string } | undefined> {
   const { id, sessionId, signal, waitMs } = options
-  const record = recordOf(sessionId, id)
+  const record = processRecord(sessionId, id)
   if (!record) return undefined
   const deadline = performance.now() + waitMs
   const collected = new BoundedText(READ_HEAD_BYTES, READ_TAIL_BYTES)
@@ -94,7 +94,7 @@ export async function killBackgroundProcess(options: {
   id: string
   sessionId: SessionId
 }): Promise<KilledProcess | undefined> {
-  const record = recordOf(options.sessionId, options.id)
+  const record = processRecord(options.sessionId, options.id)
   if (!record) return undefined
   const stoppedByThisCall = record.status === 'running'
   if (stoppedByThisCall) await stopRecord(record, { by: options.by })

@@ -16,7 +16,7 @@ const runsUnderWay = new Map<BackgroundRun, SessionId>()
 const revisions = new Map<ChatId, number>()
 
 export const recordsOf = (sessionId: SessionId): ProcessRecord[] => [...(recordsBySession.get(sessionId)?.values() ?? [])]
-export const recordOf = (sessionId: SessionId, id: string): ProcessRecord | undefined => recordsBySession.get(sessionId)?.get(id)
+export const processRecord = (sessionId: SessionId, id: string): ProcessRecord | undefined => recordsBySession.get(sessionId)?.get(id)
 export const allRecords = (): ProcessRecord[] => [...recordsBySession.values()].flatMap((records) => [...records.values()])
 
 export function addRecord(record: ProcessRecord): void {
@@ -49,7 +49,7 @@ export function markBackgroundProcessesReported(
   { isKeptBack = false }: { isKeptBack?: boolean } = {},
 ): void {
   for (const id of ids) {
-    const record = recordOf(sessionId, id)
+    const record = processRecord(sessionId, id)
     if (record) Object.assign(record, { isKeptBack, reported: true })
   }
 }

@@ -4,7 +4,7 @@ import { folderOf, nameOf } from '../../../shared/host-path.ts'
 import { APPS_HREF, chatHref, fileHref, folderHref, LINK_ADDRESSES, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import type { OpenTarget } from '../links/open-gestures.ts'
 import { originHref } from './requests/origin.ts'
-import { siteOf } from './row-words.ts'
+import { siteNameOf } from './row-words.ts'
 import { SCREEN_SEPARATOR } from './screen-in-front/screen-action-of.ts'
 import type { Entry } from './timeline/timeline.ts'
 import { leadOf } from './timeline/turn-row.ts'
@@ -18,7 +18,7 @@ const setting = (name: string) => screen(pathOf(LINK_ADDRESSES.setting, { name }
 const MODEL_OF_NEW_CHATS = 'Default model'
 
 /** Where an action's row leads. Undefined for things that are gone or were only seen. */
-export function placeOf(action: PersonAction): PlaceTarget | undefined {
+export function placeOfAction(action: PersonAction): PlaceTarget | undefined {
   switch (action.kind) {
     case 'folder':
     case 'new-folder':
@@ -60,7 +60,7 @@ export function placeOf(action: PersonAction): PlaceTarget | undefined {
 
 /** Where any row leads. A turn leads to the place that its requests came from. */
 export function placeOfEntry(entry: Entry): PlaceTarget | undefined {
-  if (entry.kind === 'action') return placeOf(entry.action)
+  if (entry.kind === 'action') return placeOfAction(entry.action)
   const lead = leadOf(entry.turn)
   const href = lead && originHref(lead)
   return href === undefined ? undefined : screen(href)
@@ -74,7 +74,7 @@ export function moreFromOf(entry: Entry): MoreFrom | undefined {
   const { action } = entry
   switch (action.kind) {
     case 'page':
-      return named(siteOf(action.url))
+      return named(siteNameOf(action.url))
     case 'file':
     case 'open-with':
     case 'edit':

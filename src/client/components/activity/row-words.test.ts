@@ -2,7 +2,7 @@ import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log
 import { expect, test } from 'vitest'
 import { activityClearedMessage } from './clearing/activity-cleared-message.ts'
 import { readableError } from './requests/readable-error.ts'
-import { moreFromOf, placeOf } from './row-places.ts'
+import { moreFromOf, placeOfAction } from './row-places.ts'
 import { actionText } from './row-words.ts'
 import { dayLabel, whenOf } from './timeline/times.ts'
 
@@ -50,7 +50,7 @@ test.each<Told>([
   const action = { ...given, at: new Date(0).toISOString() } as PersonAction
   const { context, title } = actionText(action, { trash: 'Trash' })
   expect(`${title} | ${context}`).toBe(row)
-  const target = placeOf(action)
+  const target = placeOfAction(action)
   expect(target && (target.kind === 'page' ? target.url : target.href)).toBe(place)
   expect(moreFromOf({ kind: 'action', id: '', at: 0, action })?.q).toBe(more)
 })

@@ -9,7 +9,7 @@ import { shownAddress } from '../window/browser/page-address.ts'
 export type SystemWords = { trash: string }
 type RowWords = { title: string; context: string }
 
-export const siteOf = (url: string): string => URL.parse(url)?.hostname.replace(/^www\./, '') || url
+export const siteNameOf = (url: string): string => URL.parse(url)?.hostname.replace(/^www\./, '') || url
 
 const NAMES_SHOWN = 3
 const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
@@ -47,11 +47,11 @@ export function actionText(action: PersonAction, { trash }: SystemWords): RowWor
     case 'chat':
       return { title: action.title, context: 'Chat' }
     case 'page': {
-      const [title, site] = [action.title || shownAddress(action.url), siteOf(action.url)]
+      const [title, site] = [action.title || shownAddress(action.url), siteNameOf(action.url)]
       return { title, context: site === title ? '' : site }
     }
     case 'download':
-      return { title: nameOf(action.path), context: action.url ? `Downloaded from ${siteOf(action.url)}` : 'Downloaded' }
+      return { title: nameOf(action.path), context: action.url ? `Downloaded from ${siteNameOf(action.url)}` : 'Downloaded' }
     case 'app':
       return { title: action.name, context: APP_WORDS[action.did] }
     case 'update':

@@ -62,7 +62,7 @@ function spaceOf(scroller: HTMLElement) {
 /** The first and last line of a selection, counted from 1. */
 export type Lines = { first: number; last: number }
 
-export function linesOf({ doc }: EditorState, { from, to }: { from: number; to: number }): Lines {
+export function selectedLines({ doc }: EditorState, { from, to }: { from: number; to: number }): Lines {
   const last = doc.lineAt(to)
   const first = doc.lineAt(from).number
   // A selection that ends at the start of a line includes nothing of that line.

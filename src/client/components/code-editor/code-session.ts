@@ -23,7 +23,7 @@ import { textFiles } from '../../lib/live-files/text-files.ts'
 import type { AskReference } from '../window/asks/ask-reference.ts'
 import type { AskMarkHost } from '../document-viewers/asks/step-ask-marks.ts'
 import { createAskMarks } from './ask-marks.ts'
-import { askTooltip, boxOf, linesOf, type Lines } from './ask-tooltip.ts'
+import { askTooltip, boxOf, selectedLines, type Lines } from './ask-tooltip.ts'
 import { detectIndent } from './detect-indent.ts'
 import { ostrelEditorTheme, proseTheme } from './editor-theme.ts'
 import { readCodeFind, scrollToMatch, type CodeFind } from './find/code-find.ts'
@@ -174,7 +174,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
     const { from, to } = state.selection.main
     if (from === to) return
     const reference = { contextElement: view.scrollDOM, getBoundingClientRect: () => boxOf(view, { from, to }) }
-    onAsk?.({ from, to, quote: state.doc.sliceString(from, to, '\n'), lines: linesOf(state, { from, to }), reference })
+    onAsk?.({ from, to, quote: state.doc.sliceString(from, to, '\n'), lines: selectedLines(state, { from, to }), reference })
   }
 
   let counting: ReturnType<typeof setTimeout> | undefined

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { SETTINGS_INDEX } from '../../lib/settings-index.ts'
 import { settingsNamed } from '../settings/search/other-words.ts'
 import { isItem } from './menu-row.ts'
-import { rowsFor, type MenuSources } from './rows.tsx'
+import { menuRows, type MenuSources } from './rows.tsx'
 import { settingsTabsFor } from './use-settings-tabs.ts'
 
 const chat = (title: string, more: Partial<ChatListRow> = {}) => ({ id: title, title, status: 'idle', ...more }) as ChatListRow
@@ -28,7 +28,7 @@ const sources: MenuSources = {
   commands: [{ id: 'Help/Keyboard Shortcuts', label: 'Keyboard Shortcuts' }],
   findSettings: (words) => settingsNamed(SETTINGS_INDEX, words),
 }
-const found = (words: string) => rowsFor(words, sources, actions).filter(isItem)
+const found = (words: string) => menuRows(words, sources, actions).filter(isItem)
 
 test('each kind of thing is found by what it shows, pages also by their address', () => {
   expect(found('plans').map(({ detail, id, label }) => [id, label, detail])).toEqual([
@@ -76,7 +76,7 @@ test.each([
 })
 
 test('beside the inbox there are files and pages in place of the same chats', () => {
-  const rows = rowsFor('', { ...sources, hasChatsBeside: true }, actions).filter(isItem)
+  const rows = menuRows('', { ...sources, hasChatsBeside: true }, actions).filter(isItem)
   expect(rows.map(({ label }) => label)).toEqual(['Floor.pdf', 'Train times', 'plans.example'])
 })
 
@@ -90,11 +90,11 @@ test('a chat among 10,000 is found in less than half a frame, whatever was typed
   const typed = Array.from('choir number 9877', (_, end) => 'choir number 9877'.slice(0, end + 1))
   const once = (words: string) => {
     const began = workedMs()
-    rowsFor(words, many, actions)
+    menuRows(words, many, actions)
     return workedMs() - began
   }
   // The fastest of several: other work on the machine says nothing about the search.
   const slowest = Math.max(...typed.map((words) => Math.min(...Array.from({ length: 9 }, () => once(words)))))
-  expect(rowsFor('choir number 9877', many, actions).filter(isItem)[0].label).toBe('Choir tour budget, number 9877')
+  expect(menuRows('choir number 9877', many, actions).filter(isItem)[0].label).toBe('Choir tour budget, number 9877')
   expect(slowest).toBeLessThan(1000 / 60 / 2)
 })

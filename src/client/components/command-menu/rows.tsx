@@ -61,7 +61,7 @@ export type MenuSources = {
 }
 
 /** The rows that the menu finds for the words. Without words, it offers recent chats. */
-export function rowsFor(words: string, sources: MenuSources, actions: MenuActions): CommandMenuRow[] {
+export function menuRows(words: string, sources: MenuSources, actions: MenuActions): CommandMenuRow[] {
   const { apps = [], chats, commands = [], debugPages = [], files = [], pages = [], places, screens = [], settingsTabs = [] } = sources
   if (!words.trim() && sources.hasChatsBeside) {
     return [

@@ -16,7 +16,7 @@ import { PLACES } from '../window/app-rail.tsx'
 import { useWindow } from '../window/context.ts'
 import { useShell } from '../window/shell/shell-context.ts'
 import type { CommandMenuRow } from './menu-row.ts'
-import { rowsFor, type MenuActions, type MenuSources } from './rows.tsx'
+import { menuRows, type MenuActions, type MenuSources } from './rows.tsx'
 import { CommandMenuServicesContext, type LocatedPath } from './services.ts'
 import { useSettingsTabs } from './use-settings-tabs.ts'
 
@@ -61,7 +61,7 @@ export function useCommandMenuRows(
   const findSettings = useFindSettings(tabs)
   const found = useMemo(() => {
     const sources = { apps, chats: chats ?? [], commands, debugPages, files, findSettings, hasChatsBeside, pages, screens, settingsTabs }
-    return rowsFor(words, { ...sources, places: PLACES }, actions)
+    return menuRows(words, { ...sources, places: PLACES }, actions)
   }, [actions, apps, chats, commands, debugPages, files, findSettings, hasChatsBeside, pages, screens, settingsTabs, words])
 
   const typedPath = locatePath && typedPathOf(words, api?.platform ?? '')

@@ -10,7 +10,7 @@ import { ChatFileLink } from './file-link.tsx'
 import { useHashLinkScroll } from './hash-links.ts'
 import { MarkdownImage } from './images.tsx'
 import { frontMatterIds } from './pipeline/front-matter-panel.ts'
-import { textOf } from './pipeline/text-of.ts'
+import { textOfNode } from './pipeline/text-of.ts'
 import { MarkdownTable } from './table/markdown-table.tsx'
 
 const FrontMatter = late(async () => (await import('./front-matter.tsx')).FrontMatter)
@@ -68,7 +68,7 @@ function HashLink({ children, ...props }: ComponentProps<'a'>) {
 }
 
 function MarkdownDetails({ children, node, ...props }: With<'details'>) {
-  if (node && frontMatterIds.has(String(node.properties.id))) return <FrontMatter text={textOf(node)} />
+  if (node && frontMatterIds.has(String(node.properties.id))) return <FrontMatter text={textOfNode(node)} />
   const hasSummary = node?.children.some((child) => child.type === 'element' && child.tagName === 'summary')
   return (
     <details {...props}>

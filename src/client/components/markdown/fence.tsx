@@ -7,7 +7,7 @@ import { FilePiecesContext, MarkdownChatContext } from './contexts.ts'
 import { ChatFileLink } from './file-link.tsx'
 import { isMermaidLanguage } from './mermaid/is-mermaid-language.ts'
 import { MermaidDiagram } from './mermaid/mermaid-diagram.tsx'
-import { textOf } from './pipeline/text-of.ts'
+import { textOfNode } from './pipeline/text-of.ts'
 import { ArrivingBlockContext, isFenceOpen, isFenceOpenerArriving } from './streaming/arriving-fences.ts'
 
 const MessageFence = late(async () => (await import('./message-card/message-card.tsx')).MessageFence)
@@ -22,7 +22,7 @@ function readFence(pre: Element): Fence | undefined {
   const info = classes.find((name) => name.startsWith('language-'))?.slice('language-'.length) ?? ''
   const [, language, named] = /^([^:]*)(?::(.*))?$/s.exec(info)!
   const filename = fenceFilename(named || fenceMeta(code.properties.dataMeta))
-  return { code: textOf(code).replace(/\n$/, ''), ...(language && { language }), ...(filename && { filename }) }
+  return { code: textOfNode(code).replace(/\n$/, ''), ...(language && { language }), ...(filename && { filename }) }
 }
 
 /** The file that the words after a fence's language name: `title="a.ts"`, `file=a.ts` or the bare name. */

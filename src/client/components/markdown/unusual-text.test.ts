@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { growthOf, LINEAR_GROWTH } from '@tesselwick/shared/growth.fixture.ts'
 import { blockTree } from './pipeline/block-tree.ts'
 import { loadedStages, loadStage } from './pipeline/stages.ts'
-import { textOf } from './pipeline/text-of.ts'
+import { textOfNode } from './pipeline/text-of.ts'
 import { readMarkdown } from './streaming/document.ts'
 import { cutParagraph } from './streaming/long-paragraphs.ts'
 
@@ -42,7 +42,7 @@ test.each([
   for (const isStreaming of [true, false]) {
     const trees = treesOf(`Before.\n\n${piece.repeat(4000)}the words`, isStreaming)
     expect(Math.max(...trees.map(depthOf))).toBeLessThan(400)
-    expect(trees.map(textOf).join('')).toMatch(/^Before\.[^]*the words/)
+    expect(trees.map(textOfNode).join('')).toMatch(/^Before\.[^]*the words/)
   }
 })
 

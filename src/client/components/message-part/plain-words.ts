@@ -29,4 +29,4 @@ export function rowWords(row: TurnRow): string {
   return rowLabelOf(row)
 }
 
-export const turnWords = ({ opener, rows }: Turn): string => [opener?.text?.text ?? '', ...rows.map(rowWords)].filter(Boolean).join('\n\n')
+export const turnText = ({ opener, rows }: Turn): string => [opener?.text?.text ?? '', ...rows.map(rowWords)].filter(Boolean).join('\n\n')

@@ -6,7 +6,7 @@ import { siteFromWords } from '../site-from-words.ts'
 vi.mock('../../rpc/client.ts', () => ({ rpcClient: {} }))
 const { missedPathNotice } = await import('./locate-typed-path.ts')
 const { addressCompletion, matchEntries, matchNames, matchPages } = await import('./matches.ts')
-const { hostPathOf, pathQuery, resolveDots } = await import('./under-folder.ts')
+const { typedHostPath, pathQuery, resolveDots } = await import('./under-folder.ts')
 
 const over = { here: '/home/ann/Work', home: '/home/ann' }
 const onWindows = { here: 'C:\\Work\\', home: 'C:\\Users\\Ann' }
@@ -22,7 +22,7 @@ test.each([
   ['~\\x', onWindows, 'C:\\Users\\Ann\\x'],
   ['D:\\a', onWindows, 'D:\\a'],
 ])('%j typed over a folder is %3$s', (written, where, path) => {
-  expect(hostPathOf(written, where)).toBe(path)
+  expect(typedHostPath(written, where)).toBe(path)
 })
 
 test('dots never lead above a root, and a backslash in a name stays one', () => {

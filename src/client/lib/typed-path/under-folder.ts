@@ -7,7 +7,7 @@ const HOME = /^~(?=[\\/]|$)/
 const FROM_ROOT = /^(?:\/|\\\\|[a-z]:[\\/])/i
 
 /** Returns the full path on this computer for a typed one. */
-export function hostPathOf(written: string, { here, home }: Over): string {
+export function typedHostPath(written: string, { here, home }: Over): string {
   if (HOME.test(written)) return resolveDots(home + written.slice(1))
   if (FROM_ROOT.test(written)) return resolveDots(written)
   if (!written) return resolveDots(here)
@@ -32,7 +32,7 @@ export function resolveDots(path: string): string {
 export function pathQuery(typed: string, over: Over): { folder: string; lead: string; prefix: string } {
   if (typed === '~') return { folder: over.home, lead: '~/', prefix: '' }
   const end = Math.max(typed.lastIndexOf('/'), typed.lastIndexOf('\\')) + 1
-  const folder = hostPathOf(typed.slice(0, end), over)
+  const folder = typedHostPath(typed.slice(0, end), over)
   const isRoot = /^(?:[\\/]|[a-z]:[\\/])$/i.test(folder)
   return { folder: isRoot ? folder : folder.replace(/[\\/]+$/, '') || folder, lead: typed.slice(0, end), prefix: typed.slice(end) }
 }

@@ -54,7 +54,7 @@ export async function passThrough(
     const url = loadedAddress(entry.address)
     await own.send('Page.navigate', { url })
     // No event says when the history has the page's title. A page that is left before that loses it.
-    await until(async () => {
+    await waitUntil(async () => {
       const listed = await own.send('Page.getNavigationHistory')
       const last = listed.entries[listed.currentIndex]
       return last?.url === url && last.title === title
@@ -62,12 +62,12 @@ export async function passThrough(
     // The browser scrolls every page that it goes back to to its earlier position, and would undo anything else.
     if (index === up && (scroll.x || scroll.y)) await own.send('Runtime.evaluate', { expression: `scrollTo(${scroll.x}, ${scroll.y})` })
     // The browser refuses this while the page changes its process.
-    if (index === 0) await until(async () => (await own.send('Page.resetNavigationHistory'), true))
+    if (index === 0) await waitUntil(async () => (await own.send('Page.resetNavigationHistory'), true))
   }
 }
 
 /** Tries until the condition holds, or for as long as one page may take. */
-export async function until(isSo: () => Promise<boolean>): Promise<void> {
+export async function waitUntil(isSo: () => Promise<boolean>): Promise<void> {
   const last = Date.now() + PASSED_WITHIN_MS
   while (!(await isSo().catch(() => false)) && Date.now() < last) await wait(LOOK_EVERY_MS)
 }

@@ -2,8 +2,8 @@ import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import { NEW_GUEST_STATE, type GuestState } from '../../types/guests.ts'
 import type { PageEnd } from '../../types/health.ts'
-import { shownAddress } from '../partitions/local-files.ts'
-import { until } from './guest-history.ts'
+import { originalAddress } from '../partitions/local-files.ts'
+import { waitUntil } from './guest-history.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 /** The error of a load that was given up for the next one, by the person or the page. It isn't a failure. */
@@ -92,7 +92,7 @@ export function trackGuest(one: HeldGuest) {
     from.on('Page.frameNavigated', ({ frame }) => {
       if (hasStandIn) return
       const parent = frame.parentId ?? (root === targetId ? undefined : 'parent')
-      news.publish('document', { frame: frame.id, ...(parent && { parent }), address: shownAddress(frame.url) })
+      news.publish('document', { frame: frame.id, ...(parent && { parent }), address: originalAddress(frame.url) })
     })
   }
 
@@ -103,12 +103,12 @@ export function trackGuest(one: HeldGuest) {
     onWay = loaderId
     loads += 1
     change({ isLoading: true, stage: 'waiting' })
-    news.publish('started', { address: shownAddress(url) })
+    news.publish('started', { address: originalAddress(url) })
   })
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId || hasStandIn) return
     arrive(0)
-    const address = shownAddress(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''))
+    const address = originalAddress(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''))
     // News of a page may arrive when it is already being left.
     const isLast = onWay === undefined || onWay === frame.loaderId
     change({
@@ -127,9 +127,9 @@ export function trackGuest(one: HeldGuest) {
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
     if (frameId !== targetId) return
     arrive(0)
-    change({ address: shownAddress(url) })
+    change({ address: originalAddress(url) })
     historyMoved()
-    news.publish('navigated', { address: shownAddress(url), status: 0, isWithinPage: true })
+    news.publish('navigated', { address: originalAddress(url), status: 0, isWithinPage: true })
   })
   session.on('Page.domContentEventFired', isRead)
   session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === targetId && isLoaded())
@@ -163,7 +163,7 @@ export function trackGuest(one: HeldGuest) {
     },
     clearHistory: async () => {
       // The browser refuses this while the page changes its process.
-      await until(async () => (await session.send('Page.resetNavigationHistory'), true))
+      await waitUntil(async () => (await session.send('Page.resetNavigationHistory'), true))
       await lookAtHistory()
     },
     hearDocuments,
@@ -194,7 +194,7 @@ export function trackGuest(one: HeldGuest) {
       if (said.kind === 'sound') change({ isAudible: said.isAudible ?? state.isAudible, isMuted: said.isMuted ?? state.isMuted })
       if (said.kind !== 'failed' || said.code === ABORTED) return
       const { address, code, name, isMainFrame } = said
-      news.publish('failed', { address: shownAddress(address), code, name, isMainFrame })
+      news.publish('failed', { address: originalAddress(address), code, name, isMainFrame })
     },
     gone() {
       isGone = true

@@ -4,7 +4,7 @@ import type { ElementNews, GuestPageNews } from '../../page/guest-news.ts'
 import type { Guest, GuestButton } from '../../types/guests.ts'
 import type { PageEnd } from '../../types/health.ts'
 import { capture, runExpression, takePicture, type OwnWindow } from '../app-window.ts'
-import { shownAddress, withShownAddresses, type LocalFiles } from '../partitions/local-files.ts'
+import { originalAddress, withShownAddresses, type LocalFiles } from '../partitions/local-files.ts'
 import { processOfPage, withOwnSession } from '../page-process.ts'
 import type { Pipe, Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
@@ -178,7 +178,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       const { request, address, isApart = false, placement, width, height } = said
       const kind = placement === 'new_background_tab' ? 'background' : placement === 'new_foreground_tab' ? 'foreground' : 'window'
       const size = width && height && { width, height }
-      news.publish('opens', { request, address: shownAddress(address), placement: kind, ...(isApart && { isApart }), ...size })
+      news.publish('opens', { request, address: originalAddress(address), placement: kind, ...(isApart && { isApart }), ...size })
     },
     hearPage(part, said, frame) {
       if (said.kind === 'escape') news.publish('escape', undefined)
@@ -218,7 +218,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       load,
       async history() {
         const { currentIndex: index, entries } = await session.send('Page.getNavigationHistory')
-        return { index, entries: entries.map(({ url, title }) => ({ address: shownAddress(url), title })) }
+        return { index, entries: entries.map(({ url, title }) => ({ address: originalAddress(url), title })) }
       },
       async restore(history) {
         const { entries, index, scroll } = movable(history)

@@ -6,7 +6,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { Download, DownloadProgress } from '../../types/partitions.ts'
 import type { HelperExtension } from '../helper-extension.ts'
 import type { Session } from '../pipe.ts'
-import { shownAddress } from './local-files.ts'
+import { originalAddress } from './local-files.ts'
 import type { RuledGuest } from './ruled-guest.ts'
 
 /** How often to check a download that the browser reports as canceled although it goes on. No more events arrive for it. */
@@ -121,8 +121,8 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
     const asked = await itemOf(guid).catch(() => undefined) // Known by its last address then.
     const download: Download = {
       id: guid,
-      askedAddress: shownAddress(asked?.url || file.url),
-      address: shownAddress(file.url),
+      askedAddress: originalAddress(asked?.url || file.url),
+      address: originalAddress(file.url),
       fileName: file.fileName,
       guest: file.owner?.guest,
       progress: () => progress,

@@ -23,13 +23,13 @@ export type LocalFiles = {
 }
 
 /** Returns the address that people know, for one that a guest has loaded. */
-export function shownAddress(loaded: string): string {
+export function originalAddress(loaded: string): string {
   return loaded.replace(/^(view-source:)?https:\/\/[0-9a-f]+\.local-file\.invalid(?=$|\/)/i, '$1file://')
 }
 
 /** Does the same for all addresses within a DevTools message, however deep. */
 export function withShownAddresses(told: unknown): unknown {
-  if (typeof told === 'string') return told.length < LONGEST_ADDRESS && told.includes(LOCAL_HOST) ? shownAddress(told) : told
+  if (typeof told === 'string') return told.length < LONGEST_ADDRESS && told.includes(LOCAL_HOST) ? originalAddress(told) : told
   if (typeof told !== 'object' || told === null) return told
   let changed: Record<string, unknown> | unknown[] | undefined
   for (const [key, value] of Object.entries(told)) {
@@ -41,7 +41,7 @@ export function withShownAddresses(told: unknown): unknown {
   return changed ?? told
 }
 
-export const isLocal = (loaded: string) => shownAddress(loaded) !== loaded
+export const isLocal = (loaded: string) => originalAddress(loaded) !== loaded
 
 /**
  * Each folder's pages have a host of their own. So pages can't read what those of another folder have stored, nor send requests in their
@@ -64,7 +64,7 @@ export function createLocalFiles(secret: Buffer, downloads: string): LocalFiles 
   }
   return {
     loadedAddress(address) {
-      const url = URL.parse(shownAddress(address))
+      const url = URL.parse(originalAddress(address))
       if (url?.protocol !== 'file:' || url.host) return address
       return `https://${hostOf(url.pathname)}${url.pathname}${url.search}${url.hash}`
     },

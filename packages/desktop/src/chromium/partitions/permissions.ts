@@ -2,7 +2,7 @@ import { askForDevices, type DeviceAnswer, type DeviceAsk } from '../../page/ask
 import type { PartitionRules } from '../../partition-rules.ts'
 import type { Permission, PermissionAsk } from '../../types/partitions.ts'
 import type { Session } from '../pipe.ts'
-import { shownAddress } from './local-files.ts'
+import { originalAddress } from './local-files.ts'
 import type { RuledGuest } from './ruled-guest.ts'
 import { createScript, type HeldScript } from './scripts.ts'
 
@@ -86,7 +86,7 @@ async function addressOf(one: RuledGuest, { id, isMain }: PermissionAsk['frame']
       const { frame, childFrames = [] } = next.at
       // An empty page has the origin of the page that created it.
       const address = frame.url.startsWith('about:') ? next.around : frame.url
-      if (frame.id === id) return shownAddress(address)
+      if (frame.id === id) return originalAddress(address)
       waiting.push(...childFrames.map((at) => ({ at, around: address })))
     }
   }

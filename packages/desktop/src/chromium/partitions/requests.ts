@@ -6,7 +6,7 @@ import { REQUEST_KINDS, type GuestRequest, type Header, type RequestFilter, type
 import type { GuestPart } from '../guests/held-guest.ts'
 import { INTERFACE_HOST, PRIVATE_HOST } from '../server.ts'
 import { askForDocumentHeaders } from './document-headers.ts'
-import { isLocal, LOCAL_PATTERN, readLocal, shownAddress, type LocalFiles } from './local-files.ts'
+import { isLocal, LOCAL_PATTERN, readLocal, originalAddress, type LocalFiles } from './local-files.ts'
 import type { FrameDocuments, RuledGuest } from './ruled-guest.ts'
 
 type Paused = Protocol.Fetch.RequestPausedEvent
@@ -108,12 +108,12 @@ export function createGuestRequests(
     const documentId = asks === undefined ? undefined : documents.loadIn(asks)
     return {
       guest: one.guest,
-      address: shownAddress(request.url),
+      address: originalAddress(request.url),
       method: request.method,
       kind: isPage ? (isMain ? 'mainFrame' : 'subFrame') : (KINDS.get(resourceType) ?? 'other'),
       headers: Object.entries(request.headers).map(([name, value]) => ({ name, value: String(value) })),
       ...(documents.has(frameId) && { frame: { id: frameId, isMain } }),
-      ...(document && { document: shownAddress(document) }),
+      ...(document && { document: originalAddress(document) }),
       ...(documentId && { documentId }),
       ...(pageId && { pageId }),
     }

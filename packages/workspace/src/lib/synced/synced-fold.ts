@@ -1,4 +1,4 @@
-import { isLater, placeOf, type LinePlace } from '../records/format/line-place.ts'
+import { isLater, linePlaceOf, type LinePlace } from '../records/format/line-place.ts'
 import { LINE_FEED, readSyncedLine, type SyncedLine } from './synced-lines.ts'
 
 /** Enough to include the time of a short line, or much of the text of a long one. */
@@ -34,7 +34,7 @@ export class SyncedFold {
   }
 
   #take(line: SyncedLine & { seq: number }, text: string) {
-    const place = placeOf(line, line.device, text)
+    const place = linePlaceOf(line, line.device, text)
     const seen = `${place.writer} ${place.seq} ${place.digest}`
     if (this.#seen.has(seen)) return false
     this.#seen.add(seen)

@@ -5,7 +5,7 @@ import { useComputerFolder } from '../../../lib/folders/computer-folder.ts'
 import { useFileItem } from '../../file-info/info-item.ts'
 import { InfoRow } from '../../file-info/info-frame.tsx'
 import { FileInfo, FolderInfo } from '../../file-info/info-views.tsx'
-import { placeOf } from '../row-places.ts'
+import { placeOfAction } from '../row-places.ts'
 import { actionText } from '../row-words.ts'
 import type { ActionEntry } from '../timeline/timeline.ts'
 import { AddressFact, FolderFact, OwnInfo, Section, WhenRow } from './facts.tsx'
@@ -73,7 +73,7 @@ function PathDetails({ entry, path }: { entry: ActionEntry; path: string }) {
       {item.kind === 'folder' ? <FolderInfo item={item} key={path} /> : <FileInfo item={item} key={path} />}
       <WhenRow at={at} did={did} under />
       <div className="px-3 pt-1 pb-4">
-        <OpenButton label={open} target={placeOf(action)} />
+        <OpenButton label={open} target={placeOfAction(action)} />
       </div>
     </>
   )
@@ -88,7 +88,7 @@ function OtherDetails({ entry, goneFrom }: { entry: ActionEntry; goneFrom?: stri
   return (
     <>
       <OwnInfo
-        end={isThere && <OpenButton label={open} target={placeOf(action)} />}
+        end={isThere && <OpenButton label={open} target={placeOfAction(action)} />}
         entry={entry}
         sub={isThere ? context : 'No longer there'}
         title={title}

@@ -4,7 +4,7 @@ import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/co
 import { contextMenuComponents } from '../../ui/menu-components.ts'
 import { useNow } from '../../window/use-now.ts'
 import { EntryRow, focusRow } from './entry-row.tsx'
-import { linesOf, standsFor, type Line } from './lines.ts'
+import { activityLines, standsFor, type Line } from './lines.ts'
 import { RowMenu, type RowMenuItem } from './menus.tsx'
 import type { Entry, ListedEntry } from '../timeline/timeline.ts'
 import { dayLabel } from '../timeline/times.ts'
@@ -32,7 +32,7 @@ type ActivityListProps = {
  * What happened, newest first and grouped by day. Only the rows near the visible part are rendered, plus the one with the keyboard focus.
  */
 export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, onOpen, open }: ActivityListProps) {
-  const lines = useMemo(() => linesOf(entries, modelName), [entries, modelName])
+  const lines = useMemo(() => activityLines(entries, modelName), [entries, modelName])
   const now = useNow().getTime()
   const scroller = useRef<HTMLDivElement>(null)
   const rows = useRef<HTMLDivElement>(null)

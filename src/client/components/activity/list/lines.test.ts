@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
 import type { Entry } from '../timeline/timeline.ts'
-import { linesOf, standsFor } from './lines.ts'
+import { activityLines, standsFor } from './lines.ts'
 
 test('neighbours that read the same are one line with its count, of one day and one place alone', () => {
   const opened = (path: string, at: number): Entry => ({
@@ -18,7 +18,7 @@ test('neighbours that read the same are one line with its count, of one day and 
     opened('/old/plan.md', noon - 3),
     opened('/old/plan.md', noon - 24 * 3_600_000),
   ]
-  const lines = linesOf(entries, () => '')
+  const lines = activityLines(entries, () => '')
   expect(lines.map((line) => (line.kind === 'day' ? 'day' : (line.repeats?.length ?? 0) + 1))).toEqual(['day', 3, 1, 'day', 1])
   const [, first] = lines
   expect(first?.kind === 'action' && entries.map((entry) => standsFor(first, entry))).toEqual([true, true, true, false, false])

@@ -20,7 +20,7 @@ function readingOf(entry: Entry, modelName: ModelName): string {
 }
 
 /** Groups the entries by day and merges neighbours that read the same. Only the first entry of a day needs a calendar lookup. */
-export function linesOf(entries: readonly Entry[], modelName: ModelName): Line[] {
+export function activityLines(entries: readonly Entry[], modelName: ModelName): Line[] {
   const lines: Line[] = []
   let day = { start: Infinity, end: -Infinity }
   let before: string | undefined

@@ -11,7 +11,7 @@ import { provideToastServices } from '../../ui/toast/index.ts'
 import { appTabsAtom } from '../../window/app-tabs/app-tabs-atom.ts'
 import { useAppsBySlug } from '../../window/apps/apps-by-slug.ts'
 import { tabSurfaceAtom, type TabSurface } from '../../window/tab-surface.ts'
-import { placeOf, type ScreenAction, screenActionOf, type ShownView } from './screen-action-of.ts'
+import { placeOfError, type ScreenAction, screenActionOf, type ShownView } from './screen-action-of.ts'
 import { whenWindowSeen } from '../../../lib/window-seen.ts'
 import { createScreenSettler } from './screen-settler.ts'
 
@@ -34,7 +34,7 @@ export function RecordedScreen() {
     view: viewOf(href, surface),
   })
   useRecordScreen(isSetupUp ? null : action)
-  const where = isSetupUp ? undefined : placeOf(action)
+  const where = isSetupUp ? undefined : placeOfError(action)
   useEffect(
     () => provideToastServices({ recordWindowAction: (error) => recordWindowAction({ ...error, ...(where && { where }) }) }),
     [where],

@@ -57,7 +57,7 @@ export function screenActionOf({ appName, chatTitle, folderPath, href, settingsT
 }
 
 /** Names the place where an error was shown. Leaves out titles of chats and tasks, because feedback sends it along. */
-export function placeOf(action: ScreenAction | null): string | undefined {
+export function placeOfError(action: ScreenAction | null): string | undefined {
   if (action?.kind === 'chat') return 'a chat'
   if (action?.kind === 'folder') return 'Files'
   return action?.name.startsWith(`Tasks${SCREEN_SEPARATOR}`) ? 'Tasks' : action?.name

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { placeOf, screenActionOf } from './screen-action-of.ts'
+import { placeOfError, screenActionOf } from './screen-action-of.ts'
 import { createScreenSettler } from './screen-settler.ts'
 
 const CHAT = '2026-10-14-plans-x1'
@@ -39,7 +39,7 @@ test('where an error was shown is told without titles', () => {
     { settingsTab: 'Memory' },
     {},
   ] as const
-  expect(shown.map((inFront) => placeOf(screenActionOf({ ...named, ...inFront })))).toEqual([
+  expect(shown.map((inFront) => placeOfError(screenActionOf({ ...named, ...inFront })))).toEqual([
     'a chat',
     'Tasks',
     'Settings › Memory',

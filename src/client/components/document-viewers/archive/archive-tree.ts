@@ -76,7 +76,7 @@ function tally(top: ArchiveFolder): void {
 export type ArchiveRow = { node: ArchiveNode; depth: number }
 
 /** The visible rows of a tree in which the folders at the paths in `open` are open. */
-export function rowsOf(top: ArchiveFolder, open: ReadonlySet<string>): ArchiveRow[] {
+export function archiveRows(top: ArchiveFolder, open: ReadonlySet<string>): ArchiveRow[] {
   const rows: ArchiveRow[] = []
   const waiting = [{ children: top.children, depth: 0, next: 0 }]
   for (let level = waiting.at(-1); level; level = waiting.at(-1)) {

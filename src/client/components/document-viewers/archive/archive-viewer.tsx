@@ -14,7 +14,7 @@ import { Button } from '../../ui/button.tsx'
 import type { FileRef } from '../registry/types.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
-import { archiveTree, rowsOf, type ArchiveFolder, type ArchiveRow } from './archive-tree.ts'
+import { archiveTree, archiveRows, type ArchiveFolder, type ArchiveRow } from './archive-tree.ts'
 import { readArchive } from './read-members.ts'
 
 const ROW_PX = 30
@@ -71,7 +71,7 @@ function ExtractButton({ file }: { file: FileRef }) {
 function ArchiveTree({ top }: { top: ArchiveFolder }) {
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set())
   const [active, setActive] = useState(0)
-  const rows = useMemo(() => rowsOf(top, open), [open, top])
+  const rows = useMemo(() => archiveRows(top, open), [open, top])
   // The archive may have fewer rows now than when the person chose this one.
   const current = Math.min(active, rows.length - 1)
   const viewport = useRef<HTMLDivElement>(null)

@@ -1,11 +1,11 @@
 import { TextReader, Uint8ArrayWriter, ZipWriter } from '@zip.js/zip.js'
 import { expect, test } from 'vitest'
-import { archiveTree, rowsOf, type ArchiveFolder } from './archive-tree.ts'
+import { archiveTree, archiveRows, type ArchiveFolder } from './archive-tree.ts'
 import { readMembers } from './read-members.ts'
 
 const treeOf = (...paths: string[]) => archiveTree(paths.map((filename) => ({ filename, uncompressedSize: 10 })))
 const linesOf = (top: ArchiveFolder, ...open: string[]) =>
-  rowsOf(top, new Set(open)).map(
+  archiveRows(top, new Set(open)).map(
     ({ depth, node }) => `${' '.repeat(depth)}${node.name}${node.kind === 'folder' ? `/ ${node.fileCount} ${node.size}` : ''}`,
   )
 

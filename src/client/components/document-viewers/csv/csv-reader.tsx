@@ -6,7 +6,7 @@ import { showError } from '../../ui/toast/index.ts'
 import { useAskSelection } from '../asks/ask-selection-context.ts'
 import { useGridAsk } from '../asks/use-grid-ask.ts'
 import { FileLoading } from '../states/file-loading.tsx'
-import { cutText, readFile, textOf } from '../text/text-of.ts'
+import { cutText, readFile, decodedText } from '../text/text-of.ts'
 import { GLANCE_CHARS, HowItBegins } from '../text/use-file-text.tsx'
 import type { LargeFile } from './large-table-worker.ts'
 import { parseDelimited } from './parse-delimited.ts'
@@ -42,7 +42,7 @@ function TableReader({ filename, isGlance, url }: TableReaderProps & { filename?
       if (!response.ok) throw new Error(`Failed to load file: ${response.statusText}`)
       const file = await readFile(response, mostChars)
       const isLarge = !isGlance && file.bytes.size > LARGE_BYTES
-      return isLarge ? { large: { ...file, filename, mostChars }, url } : { ...cutText(await textOf(file), mostChars), url }
+      return isLarge ? { large: { ...file, filename, mostChars }, url } : { ...cutText(await decodedText(file), mostChars), url }
     },
   })
   if (error) throw error

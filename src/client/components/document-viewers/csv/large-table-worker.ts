@@ -4,7 +4,7 @@ import { toClipboard } from '../../data-grid/clipboard-text.ts'
 import type { Arrangement, PlacedBlock } from '../../data-grid/row-store.ts'
 import { MAX_DRAWN_CHARS, type GridColumn, type GridRow } from '../../data-grid/types.ts'
 import { markdownTable } from '../asks/markdown-cell.ts'
-import { cutText, textOf, type ReadFile } from '../text/text-of.ts'
+import { cutText, decodedText, type ReadFile } from '../text/text-of.ts'
 import { arrangeRows, readDelimited, readJsonLines } from './large-table.ts'
 import { blockLabel } from './quote-block.ts'
 
@@ -60,7 +60,7 @@ function tell(withTable: boolean) {
 }
 
 async function open({ filename, mostChars, ...file }: LargeFile) {
-  const cut = cutText(await textOf(file), mostChars)
+  const cut = cutText(await decodedText(file), mostChars)
   isCut = cut.isCut
   let told = 0
   for (const { names, rows: next } of filename === undefined ? readJsonLines(cut.text) : readDelimited(filename, cut.text)) {

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, type ReactNode } from 'react'
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../hooks/open-files/scroll-open-file.ts'
-import { leaveView, placeOf, showLeftView } from './left-views.ts'
+import { leaveView, scrollPlaceOf, showLeftView } from './left-views.ts'
 import { HOLD_LIMIT_MS, WAITING } from './use-held-view.ts'
 
 /** Matches elements of a view that isn't ready yet. The last one belongs to the drawing canvas. */
@@ -34,7 +34,7 @@ export function HeldFile({ children, isOff = false }: HeldFileProps) {
     if (held) look()
     return () => {
       cancelAnimationFrame(frame)
-      leaveView(held ?? root, placeOf(root))
+      leaveView(held ?? root, scrollPlaceOf(root))
     }
   }, [isOff])
   return (

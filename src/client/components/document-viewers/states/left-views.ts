@@ -11,7 +11,7 @@ addEventListener('scroll', ({ target }) => target && moved.add(target), { captur
 const LIVE = '.cm-editor, .ProseMirror'
 
 /** Call this as a view is removed. The next view in its place may show it until it has something of its own. */
-export function leaveView(root: Element, place = placeOf(root)): void {
+export function leaveView(root: Element, place = scrollPlaceOf(root)): void {
   // If a view around this one is being removed too, it already includes this one.
   if (Array.from(leftViews).some((view) => view.root.contains(root))) return
   const scrolled = [root, ...root.querySelectorAll('*')]
@@ -24,7 +24,7 @@ export function leaveView(root: Element, place = placeOf(root)): void {
 
 /** Puts the view that has just been removed from the place of `root` into a layer over it, scrolled as it was. */
 export function showLeftView(root: Element, layer: Element): Element | undefined {
-  const place = placeOf(root)
+  const place = scrollPlaceOf(root)
   const view = Array.from(leftViews).find((left) => isSamePlace(left.place, place))
   if (!view) return undefined
   leftViews.delete(view)
@@ -51,7 +51,7 @@ function stilled({ root, scrolled }: LeftView): Scrolled[] {
   return now
 }
 
-export function placeOf(element: Element): Place {
+export function scrollPlaceOf(element: Element): Place {
   const { height, left, top, width } = element.getBoundingClientRect()
   return { height, left, top, width }
 }

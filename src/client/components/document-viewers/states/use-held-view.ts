@@ -1,5 +1,5 @@
 import { useLayoutEffect, type RefObject } from 'react'
-import { leaveView, placeOf, showLeftView } from './left-views.ts'
+import { leaveView, scrollPlaceOf, showLeftView } from './left-views.ts'
 
 /** After this long, a view is shown even if it has drawn nothing yet. */
 export const HOLD_LIMIT_MS = 2000
@@ -50,7 +50,7 @@ export function useHeldView({ drawn, holdRef, rootRef }: HeldView): void {
     const limit = setTimeout(release, HOLD_LIMIT_MS)
     return () => {
       stop()
-      leaveView(held ?? root, placeOf(root))
+      leaveView(held ?? root, scrollPlaceOf(root))
     }
   }, [drawn, holdRef, rootRef])
 }

@@ -23,7 +23,7 @@ export async function readFile(response: Response, mostChars = Infinity): Promis
   return { bytes: new Blob(chunks), isCut }
 }
 
-export async function textOf({ bytes, isCut }: ReadFile): Promise<string> {
+export async function decodedText({ bytes, isCut }: ReadFile): Promise<string> {
   // Loaded on demand: it includes tables for many old encodings, which few windows need.
   const { textToShow } = await import('../../../../shared/file-text.ts')
   return textToShow(new Uint8Array(await bytes.arrayBuffer()), isCut)

@@ -1,7 +1,7 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { ReadOnlyNote } from '../states/editor-notes.tsx'
 import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
-import { readFile, textOf } from './text-of.ts'
+import { readFile, decodedText } from './text-of.ts'
 
 type AskedText = {
   /** Reading a longer text stops a little beyond this. */
@@ -24,7 +24,7 @@ export const useFileText = (asked: AskedText) =>
 export async function readFileText({ mostChars, signal, url }: AskedText & { signal?: AbortSignal }): Promise<string> {
   const response = await fetch(url, { ...(signal && { signal }) })
   if (!response.ok) throw new Error(`Failed to fetch file: ${response.statusText}`)
-  return textOf(await readFile(response, mostChars))
+  return decodedText(await readFile(response, mostChars))
 }
 
 /** How much a glance at a file shows. Laying out a longer text would freeze the window. */

@@ -52,7 +52,7 @@ function siblings(doc: Node, first: BlockTarget, until: number): BlockTarget[] {
 }
 
 export function turnInto(view: EditorView, target: BlockTarget, kind: BlockKind): void {
-  finish(view, turned(view.state.tr, [target], kind))
+  finish(view, turnBlocksInto(view.state.tr, [target], kind))
 }
 
 /**
@@ -66,19 +66,19 @@ export function turnAllInto(view: EditorView, targets: readonly BlockTarget[], k
   }
   const { tr } = view.state
   // Backwards, so that the positions of the remaining blocks stay valid.
-  for (const run of runs.reverse()) if (run.length) turned(tr, run, kind)
+  for (const run of runs.reverse()) if (run.length) turnBlocksInto(tr, run, kind)
   finish(view, tr)
 }
 
 /** Like `turnAllInto`, for neighbouring blocks within a larger transaction. */
-export function turned(tr: Transaction, targets: readonly BlockTarget[], kind: BlockKind): Transaction {
+export function turnBlocksInto(tr: Transaction, targets: readonly BlockTarget[], kind: BlockKind): Transaction {
   const [{ node, parent, parentPos, pos }] = targets
   const { schema } = node.type
   const isItem = node.type.name === 'list_item' && parentPos !== undefined
   const nodes = targets.map((target) => target.node)
   if (isItem && isListKind(kind)) {
     const list = targetAt(tr.doc, parentPos)
-    return list ? turned(tr, [list], kind) : tr
+    return list ? turnBlocksInto(tr, [list], kind) : tr
   }
   if (isListKind(kind) && nodes.some(isList)) {
     const lists = nodes.map((block) => (isList(block) ? block : build(kind, linesOf(block, schema), schema)[0]))

@@ -30,7 +30,7 @@ const KEY = /^("(?:[^"\\]|\\.)*"|'(?:[^']|'')*'|(?![-?]\s|[\s#"'[\]{},&*!|>%@`])
 /** A line that continues the field above it: an indented line, or an item or the end of a list, which need no indentation. */
 const GOES_ON = /^(?:[ \t]+\S|-(?:\s|$)|[\]}])/
 
-export function partsOf(frontMatter: string): Parts {
+export function frontMatterParts(frontMatter: string): Parts {
   const [, opening, inner, closing] =
     /^(\uFEFF?---[ \t]*\r?\n)([^]*?)(?<=\n)(---[ \t]*(?:\r?\n)?)$/.exec(frontMatter || '---\n\n---\n') ?? []
   if (opening === undefined) throw new Error('This is no front matter')
@@ -58,7 +58,7 @@ export function partsOf(frontMatter: string): Parts {
   return { opening, lineBreak, lines: [...lines, ...held], closing }
 }
 
-export const textOf = ({ closing, lineBreak, lines, opening }: Parts): string =>
+export const frontMatterText = ({ closing, lineBreak, lines, opening }: Parts): string =>
   opening +
   lines.map((line) => (typeof line === 'string' ? line : fieldText(line, lineBreak))).join(lineBreak) +
   (lines.length ? lineBreak : '') +
@@ -73,7 +73,7 @@ export const fieldsOf = (parts: Parts): Field[] => parts.lines.filter((line) => 
 /** The front matter as rows, in its order. */
 export function propertiesOf(frontMatter: string): Property[] {
   if (!frontMatter) return []
-  return fieldsOf(partsOf(frontMatter)).map(({ key, lines }) => ({ key, ...shownValue(lines.join('\n')) }))
+  return fieldsOf(frontMatterParts(frontMatter)).map(({ key, lines }) => ({ key, ...shownValue(lines.join('\n')) }))
 }
 
 function shownValue(written: string): Omit<Property, 'key'> {
@@ -99,7 +99,7 @@ function valueNode(written: string) {
 
 /** Sets one field of the front matter. Everything else stays the same, byte for byte. */
 export function setFrontMatterField(frontMatter: string, key: string, value: string): string {
-  const parts = partsOf(frontMatter)
+  const parts = frontMatterParts(frontMatter)
   const field = fieldsOf(parts).find((other) => other.key === key)
   if (field) setValue(field, value)
   else {
@@ -107,7 +107,7 @@ export function setFrontMatterField(frontMatter: string, key: string, value: str
     while (typeof parts.lines.at(-1) === 'string' && !(parts.lines.at(-1) as string).trim()) parts.lines.pop()
     parts.lines.push({ key, start: `${writtenKey(key)}:`, lines: [` ${writtenValue(value)}`] })
   }
-  return textOf(parts)
+  return frontMatterText(parts)
 }
 
 /** Replaces a value and all of its lines with a text. */
@@ -133,37 +133,37 @@ function commentOf(written: string): string {
 
 /** Changes the name or the value of a row, by the row's index. */
 export function changeProperty(frontMatter: string, index: number, change: { key?: string; value?: string }): string {
-  const parts = partsOf(frontMatter)
+  const parts = frontMatterParts(frontMatter)
   const field = fieldsOf(parts)[index]
   if (!field) return frontMatter
   if (change.key) Object.assign(field, { key: change.key, start: `${writtenKey(change.key)}:` })
   if (change.value !== undefined) (shownValue(field.lines.join('\n')).kind === 'list' ? setList : setValue)(field, change.value)
-  return textOf(parts)
+  return frontMatterText(parts)
 }
 
 /** The source of a row, including its name. */
 export function sourceOfProperty(frontMatter: string, index: number): string {
-  const field = fieldsOf(partsOf(frontMatter))[index]
+  const field = fieldsOf(frontMatterParts(frontMatter))[index]
   return field ? fieldText(field) : ''
 }
 
 /** Replaces the source of a row. Returns undefined if the result wouldn't be valid front matter. */
 export function setPropertySource(frontMatter: string, index: number, source: string): string | undefined {
   if (!source.trim()) return removeProperty(frontMatter, index)
-  const parts = partsOf(frontMatter)
+  const parts = frontMatterParts(frontMatter)
   const field = fieldsOf(parts)[index]
   const read = parseDocument(source, { logLevel: 'silent' })
   const isTaken = fieldsOf(parts).some((other) => other !== field && read.has(other.key))
   if (!isMap(read.contents) || read.errors.length || isTaken || /^(?:---|\.\.\.)/m.test(source)) return undefined
   const written = source.trimEnd().split('\n').join(parts.lineBreak)
-  return textOf({ ...parts, lines: parts.lines.map((line) => (line === field ? written : line)) })
+  return frontMatterText({ ...parts, lines: parts.lines.map((line) => (line === field ? written : line)) })
 }
 
 export function removeProperty(frontMatter: string, index: number): string {
-  const parts = partsOf(frontMatter)
+  const parts = frontMatterParts(frontMatter)
   const field = fieldsOf(parts)[index]
   parts.lines = parts.lines.filter((line) => line !== field)
-  return parts.lines.some((line) => typeof line === 'object' || line.trim()) ? textOf(parts) : ''
+  return parts.lines.some((line) => typeof line === 'object' || line.trim()) ? frontMatterText(parts) : ''
 }
 
 const ASKS_FOR_QUOTES = /^["'[{|>&*!%@`#]|^\s|\s$/

@@ -4,7 +4,7 @@ import { Decoration, DecorationSet, type EditorView } from '@milkdown/kit/prose/
 import { $prose } from '@milkdown/kit/utils'
 import { findQuote } from '../../document-viewers/asks/find-quote.ts'
 import { stepAskMarks, type AskMark, type AskMarkHost, type AskMarksChange } from '../../document-viewers/asks/step-ask-marks.ts'
-import { textOf, wordsBetween } from './doc-text.ts'
+import { documentText, wordsBetween } from './doc-text.ts'
 
 /** A mark with the words that it was placed on. */
 type HeldMark = AskMark & { quote: string }
@@ -59,7 +59,7 @@ export const askMarks = $prose(
 )
 
 const findIn = (doc: Node, { from, quote }: Pick<HeldMark, 'from' | 'quote'>) => {
-  const { positionOf, text } = textOf(doc)
+  const { positionOf, text } = documentText(doc)
   const near = wordsBetween(doc, 0, Math.min(from, doc.content.size)).length
   const found = findQuote(text, quote, near)
   return found && { from: positionOf(found.from), to: positionOf(found.to - 1) + 1 }

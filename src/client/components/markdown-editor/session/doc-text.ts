@@ -4,7 +4,7 @@ import type { Node } from '@milkdown/kit/prose/model'
 export const wordsBetween = (doc: Node, from: number, to: number): string => doc.textBetween(from, to, '\n', ' ')
 
 /** The text of a whole document, and a function that converts an offset in it to a position in the document. */
-export function textOf(doc: Node): { text: string; positionOf: (offset: number) => number } {
+export function documentText(doc: Node): { text: string; positionOf: (offset: number) => number } {
   const starts: { offset: number; position: number }[] = []
   let text = ''
   let isFirst = true

@@ -22,7 +22,7 @@ export interface PlacedPart extends Part {
 }
 
 /** The parts of the text to save, in order. `rewrite` returns the source of a changed block, which may replace a group. */
-export function partsOf(
+export function savedParts(
   disk: DiskState,
   blocks: readonly Node[],
   rewrite: (block: Node, group: SourceGroup | undefined) => string,

@@ -2,7 +2,7 @@ import type { Node } from '@milkdown/kit/prose/model'
 import { sameKeys, sameMeaning } from './block-keys.ts'
 import type { BodyAnalysis, DiskBlock, DiskState, SourceGroup } from './disk-state.ts'
 import { markedApart } from './list-text.ts'
-import { breakOf, hasRoom, joinParts, partsOf, type Part, type PlacedPart, sourceOfPart, tailOf } from './parts.ts'
+import { breakOf, hasRoom, joinParts, savedParts, type Part, type PlacedPart, sourceOfPart, tailOf } from './parts.ts'
 import { createRewriter } from './rewrite-block.ts'
 import type { Reader } from './source-groups.ts'
 import type { SyncEditor } from './sync-editor.ts'
@@ -49,11 +49,11 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
     if (newest?.fm === disk.fm && sameKeys(blocks, nodesOf(newest))) return whole(newest, 'as it was')
 
     // The first drafts are usually right, so check all of them at once together with their surroundings.
-    const likely = apartFromLists(disk, partsOf(disk, blocks, inBreaksOf(disk, firstDraft)), isNewNeighbour)
+    const likely = apartFromLists(disk, savedParts(disk, blocks, inBreaksOf(disk, firstDraft)), isNewNeighbour)
     const quick = settle(disk, joinParts(disk, likely, { isRoomy: false }), true)
     if (quick) return spliced(quick, likely, 'spliced')
 
-    const rewritten = partsOf(disk, blocks, inBreaksOf(disk, rewrite)).map((part) => withTailApart(disk, part))
+    const rewritten = savedParts(disk, blocks, inBreaksOf(disk, rewrite)).map((part) => withTailApart(disk, part))
     const sure = apartFromLists(disk, rewritten, isNewNeighbour)
     const close = settle(disk, joinParts(disk, sure, { isRoomy: false }))
     if (close) return spliced(close, sure, 'spliced')

@@ -16,7 +16,7 @@ import { growingTree, type BlockPart, type BlockReader } from './growing-tree.ts
 import { GFM, knownLabels, type NoteCalls, type Notes, type References } from './references.ts'
 import { sanitizeSchema } from './sanitize-schema.ts'
 import type { LoadedStages } from './stages.ts'
-import { textOf } from './text-of.ts'
+import { textOfNode } from './text-of.ts'
 import { markdownUrlTransform } from './url-policy.ts'
 
 /** The safe element tree of a block. For a long block that is growing, unchanged elements stay the same objects. */
@@ -179,7 +179,7 @@ const LONG_CELL = 24
 
 function markLongCells(tree: Root): void {
   eachElement(tree, (cell) => {
-    if ((cell.tagName === 'td' || cell.tagName === 'th') && textOf(cell).length > LONG_CELL) cell.properties.dataLong = ''
+    if ((cell.tagName === 'td' || cell.tagName === 'th') && textOfNode(cell).length > LONG_CELL) cell.properties.dataLong = ''
   })
 }
 
@@ -199,7 +199,7 @@ function boundDepth(tree: Root): void {
       for (const child of node.children.toReversed()) if (child.type === 'element') waiting.push({ node: child, depth: depth + 1 })
     } else
       node.children = (node.children as ElementContent[]).map((child) =>
-        child.type === 'element' ? { type: 'text', value: textOf(child) } : child,
+        child.type === 'element' ? { type: 'text', value: textOfNode(child) } : child,
       )
   }
 }

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { readMarkdown } from '../streaming/document.ts'
 import { blockTree } from './block-tree.ts'
 import { bracketPathLinkDestinations } from './path-destinations.ts'
-import { textOf } from './text-of.ts'
+import { textOfNode } from './text-of.ts'
 import { markdownUrlTransform } from './url-policy.ts'
 
 test.each([
@@ -40,5 +40,5 @@ describe('addresses', () => {
 
 test('front matter keeps the indentation by which it nests', () => {
   const [block] = readMarkdown('---\na:\n  b: 1\n---\n\nText', false).blocks
-  expect(textOf(blockTree(block, {}))).toBe('a:\n  b: 1')
+  expect(textOfNode(blockTree(block, {}))).toBe('a:\n  b: 1')
 })

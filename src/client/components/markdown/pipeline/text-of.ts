@@ -1,7 +1,7 @@
 import type { Nodes } from 'hast'
 
 /** The text of an element and everything in it, at any depth. */
-export function textOf(node: Nodes | undefined): string {
+export function textOfNode(node: Nodes | undefined): string {
   let text = ''
   const waiting = node ? [node] : []
   for (let next = waiting.pop(); next; next = waiting.pop())

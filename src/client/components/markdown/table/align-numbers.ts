@@ -1,5 +1,5 @@
 import type { Element } from 'hast'
-import { textOf } from '../pipeline/text-of.ts'
+import { textOfNode } from '../pipeline/text-of.ts'
 
 const AMOUNT = /^[\s()+\-−–~≈<>]*(?:\p{Sc}|[A-Z]{3})?\s*[+\-−]?\d[\d.,'’\s]*\s*(?:%|‰|°?\p{L}{0,4}|\p{Sc})?[\s)]*$/u
 
@@ -35,7 +35,7 @@ function cellKinds(row: Element): CellKind[] {
   const known = kindsOfRows.get(row)
   if (known) return known
   const kinds = cellsOf(row).map((cell): CellKind => {
-    const text = textOf(cell)
+    const text = textOfNode(cell)
     if (!text.trim()) return 'empty'
     return AMOUNT.test(text) ? 'amount' : 'text'
   })

@@ -4,7 +4,7 @@ import { dictatedToken } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { call, createSession, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
-import { wordsOf } from './selected-turns.ts'
+import { selectedText } from './selected-turns.ts'
 
 const { agent, sessionId, transcript, user } = createSession()
 for (const place of ['First', 'Second', 'Third', 'Last']) {
@@ -25,19 +25,19 @@ test.each([
   ],
   ['from a word to the end', { after: second, head: 'answer', tail: '' }, ['answer', words('Third'), words('Last')]],
 ])('a selection is copied in its order: %s', (_, selected, wanted) => {
-  expect(wordsOf(selected, turns, () => false)).toBe(wanted.join('\n\n'))
+  expect(selectedText(selected, turns, () => false)).toBe(wanted.join('\n\n'))
 })
 
 test('what a person named or dictated is copied by its name, not as the composer keeps it', () => {
   const session = createSession()
   session.user(`${skillMentionToken('release')} with ${appMentionToken('Notes', 'notes')} ${dictatedToken('A & B')}`)
   const all = turnsOf(session.transcript(), { isRunning: false, sessionId: session.sessionId })
-  expect(wordsOf({ head: '', tail: '' }, all, () => false)).toBe('/release with Notes A & B')
+  expect(selectedText({ head: '', tail: '' }, all, () => false)).toBe('/release with Notes A & B')
 })
 
 test('work between two steps is copied while its fold is open', () => {
   const selected = { after: first, before: last, head: '', tail: '' }
-  expect(wordsOf(selected, turns, (id) => id === second)).toBe(
+  expect(selectedText(selected, turns, (id) => id === second)).toBe(
     ['Second question', 'Second look', '**Second** answer', words('Third')].join('\n\n'),
   )
 })

@@ -35,7 +35,11 @@ function endOf(row: Element): [Node, number] {
 }
 
 /** The whole text of a selection. `isFoldOpen` says whether a turn's folded work is visible. */
-export function wordsOf({ after = '', before, head, tail }: SelectedTurns, turns: readonly Turn[], isFoldOpen: (id: string) => boolean) {
+export function selectedText(
+  { after = '', before, head, tail }: SelectedTurns,
+  turns: readonly Turn[],
+  isFoldOpen: (id: string) => boolean,
+) {
   const between = turns.filter(({ id }) => id > after && (before === undefined || id < before))
   return [head, ...between.flatMap((turn) => wordsOfTurn(turn, isFoldOpen(turn.id))), tail].filter(Boolean).join('\n\n')
 }

@@ -5,7 +5,7 @@ import { LiveChatContext } from '../../../hooks/use-host-paths.ts'
 import { DrawnOrPlain } from '../../drawn-or-plain.tsx'
 import { AgentFilesBlock, ReplyPicture } from '../../file-cards/index.ts'
 import { FilePiecesContext, type FilePieces } from '../../markdown/contexts.ts'
-import { turnWords } from '../../message-part/plain-words.ts'
+import { turnText } from '../../message-part/plain-words.ts'
 import { createInstructionsReader } from '../notes/instructions-changes.ts'
 import { createFileVersionsReader, RepliedFileVersionsContext } from './replied-file-versions.tsx'
 import { Stage, StageContext } from '../reveal/stage.ts'
@@ -74,7 +74,7 @@ export function Transcript(props: TranscriptProps) {
   const draw = ({ id, turn, ...around }: PlacedTurn) => {
     const isLast = turn === newest
     return (
-      <DrawnOrPlain key={id} text={() => turnWords(turn)} version={turn.phase}>
+      <DrawnOrPlain key={id} text={() => turnText(turn)} version={turn.phase}>
         <TurnView
           {...around}
           changes={turn.opener && changes.get(turn.opener.message.id)}

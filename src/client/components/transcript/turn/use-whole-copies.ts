@@ -4,7 +4,7 @@ import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 import { selectSurface } from '../../../lib/select-surface.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { useScrollOwner } from '../message-scroller/index.ts'
-import { selectedTurns, wordsOf, type SelectedTurns } from './selected-turns.ts'
+import { selectedTurns, selectedText, type SelectedTurns } from './selected-turns.ts'
 import type { PlacedTurn } from './transcript-layout.ts'
 
 type WholeCopiesOptions = {
@@ -26,7 +26,7 @@ export function useWholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesOpti
     const isFoldOpen = (id: string) => Boolean(content?.querySelector(`[data-transcript-row="worked:${CSS.escape(id)}"] > [data-open]`))
     // The messages that a task received from its chat may be folded away as a whole.
     const shown = turns.flatMap(({ turn }) => (!turn.inherited || rowOf(turn.id) ? turn : []))
-    return wordsOf(selected, shown, isFoldOpen)
+    return selectedText(selected, shown, isFoldOpen)
   }
   const copy = useEffectEvent((event: ClipboardEvent) => {
     const { content } = owner.elements()

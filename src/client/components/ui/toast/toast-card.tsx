@@ -34,7 +34,7 @@ type ToastCardProps = {
 /** A toast with a title, a description and buttons. */
 export function ToastCard({ action, cancel, description, icon, kind, onActed, onDismiss, title }: ToastCardProps) {
   const mark = icon ?? ICONS[kind]
-  const words = wordsOf(description)
+  const words = drawnToastWords(description)
   const hasActed = useRef(false)
   const button = ({ label, onClick }: ToastButton, variant: 'default' | 'ghost') => (
     <Button
@@ -62,7 +62,7 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
       {/* Buttons that would leave the words no room stand below them. */}
       <div className="flex min-w-0 flex-1 flex-wrap justify-end gap-x-2.5 gap-y-2">
         <div className="min-w-0 flex-[1_1_12rem] wrap-anywhere">
-          <div className="line-clamp-3 font-medium">{withShortNames(wordsOf(title))}</div>
+          <div className="line-clamp-3 font-medium">{withShortNames(drawnToastWords(title))}</div>
           {/* A name in them can be thousands of letters long. */}
           {words && <div className="mt-0.5 max-h-28 overflow-y-auto text-muted-foreground">{words}</div>}
         </div>
@@ -95,7 +95,7 @@ export function giveBackFocus(element: Element) {
   if (focused instanceof HTMLElement && element.closest('[data-sonner-toaster]')?.contains(focused)) focused.blur()
 }
 
-export const wordsOf = (words: ToastWords): ReactNode => (typeof words === 'function' ? words() : words)
+export const drawnToastWords = (words: ToastWords): ReactNode => (typeof words === 'function' ? words() : words)
 
 const LONGEST_NAME = 60
 const [NAME_START, NAME_END] = [36, 20]

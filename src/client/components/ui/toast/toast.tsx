@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react'
 import { onLayer } from './toast-queue.ts'
 import { toastServices } from './toast-services.ts'
-import { DeveloperDetail, ToastCard, wordsOf, type ToastButton, type ToastKind, type ToastWords } from './toast-card.tsx'
+import { DeveloperDetail, ToastCard, drawnToastWords, type ToastButton, type ToastKind, type ToastWords } from './toast-card.tsx'
 
 const ERROR_MS = 10_000
 const OTHER_MS = 5_000
@@ -129,7 +129,7 @@ function errorDescription(description: ToastWords, cause: unknown): ToastWords {
   if (!detail || detail === description) return description
   return (
     <>
-      {wordsOf(description)}
+      {drawnToastWords(description)}
       <DeveloperDetail>{detail}</DeveloperDetail>
     </>
   )

@@ -6,7 +6,7 @@ import { contextReaders } from '../drafts/context-readers.ts'
 import { toldByScreens } from '../drafts/told-by-screens.ts'
 import type { WindowTab } from '../tab-model/window-tab.ts'
 import { parseSequence, splitCode } from './answers/answer-text.ts'
-import { childrenOf, detailRead, recordsOf, summaryOf, titleOf } from './answers/records.ts'
+import { childrenOf, detailRead, recordsOf, summaryOf, recordTitle } from './answers/records.ts'
 import { initialOf } from './app-icon.tsx'
 import { appsBySlug } from './apps-by-slug.ts'
 import { ownMatches } from './home/own-matches.ts'
@@ -125,9 +125,9 @@ test('what an app can do is told by the first sentence of each tool, what can be
 test('answers are read as the records that they hold', () => {
   expect(recordsOf({ page: 1, of: [1, 2], items: [{ id: 'a' }, 'b'] })).toEqual([{ id: 'a' }, { value: 'b' }])
   expect([recordsOf({ items: [] }), recordsOf(7), recordsOf({ total: 7 })]).toEqual([[], [{ value: 7 }], [{ total: 7 }]])
-  expect([{ fileName: 'a.txt', id: 'x' }, { num_items: 3 }, { title: ' ', id: 'x' }, { ok: true, city: 'Ghent' }, {}].map(titleOf)).toEqual(
-    ['a.txt', 'num items', 'x', 'Ghent', 'Empty'],
-  )
+  expect(
+    [{ fileName: 'a.txt', id: 'x' }, { num_items: 3 }, { title: ' ', id: 'x' }, { ok: true, city: 'Ghent' }, {}].map(recordTitle),
+  ).toEqual(['a.txt', 'num items', 'x', 'Ghent', 'Empty'])
   const twelve = Array.from({ length: 12 }, (_, index) => ({ name: `n${index}` }))
   expect(
     [twelve, twelve.slice(0, 3), [[1]], { name: 'A', b: 1 }, { b: 1 }].map((value) => summaryOf(value, childrenOf(value)!.length)),

@@ -20,7 +20,7 @@ import { useFileTabTitles, VolumesContext } from '../file-tab-titles.ts'
 import { focusPaneHome } from '../keyboard-home/screen-home.ts'
 import { withSiteTitles } from '../site-tab-titles.ts'
 import { TabMenuAtPoint, type TabMenuRow } from '../tab-menu-items.tsx'
-import { isHomeTab, keyOf, type WindowTab } from '../tab-model/window-tab.ts'
+import { isHomeTab, stripKeyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { NewTabButton } from '../tab-strip/new-tab-button.tsx'
 import { StripTooltip } from '../tab-strip/strip-tooltip.tsx'
 import { TabStrip } from '../tab-strip/tab-strip.tsx'
@@ -33,9 +33,9 @@ type PaneTabRow = { key: string; title: string; url?: string }
 
 /** How the pane lists a group tab. A page goes by its title, or else by its site. */
 function paneTabRow(tab: WindowTab, names: ScreenNames): PaneTabRow {
-  if (tab.kind === 'screen') return { key: keyOf(tab), title: screenPresentation(tab.href, names).title }
+  if (tab.kind === 'screen') return { key: stripKeyOf(tab), title: screenPresentation(tab.href, names).title }
   const url = tab.url ?? tab.openedUrl
-  return { key: keyOf(tab), title: tab.title || URL.parse(url ?? '')?.host || 'Page', ...(url !== undefined && { url }) }
+  return { key: stripKeyOf(tab), title: tab.title || URL.parse(url ?? '')?.host || 'Page', ...(url !== undefined && { url }) }
 }
 
 /** The icon of a tab. An old version of a file shows its number. */
@@ -86,7 +86,7 @@ export function PaneTabs({ end, group, tabs, up }: PaneTabsProps) {
   const window = useContext(WindowContext)
   const [menu, setMenu] = useState<{ at: { x: number; y: number }; rows: readonly TabMenuRow[] }>()
   const [hovered, setHovered] = useState<HTMLElement>()
-  const tabOf = (key: string | undefined) => tabs.find((tab) => keyOf(tab) === key)
+  const tabOf = (key: string | undefined) => tabs.find((tab) => stripKeyOf(tab) === key)
   const idOf = (key: string) => tabOf(key)?.id ?? key
   const strip = useRef<HTMLDivElement>(null)
   const openNew = () => {
@@ -112,7 +112,7 @@ export function PaneTabs({ end, group, tabs, up }: PaneTabsProps) {
           onHover={setHovered}
           onReorder={(keys) => reorder(group, keys)}
           onSelect={(key) => select(idOf(key))}
-          selectedKey={up ? keyOf(up) : null}
+          selectedKey={up ? stripKeyOf(up) : null}
           tabs={withSiteTitles(
             tabs.map((tab) => ({
               ...paneTabRow(tab, names),

@@ -8,7 +8,7 @@ import { chatOfHref, matchScreen } from '../../../../shared/screen-routes.ts'
 import { isSiteGroup } from '../../../../shared/tab-groups.ts'
 import { tabIdentityOf } from '../../../../shared/tab-identity.ts'
 import { api } from '../../../lib/bridge-api.ts'
-import { isFreshTab, isHomeTab, keyOf, type WindowTab } from '../tab-model/window-tab.ts'
+import { isFreshTab, isHomeTab, stripKeyOf, type WindowTab } from '../tab-model/window-tab.ts'
 import { lineKeyOf, pathKeyOf } from './context-lines.ts'
 
 /** What a chip beside a message stands for. Files and folders that aren't open in a tab are attachments of the composer instead. */
@@ -52,7 +52,7 @@ function shownPathsOf(tab: WindowTab, finder: Finder | undefined, homeDir: strin
 /** A tab as a chip of a group's next message. Undefined if it shows another chat, or nothing that could be sent. */
 export function itemOfTab(
   tab: WindowTab,
-  { finderOf, group, held, key = keyOf(tab) }: { finderOf: FinderOf; group: string; held?: HeldKeys; key?: string },
+  { finderOf, group, held, key = stripKeyOf(tab) }: { finderOf: FinderOf; group: string; held?: HeldKeys; key?: string },
 ): TabItem | undefined {
   const owned = tab.group === group
   const isAnothers = !owned && ((tab.group !== undefined && !isSiteGroup(tab.group)) || (tab.kind === 'screen' && isChat(tab.href)))

@@ -15,7 +15,7 @@ import { useComposerAsks } from '../asks/staged-asks.ts'
 import { useIsFloating } from '../compose-windows/floating.ts'
 import { DraftProject } from '../projects/late-projects.ts'
 import { tabsIn } from '../tab-model/group-model.ts'
-import { keyOf } from '../tab-model/window-tab.ts'
+import { stripKeyOf } from '../tab-model/window-tab.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
 import { anotherNewChatAtom, newChatBoxesAtom } from './boxes.ts'
 import type { DraftPlace } from './draft-place.ts'
@@ -131,7 +131,7 @@ function useTabsOf(draftId: string | undefined): string {
   return draftId === undefined
     ? ''
     : tabsIn(state, draftGroupOf(draftId))
-        .map((tab) => `${keyOf(tab)} ${tab.kind === 'page' ? tab.url : tab.href}`)
+        .map((tab) => `${stripKeyOf(tab)} ${tab.kind === 'page' ? tab.url : tab.href}`)
         .join('\n')
 }
 

@@ -3,7 +3,7 @@ import { describe, expect, test } from 'vitest'
 import * as model from './group-model.ts'
 import type { WindowTabs } from './group-model.ts'
 import { joinTabGroups, normalizeWindowTabs, splitTabGroups } from './kept-groups.ts'
-import { isFreshTab, keyOf, type PageTab, type ScreenTab, type WindowTab } from './window-tab.ts'
+import { isFreshTab, stripKeyOf, type PageTab, type ScreenTab, type WindowTab } from './window-tab.ts'
 
 const CHAT = 'chat-1'
 const DRAFT = 'draft:d'
@@ -152,7 +152,7 @@ test('a page takes over its file tab, and becomes a file tab again', () => {
     left: { id: 'l', url: 'https://l.test' },
   })
   expect(shape(back)).toBe('G')
-  expect(keyOf(back.tabs[0])).toBe('f')
+  expect(stripKeyOf(back.tabs[0])).toBe('f')
   expect(back.tabs[0].past?.map(({ id }) => id)).toEqual(['f', 'l'])
   expect(back.tabs[1]).toEqual({ id: 'p', kind: 'page', url: 'file:///C%23/a.html', group: 'host:g' })
 })

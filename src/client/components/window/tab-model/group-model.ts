@@ -7,7 +7,7 @@ import { pushed, replaced, sameHistory } from './tab-history.ts'
 import {
   historyOf,
   isHomeTab,
-  keyOf,
+  stripKeyOf,
   newScreenId,
   newTabVisit,
   visitOf,
@@ -257,7 +257,7 @@ export function adoptGroup(state: WindowTabs, { from, to }: { from: string; to: 
 /** Reorders a group's tabs by their strip keys. Does nothing unless `keys` names each tab exactly once. */
 export function reorderGroup(state: WindowTabs, group: string, keys: readonly string[]): WindowTabs {
   const tabs = tabsIn(state, group)
-  const byKey = new Map(tabs.map((tab) => [keyOf(tab), tab]))
+  const byKey = new Map(tabs.map((tab) => [stripKeyOf(tab), tab]))
   const ordered = keys.flatMap((key) => byKey.get(key) ?? [])
   if (keys.length !== tabs.length || new Set(ordered).size !== tabs.length || tabs.every((tab, index) => tab === ordered[index]))
     return state
@@ -364,7 +364,7 @@ export function sameAddress(one: string | undefined, other: string | undefined):
 function standingOf(tab: WindowTab): Pick<WindowTab, 'group' | 'stripKey' | 'isOpened'> {
   return {
     ...(tab.group === undefined ? {} : { group: tab.group }),
-    stripKey: keyOf(tab),
+    stripKey: stripKeyOf(tab),
     ...(tab.isOpened === undefined ? {} : { isOpened: tab.isOpened }),
   }
 }

@@ -50,7 +50,7 @@ export type WindowTab = ScreenTab | PageTab
 
 export const newScreenId = (): string => StoreId.newTabId()
 
-export const keyOf = (tab: WindowTab) => tab.stripKey ?? tab.id
+export const stripKeyOf = (tab: WindowTab) => tab.stripKey ?? tab.id
 
 export const historyOf = (tab: ScreenVisit): TabHistory => tab.history ?? { entries: [tab.href], index: 0 }
 

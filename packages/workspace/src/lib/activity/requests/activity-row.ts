@@ -70,7 +70,7 @@ const LineSchema = z.object({
 })
 
 /** The request as a line of its month's file. The computer is left out, because the folder names it. */
-export function lineOf(row: ActivityRow): string {
+export function activityLine(row: ActivityRow): string {
   return JSON.stringify({
     id: row.id,
     at: new Date(row.startedAt).toISOString(),

@@ -5,7 +5,7 @@ import { inTransaction } from '../../database/workspace-db.ts'
 import { replaceFileSync } from '../../files/replace-file.ts'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { catchUpActivity, forgetting, openStore, report } from './activity-index.ts'
-import { lineOf, rowOf, type ActivityRow } from './activity-row.ts'
+import { activityLine, rowOf, type ActivityRow } from './activity-row.ts'
 import { activityFilesOf, REWRITING, unfinishedFilesOf, type MonthFile } from './month-files.ts'
 import { keptError } from './record-activity.ts'
 
@@ -50,7 +50,7 @@ export async function keepOwnErrorsAnew(pause: () => Promise<void> | undefined):
     const lines = readFileSync(file, 'utf8').split('\n')
     const changed = lines.map((line) => {
       const row = anew.get(line)
-      return row ? lineOf(row) : line
+      return row ? activityLine(row) : line
     })
     replaceFileSync(file, changed.join('\n'), { temporary: `${file}${REWRITING}` })
     if (database) leaveIndex(database, file, Array.from(anew.values()))

@@ -6,7 +6,7 @@ import { redactSecrets } from '@tesselwick/shared/secrets.ts'
 import { ulid } from 'ulid'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { insertRow, openStore, report } from './activity-index.ts'
-import { lineOf, type ActivityRow } from './activity-row.ts'
+import { activityLine, type ActivityRow } from './activity-row.ts'
 import { activityFileOf, appendLine } from './month-files.ts'
 
 /** What the caller knows about the purpose of a request. */
@@ -56,7 +56,7 @@ export function insertActivity(entry: RequestEntry & { purpose: string; kind: Ac
       startedAt,
       totalTokens: totalOf(entry),
     }
-    appendLine(activityFileOf(rootDir, row), lineOf(row))
+    appendLine(activityFileOf(rootDir, row), activityLine(row))
     insertRow(database, row)
   } catch (error) {
     report(error)

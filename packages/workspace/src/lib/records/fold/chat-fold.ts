@@ -1,6 +1,6 @@
 import type { SessionId } from '../../ids/store-id.ts'
 import type { LogHeader, LogRecord, SettingRecord } from '../format/record-schemas.ts'
-import { isLater, type LinePlace, placeOf } from '../format/line-place.ts'
+import { isLater, type LinePlace, linePlaceOf } from '../format/line-place.ts'
 import { parseRecordFileName, type LogFile, type SettingsFile } from '../format/record-file-names.ts'
 import type { FoldedChat, FoldedSession, FoldedSettings } from './folded-chat.ts'
 import { FILE_START, takeLog, takeSettings, type ReadCursor } from './read-lines.ts'
@@ -75,7 +75,7 @@ export class ChatFold {
   #takeRecord(file: LogFile, record: LogRecord, line: string) {
     const session = this.#records.get(file.session) ?? new SessionRecords(this.#readPart)
     this.#records.set(file.session, session)
-    const place = placeOf(record, file.stem, line)
+    const place = linePlaceOf(record, file.stem, line)
     if (session.add(record, place, file.device)) this.#forgetBuilt(file.session)
   }
 
@@ -88,7 +88,7 @@ export class ChatFold {
   #takeSetting(file: SettingsFile, record: SettingRecord, line: string) {
     const settings = this.#settings.get(record.session) ?? new SessionSettings()
     this.#settings.set(record.session, settings)
-    const place = placeOf(record, file.device, line)
+    const place = linePlaceOf(record, file.device, line)
     if (settings.add(record, place)) this.#forgetBuilt(record.session)
   }
 

@@ -23,7 +23,7 @@ export function isLater(place: LinePlace, than: LinePlace): boolean {
   return place.digest > than.digest
 }
 
-export function placeOf(record: { at: Date; seq: number }, writer: string, line: string): LinePlace {
+export function linePlaceOf(record: { at: Date; seq: number }, writer: string, line: string): LinePlace {
   const at = record.at.getTime()
   return { at, writer, seq: record.seq, digest: digestOf(line, at) }
 }

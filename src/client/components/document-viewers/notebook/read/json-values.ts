@@ -2,10 +2,10 @@
 export type JsonObject = Readonly<Record<string, unknown>>
 
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+export const stringOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** Reads a text. Notebooks mostly store one as a list of lines, each with its own line break. */
 export const joinLines = (value: unknown): string =>
-  Array.isArray(value) ? value.filter((line) => typeof line === 'string').join('') : textOf(value)
+  Array.isArray(value) ? value.filter((line) => typeof line === 'string').join('') : stringOrEmpty(value)
 
 export const readCount = (value: unknown): number | null => (typeof value === 'number' && Number.isFinite(value) ? value : null)

@@ -1,6 +1,6 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
-import { joinLines, listOf, readCount, textOf, type JsonObject } from './json-values.ts'
+import { joinLines, listOf, readCount, stringOrEmpty, type JsonObject } from './json-values.ts'
 import { applyCarriageReturns, parseAnsi, type AnsiLine } from './parse-ansi.ts'
 import { showsAnything } from './unseen-markup.ts'
 
@@ -62,7 +62,7 @@ function mergeStreams(outputs: readonly (NotebookOutput | Stream)[]): (NotebookO
 }
 
 function normalizeError(output: JsonObject): NotebookOutput {
-  const [ename, evalue] = [textOf(output.ename), textOf(output.evalue)]
+  const [ename, evalue] = [stringOrEmpty(output.ename), stringOrEmpty(output.evalue)]
   const frames = listOf(output.traceback).filter((frame) => typeof frame === 'string')
   const { isCut, lines } = terminalLines(frames.length ? frames.join('\n') : evalue ? `${ename}: ${evalue}` : ename)
   return { type: 'error', ename, evalue, traceback: lines, ...(isCut && { isCut }) }

@@ -1,5 +1,5 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
-import { joinLines, listOf, readCount, textOf, type JsonObject } from './json-values.ts'
+import { joinLines, listOf, readCount, stringOrEmpty, type JsonObject } from './json-values.ts'
 import { normalizeOutputs, type NotebookOutput } from './outputs.ts'
 
 export type NotebookCell = {
@@ -28,14 +28,14 @@ function collectCells({ cells, worksheets }: JsonObject): readonly unknown[] {
 
 function readLanguage({ metadata }: JsonObject): string {
   const { kernelspec, language_info: info } = isRecord(metadata) ? metadata : {}
-  return textOf(isRecord(info) && info.name) || textOf(isRecord(kernelspec) && kernelspec.language) || 'python'
+  return stringOrEmpty(isRecord(info) && info.name) || stringOrEmpty(isRecord(kernelspec) && kernelspec.language) || 'python'
 }
 
 function normalizeCell(value: unknown, index: number): NotebookCell | undefined {
   if (!isRecord(value)) return undefined
   const type = readCellType(value.cell_type)
   const source = joinLines(value.source ?? value.input)
-  const name = textOf(value.id)
+  const name = stringOrEmpty(value.id)
   return {
     id: name ? `${index}-${name}` : `cell-${index}`,
     type,

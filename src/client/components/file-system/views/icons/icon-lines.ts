@@ -40,7 +40,7 @@ export function iconGridOf(
 
 const heightOf = (line: IconLine) => (line.type === 'tiles' ? ICON_ROW_STRIDE : GROUP_HEADING + (line.isFirst ? 0 : GROUP_GAP))
 
-export function lineOf({ lines }: IconGrid, index: number): number {
+export function iconLineOf({ lines }: IconGrid, index: number): number {
   let [low, high] = [0, lines.length - 1]
   while (low < high) {
     const middle = Math.ceil((low + high) / 2)
@@ -80,13 +80,13 @@ export function tilesAround(
   index: number,
   width: number,
 ): { from: number; to: number; placeOf: (index: number) => TilePlace } {
-  const here = lineOf(grid, index)
+  const here = iconLineOf(grid, index)
   const near = grid.lines.flatMap((line, at) => (line.type === 'tiles' && Math.abs(at - here) <= 2 ? line : []))
   return {
     from: near[0].from,
     to: near.at(-1)!.to,
     placeOf(tile) {
-      const at = lineOf(grid, tile)
+      const at = iconLineOf(grid, tile)
       const line = grid.lines[at]
       return { left: tileLeft(line.type === 'tiles' ? tile - line.from : 0, grid, width), top: grid.stack[at] }
     },

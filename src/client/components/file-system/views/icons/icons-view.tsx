@@ -16,7 +16,7 @@ import {
   ICON_ROW_STRIDE,
   ICON_TILE_HEIGHT,
   ICON_TILE_WIDTH,
-  lineOf,
+  iconLineOf,
   tilesAround,
   tilesTouching,
   type IconLine,
@@ -64,9 +64,9 @@ export function FileSystemIconsView(props: ListingViewProps) {
       if (index < 0) return
       // A new measurement only reaches `grid` with the next render.
       const drawn = viewport ? grid : iconGridOf(entries, iconColumnsOf(viewportRef.current?.clientWidth ?? 0), groupOf)
-      revealSpan(viewportRef.current, { start: drawn.stack[lineOf(drawn, index)], size: ICON_TILE_HEIGHT + 2 * PADDING })
+      revealSpan(viewportRef.current, { start: drawn.stack[iconLineOf(drawn, index)], size: ICON_TILE_HEIGHT + 2 * PADDING })
     },
-    topOf: (index) => PADDING + grid.stack[lineOf(grid, index)],
+    topOf: (index) => PADDING + grid.stack[iconLineOf(grid, index)],
   })
   const touched = ({ bottom, left, right, top }: Box) => {
     const box = { bottom: bottom - PADDING, left: left - PADDING, right: right - PADDING, top: top - PADDING }

@@ -26,13 +26,13 @@ function childAt(view: EditorView, parent: Node, start: number, y: number): Bloc
   let [low, high] = [0, places.length - 1]
   while (low < high) {
     const middle = Math.ceil((low + high) / 2)
-    if ((elementAt(view, places[middle])?.getBoundingClientRect().top ?? 0) <= y) low = middle
+    if ((blockElementAt(view, places[middle])?.getBoundingClientRect().top ?? 0) <= y) low = middle
     else high = middle - 1
   }
   return places.length ? targetAt(view.state.doc, places[low]) : undefined
 }
 
-export function elementAt(view: EditorView, pos: number): HTMLElement | undefined {
+export function blockElementAt(view: EditorView, pos: number): HTMLElement | undefined {
   const element = view.nodeDOM(pos)
   return element instanceof HTMLElement ? element : undefined
 }

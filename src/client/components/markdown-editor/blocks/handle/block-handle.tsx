@@ -13,7 +13,7 @@ import { followEditor } from '../follow-editor.ts'
 import { fadeOnLanding, scaleOf } from '../placement.ts'
 import { changeTable, tablePlace } from '../tables/change-table.ts'
 import { ordered } from '../slash-menu/slash-state.ts'
-import { blockAt, elementAt, firstLineOf } from './block-at.ts'
+import { blockAt, blockElementAt, firstLineOf } from './block-at.ts'
 import { BlockMenu, type BlockAct } from './block-menu.tsx'
 import { dragBlock } from './drag-block.ts'
 
@@ -53,7 +53,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
   })
   const openAtCaret = useEffectEvent(() => {
     const target = targetAround(view.state.doc, view.state.selection.head)
-    const element = target && elementAt(view, target.pos)
+    const element = target && blockElementAt(view, target.pos)
     if (element) open(target, { getBoundingClientRect: () => lineBoxOf(element, root) }, true)
   })
   useEffect(() => {
@@ -175,7 +175,7 @@ function isBeside(root: HTMLElement, { x }: { x: number }): boolean {
 }
 
 function placeOf(view: EditorView, root: HTMLElement, target: BlockTarget): Place | undefined {
-  const element = elementAt(view, target.pos)
+  const element = blockElementAt(view, target.pos)
   if (!element) return undefined
   const scale = scaleOf(root)
   const box = root.getBoundingClientRect()

@@ -5,7 +5,7 @@ import { keepPlace } from '../../kept-places.ts'
 import { isList } from '../block-kinds.ts'
 import { moveTo, targetAt, type BlockTarget } from '../change-block.ts'
 import { scaleOf } from '../placement.ts'
-import { blockAt, elementAt, firstLineOf, topBlockAt } from './block-at.ts'
+import { blockAt, blockElementAt, firstLineOf, topBlockAt } from './block-at.ts'
 
 /** A press becomes a drag once the pointer has moved this far. */
 const DRAG_FROM_PX = 4
@@ -86,7 +86,7 @@ export function dragBlock(view: EditorView, root: HTMLElement, target: BlockTarg
 function slotAt(view: EditorView, { node, pos }: BlockTarget, y: number): Slot | undefined {
   const isItem = node.type.name === 'list_item'
   const near = isItem ? blockAt(view, y) : topBlockAt(view, y)
-  const element = near && elementAt(view, near.pos)
+  const element = near && blockElementAt(view, near.pos)
   if (!near || !element || (near.pos >= pos && near.pos < pos + node.nodeSize)) return undefined
   const { bottom, top } = element.getBoundingClientRect()
   const middle = isItem && isList(near.parent) ? firstLineOf(element, 1) : (top + bottom) / 2

@@ -6,7 +6,7 @@ import { reasonOf } from '../../../../rpc/reason-of.ts'
 import { toast } from '../../../ui/toast/index.ts'
 import type { EditorHost } from '../../editor-part.ts'
 import { insertFiles } from '../../insertions/insert-files.ts'
-import { targetAround, turned } from '../change-block.ts'
+import { targetAround, turnBlocksInto } from '../change-block.ts'
 import type { SlashItem } from './slash-items.ts'
 import { nextSlashState, ordered, SLASH_KEY, type SlashState } from './slash-state.ts'
 
@@ -65,7 +65,7 @@ export function choose({ ctx, host, view }: { ctx: Ctx; host: EditorHost; view: 
   const around = place.node(-1)
   const isWholeItem = around.type.name === 'list_item' && around.childCount === 1
   const target = isWholeItem && item.kind ? targetAround(tr.doc, place.pos) : undefined
-  if (target && item.kind) turned(tr, [target], item.kind)
+  if (target && item.kind) turnBlocksInto(tr, [target], item.kind)
   else put(tr, item.blocks(schema, ctx))
   view.dispatch(tr.scrollIntoView())
   view.focus()

@@ -2,7 +2,7 @@ import { ChevronRight } from 'lucide-react'
 import { useState } from 'react'
 import { cn } from '../../../../lib/cn.ts'
 import { Leaf } from './leaf.tsx'
-import { childrenOf, summaryOf, wordsOf, type AppRecord } from './records.ts'
+import { childrenOf, summaryOf, readableName, type AppRecord } from './records.ts'
 
 /** Shows a record as a tree of its fields. Values of more than one line are folded. */
 export const Fields = ({ record }: { record: AppRecord }) => <Rows rows={Object.entries(record)} />
@@ -22,7 +22,7 @@ function Row({ label, value }: { label: string; value: unknown }) {
   const [isOpen, setOpen] = useState(false)
   const name = (
     <dt className="min-w-0 wrap-anywhere text-muted-foreground" title={label}>
-      {wordsOf(label)}
+      {readableName(label)}
     </dt>
   )
   if (!rows) {

@@ -25,7 +25,7 @@ const listIn = (answer: AppRecord): unknown[] | undefined =>
 /** Whether an answer is a list rather than a single record. */
 export const isListing = (answer: unknown): boolean => Array.isArray(answer) || (isRecord(answer) && listIn(answer) !== undefined)
 
-export function titleOf(record: AppRecord): string {
+export function recordTitle(record: AppRecord): string {
   const keys = Object.keys(record)
   const likely = [...TITLE_KEYS, ...keys.filter((key) => /(?:name|title)$/i.test(key)), ...ID_KEYS]
   const title = [...likely, ...keys].map((key) => (Object.hasOwn(record, key) ? record[key] : undefined)).find(isFilled)
@@ -44,17 +44,17 @@ export function summaryOf(value: unknown, count: number): string {
   if (Array.isArray(value)) {
     const records = value.filter(isRecord)
     if (!records.length) return `${count} items`
-    const titles = records.slice(0, TITLES_IN_SUMMARY).map(titleOf).join(', ')
+    const titles = records.slice(0, TITLES_IN_SUMMARY).map(recordTitle).join(', ')
     return `${titles}${count > TITLES_IN_SUMMARY ? ', …' : ''} (${count})`
   }
   if (!isRecord(value)) return ''
   const fields = `${count} ${count === 1 ? 'field' : 'fields'}`
   const isNamed = [...TITLE_KEYS, ...ID_KEYS].some((key) => Object.hasOwn(value, key) && typeof value[key] === 'string')
-  return isNamed ? `${titleOf(value)} · ${fields}` : fields
+  return isNamed ? `${recordTitle(value)} · ${fields}` : fields
 }
 
 /** Makes a tool's name readable: "list_calendar-events" becomes "List calendar events". */
-export function wordsOf(name: string): string {
+export function readableName(name: string): string {
   const words = name
     .replace(/([a-z\d])([A-Z])/g, '$1 $2')
     .split(/[\s_.:/-]+/)
@@ -69,7 +69,7 @@ export function wordsOf(name: string): string {
 const VERBS = new Set('all by fetch find for from get in list lookup of one query read retrieve search show the view with'.split(' '))
 const nounsOf = (name: string): Set<string> =>
   new Set(
-    wordsOf(name)
+    readableName(name)
       .toLowerCase()
       .split(' ')
       .filter((word) => !VERBS.has(word))

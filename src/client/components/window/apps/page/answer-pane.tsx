@@ -9,7 +9,7 @@ import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Fields } from '../answers/fields.tsx'
 import { useReportReading, type OnReading, type Reading } from '../answers/reading.ts'
-import { detailRead, isListing, recordsOf, titleOf, type AppRecord } from '../answers/records.ts'
+import { detailRead, isListing, recordsOf, recordTitle, type AppRecord } from '../answers/records.ts'
 import { WholeAnswer } from '../answers/whole-answer.tsx'
 import { useSlowAfter } from '../use-slow-after.ts'
 import { WorkingButton } from '../../../working-button.tsx'
@@ -95,7 +95,7 @@ function Rows({ rows, tool, ...shared }: AnswerPaneProps & { rows: readonly AppR
               >
                 <ChevronRight className={cn('flex-none text-muted-foreground transition-transform', isOpen && 'rotate-90')} size={14} />
                 <span className="min-w-0 flex-1 truncate" dir="auto">
-                  {titleOf(record)}
+                  {recordTitle(record)}
                 </span>
               </button>
               {isOpen && <OpenRecord {...shared} record={record} tool={tool} />}
@@ -121,7 +121,7 @@ function OpenRecord({ onReading, reads, record, slug, tool }: AnswerPaneProps & 
   const whole = answer?.isError ? undefined : answer
   const parsed = useMemo(() => whole && jsonOf(whole.text), [whole])
   const reading: Reading = {
-    title: titleOf(record),
+    title: recordTitle(record),
     tool: whole && detail ? detail.tool : tool.name,
     args: JSON.stringify(whole && detail ? detail.args : {}),
   }

@@ -1,5 +1,5 @@
 import type { AppTool } from '../../../../../shared/apps/listed-app.ts'
-import { wordsOf } from '../answers/records.ts'
+import { readableName } from '../answers/records.ts'
 
 /** Something that agents can do with an app, as named on the app's page. */
 export type Capability = {
@@ -39,7 +39,7 @@ function capabilityOf({ description, isRead, name, params }: AppTool): Capabilit
 }
 
 /** The label for a tool. One that lists things is named after them. */
-export const labelOf = (tool: string): string => wordsOf(wordsOf(tool).replace(/^(?:get all|list(?: all)?) (?=.)/i, ''))
+export const labelOf = (tool: string): string => readableName(readableName(tool).replace(/^(?:get all|list(?: all)?) (?=.)/i, ''))
 
 const lists = ({ name }: Pick<AppTool, 'name'>) => /(?:^|[^a-z])list(?:$|[^a-z])/i.test(name.replace(/([a-z])([A-Z])/g, '$1_$2'))
 const listsFirst = (one: AppTool, other: AppTool) => Number(lists(other)) - Number(lists(one))

@@ -8,7 +8,7 @@ import { keyStep } from './field-keys.ts'
 import { fieldAtRest, omnibarField, typedIn, type FieldEvent } from './field-state.ts'
 import { folderHrefFrom, hereOf, locationText, openInAppTargetOf } from './location-words.ts'
 import { createPathLooks, type PathLook } from './look-for-path.ts'
-import { missedRows, rowsFor, type RowSources } from './rows.tsx'
+import { missedRows, addressRows, type RowSources } from './rows.tsx'
 import { splitUrl } from './split-url.ts'
 
 const HOME = '/home/ann'
@@ -147,7 +147,7 @@ const entries = [entry('Letters'), entry('Tour 2027'), entry('tour.md', 'file')]
 const offered = (typed: string, more: Partial<RowSources> = {}) => {
   const sources = { typed, canComplete: true, pages, visited: pages, suggestions: [], ...more }
   const path = typedPathOf(typed, 'linux')
-  return rowsFor(path ? { ...sources, path: { path, open: () => void opened.push(`look ${path.typed}`) } } : sources, open)
+  return addressRows(path ? { ...sources, path: { path, open: () => void opened.push(`look ${path.typed}`) } } : sources, open)
 }
 const ids = ({ completion, rows }: ReturnType<typeof offered>) => [completion, ...rows.map(({ id }) => id)]
 

@@ -19,7 +19,7 @@ import { locationMark, SectionMark } from './location-marks.tsx'
 import { folderHrefFrom, locationText } from './location-words.ts'
 import { createPathLooks, type PathLook } from './look-for-path.ts'
 import { OfferedList } from './offered-list.tsx'
-import { missedRows, rowsFor, type FieldOpeners, type OfferedRows, type OmnibarRow } from './rows.tsx'
+import { missedRows, addressRows, type FieldOpeners, type OfferedRows, type OmnibarRow } from './rows.tsx'
 import { useRowSources } from './use-row-sources.ts'
 
 /** How places on this computer are opened: at their address in the window, or in a way of the tab's own. */
@@ -93,7 +93,7 @@ export function Omnibar(props: OmnibarProps) {
       path: { path, open: () => openPath(path), ...(told && !told.missed && { name: `Looking for “${path.shown}”…` }) },
     }),
   })
-  const found = told?.missed ? missedRows(told.missed, typed, open) : isEditing ? rowsFor(sources, open) : NOTHING
+  const found = told?.missed ? missedRows(told.missed, typed, open) : isEditing ? addressRows(sources, open) : NOTHING
   // Keep the rows unchanged while the person picks from them.
   const [held, setHeld] = useState<OfferedRows>()
   const { completion, rows } = highlight > 0 && held ? held : found

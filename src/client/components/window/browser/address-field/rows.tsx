@@ -73,7 +73,7 @@ const MOST_APPS = 2
 const MOST_NEARBY = 3
 const MOST_SUGGESTIONS = 4
 
-export function rowsFor(sources: RowSources, open: FieldOpeners): OfferedRows {
+export function addressRows(sources: RowSources, open: FieldOpeners): OfferedRows {
   if (!sources.typed.trim()) return { rows: [], completion: '' }
   return sources.path ? rowsForPath(sources, sources.path, open) : rowsForWords(sources, open)
 }

@@ -31,16 +31,16 @@ export function movedPathOf(hostPath: string): string | undefined {
 /** Makes open editors save to the folder under its new name. */
 export const noteMovedFolder = (moved: Moved): void => void (folders = [moved, ...folders].slice(0, MOST_FOLDERS))
 
-/** Call this before opening files under their new paths, so that the caret is kept. Returns whether there is one. */
-export function carryCaret(moved: Moved): boolean {
-  let isWriting = false
+/** Whether the person is writing in a file of the folder. */
+export const isWritingIn = ({ from }: Moved): boolean =>
+  carets.entries().some(([hostPath, caretNow]) => relativeHostPath(from, hostPath) !== undefined && caretNow() !== undefined)
+
+/** Call this before opening files under their new paths, so that the caret is kept. */
+export function carryCaret(moved: Moved): void {
   for (const [hostPath, caretNow] of carets) {
     const [caret, now] = [caretNow(), pathAfter(moved, hostPath)]
-    if (!caret || now === undefined) continue
-    isWriting = true
-    carried.set(now, caret)
+    if (caret && now !== undefined) carried.set(now, caret)
   }
-  return isWriting
 }
 
 /** Registers where the person is writing in an open file. Returns a function that removes this. */

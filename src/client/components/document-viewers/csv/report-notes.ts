@@ -1,6 +1,6 @@
 import type { ReplayNotes } from '../../../lib/delimited-text/edits.ts'
-import { writeToClipboard } from '../../data-grid/cell-menu.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { tellLostWords } from '../states/tell-lost-words.ts'
 
 /** Tells the person what happened to their edits when another writer changed the file. */
 export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNotes): void {
@@ -21,26 +21,8 @@ export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNo
   const title = 'Some edits were not applied'
   const reason = 'Tesselwick removed or changed rows you edited or deleted before your change was saved.'
   if (!lostWords.length) return void toast.info(title, { id: 'table-lost', description: reason })
-  // These words exist nowhere else, so their notice stays until the person dismisses it.
-  const words = lostWords.join('\n')
-  const shown = words.length > MOST_SHOWN ? `${words.slice(0, MOST_SHOWN)}…` : words
-  const id = toast.info(title, {
-    description: `${reason} You wrote: “${shown}”`,
-    duration: Infinity,
-    action: {
-      label: 'Copy',
-      onClick(event) {
-        event.preventDefault()
-        void writeToClipboard(words).then(
-          () => toast.dismiss(id),
-          () => {},
-        )
-      },
-    },
-  })
+  tellLostWords(title, reason, lostWords.join('\n'))
 }
-
-const MOST_SHOWN = 200
 
 export function reportStayed(): void {
   toast.info('Some cells weren’t changed', {

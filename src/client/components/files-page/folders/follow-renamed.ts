@@ -1,15 +1,16 @@
 import { nameOf } from '../../../../shared/host-path.ts'
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
-import { carryCaret, noteMovedFolder } from '../../../lib/live-files/moved-files.ts'
+import { carryCaret, isWritingIn, noteMovedFolder } from '../../../lib/live-files/moved-files.ts'
 import { flushOpenFile } from '../../../lib/live-files/open-editors.ts'
 import { listingPathIn, type FilesIntent } from '../../../routes/_app/files/steps.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { tellLostWords } from '../../document-viewers/states/tell-lost-words.ts'
 import { pathParent } from '../../file-system/model/listing-index.ts'
 import { holdTyping } from '../../window/keyboard-home/hold-typing.ts'
 import { rootHostPathOf } from '../host-paths.ts'
 
-/** How long to hold back typing while the editor is mounted again at the new path. */
-const EDITOR_COMES_MS = 3000
+const tellLeft = (words: string) =>
+  tellLostWords('Some words were not added', 'The folder got another name, and its file took too long to open again.', words)
 
 type Way = { go: (intent: FilesIntent) => void; root: string }
 
@@ -21,8 +22,10 @@ export async function followRenamedFolder(hostPath: string, { go, root }: Way): 
   const moved = await rpcClient.files.renamedFolder.call({ path: hostPath }).catch(() => null)
   if (!moved) return false
   noteMovedFolder(moved)
+  // From here on, the old editor gets no more letters: what it hasn't saved when it closes, the new one wouldn't read.
+  if (isWritingIn(moved)) holdTyping({ isFor: isTypingTarget, isPatient: true, onLeft: tellLeft })
   await flushOpenFile(moved.from)
-  if (carryCaret(moved)) holdTyping({ isFor: isTypingTarget, isPatient: true, withinMs: EDITOR_COMES_MS })
+  carryCaret(moved)
   const rootPath = rootHostPathOf(root)
   const row = rootPath === undefined ? undefined : listingPathIn(rootPath, moved.from)
   // If the renamed folder is the root of the listing or above it, it has no row.

@@ -4,7 +4,7 @@ import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { agentBrowserSocketRoot } from '../main/agent-browser/program/places.ts'
-import { say, SIZE } from './app/chat-app.ts'
+import { openNewTab, say, SIZE } from './app/chat-app.ts'
 import { restartShared, sharedChatApp } from './app/shared-app.ts'
 
 const tab = (window: Page, name: string) => window.getByRole('tab', { name, exact: true })
@@ -118,7 +118,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await window.keyboard.press('Alt+ArrowLeft')
   await tab(window, 'Page /typed').waitFor()
 
-  await window.keyboard.press('Control+t')
+  await openNewTab(window)
   await window.getByRole('button', { name: 'Browser' }).click()
   await expect.poll(() => field(window).evaluate((input) => input === document.activeElement)).toBe(true)
   // The page that had the keyboard before does not take it back.
@@ -162,7 +162,7 @@ test('a page that crashes comes back by itself, and is left alone once it does s
   const { window } = await sharedChatApp()
   const address = `${site.address}/mine`
   const pagesAsked = () => site.asked.splice(0).filter((path) => path !== '/favicon.ico')
-  await window.keyboard.press('Control+t')
+  await openNewTab(window)
   await window.getByRole('button', { name: 'Browser' }).click()
   await goTo(window, address)
   await tab(window, 'Page /mine').waitFor()
@@ -193,8 +193,7 @@ test('a page that crashes comes back by itself, and is left alone once it does s
   await window.keyboard.press('Enter')
   await expect.poll(pagesAsked).toEqual(['/mine'])
   // The page is only just coming, and the app has its chords all the same.
-  await window.keyboard.press('Control+t')
-  await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
+  await openNewTab(window)
   await expect.poll(() => notice.count()).toBe(0)
 })
 
@@ -229,14 +228,14 @@ test('a page that may hold what the person entered closes only once they agree, 
   await tab(window, 'Page /form').waitFor()
   await keepsWords('Beside', () => tab(window, 'Beside').click({ button: 'middle' }))
 
-  await window.keyboard.press('Control+t')
+  await openNewTab(window)
   await window.getByRole('button', { name: 'Browser' }).click()
   await goTo(window, `${site.address}/strip`)
   await tab(window, 'Page /strip').waitFor()
   await keepsWords('Alone', () => window.keyboard.press('Control+w'))
 
   // The tab has gone on from the page.
-  await window.keyboard.press('Control+t')
+  await openNewTab(window)
   await window.getByRole('button', { name: 'Browser' }).click()
   await goTo(window, `${site.address}/left`)
   await tab(window, 'Page /left').waitFor()
@@ -286,7 +285,7 @@ test('agents of two chats work in pages of their own while the person types, and
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Harbour?')
   await window.getByRole('textbox', { name: 'Reply' }).waitFor()
-  await window.keyboard.press('Control+t')
+  await openNewTab(window)
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Station?')
   const reply = window.getByRole('textbox', { name: 'Reply' }).filter({ visible: true })

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { say } from './app/chat-app.ts'
+import { openNewTab, say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 
 const never = new Promise(() => {})
@@ -71,7 +71,7 @@ test('a folder that is opened from the search over a page has the keyboard', asy
       .waitFor()
     await window.keyboard.press('Enter')
   }
-  await window.keyboard.press('Control+t')
+  await openNewTab(window)
   await open(`${site.address}/hostels`)
   await window.getByRole('tab', { name: 'Hostels', exact: true }).waitFor()
   await expect.poll(() => holder(window)).toBe('page')

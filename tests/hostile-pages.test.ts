@@ -4,7 +4,7 @@ import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { say } from './app/chat-app.ts'
+import { openNewTab, say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 
 /** What whoever is hostile knows: more than they could find out. */
@@ -111,7 +111,7 @@ test.runIf(process.platform === 'linux')('sites, local pages, downloads and agen
   writeFileSync(path.join(downloads, 'hostile.html'), page)
   pages['/next'] = `<script>document.title = [typeof left, opener === null].join()</script>`
 
-  await window.keyboard.press('Control+t')
+  await openNewTab(window)
   await window.getByRole('button', { name: 'Browser' }).click()
   const goTo = async (address: string) => {
     await window.getByLabel('Address', { exact: true }).filter({ visible: true }).fill(address)

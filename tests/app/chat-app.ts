@@ -1,6 +1,7 @@
 import { globSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
+import { expect } from 'vitest'
 import type { Provider } from '../provider/start-provider.ts'
 import type { App } from './run-app.ts'
 
@@ -35,6 +36,18 @@ export async function connectProvider(window: Page, provider: Provider): Promise
   await window.getByLabel('Base URL').fill(`${provider.address}/v1`)
   await window.getByRole('button', { name: 'Add provider' }).click()
   await window.getByRole('textbox', { name: 'New chat' }).waitFor()
+}
+
+export const tabsOf = (window: Page): Locator => window.getByRole('tablist', { name: 'Tabs', exact: true }).getByRole('tab')
+
+/** Opens a tab by its key and waits until it is up: on a busy computer, a click that follows at once still reaches the one before. */
+export async function openNewTab(window: Page): Promise<void> {
+  const tabs = tabsOf(window)
+  const before = await tabs.count()
+  await window.keyboard.press('Control+t')
+  // The one that was up may have been a new one too.
+  await expect.poll(() => tabs.count(), { interval: 20 }).toBeGreaterThan(before)
+  await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
 }
 
 /** Types into what has the keyboard, and sends it. */

@@ -8,7 +8,7 @@ import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, expect, onTestFinished } from 'vitest'
 import { startProvider, type Provider } from '../provider/start-provider.ts'
-import { answerAsides, connectProvider, forgetEndedBrowser, SIZE, sizedWindow, type Asides } from './chat-app.ts'
+import { answerAsides, connectProvider, forgetEndedBrowser, openNewTab, SIZE, sizedWindow, tabsOf, type Asides } from './chat-app.ts'
 import { runApp, type App } from './run-app.ts'
 import { placeWindow } from './start-display.ts'
 
@@ -68,8 +68,6 @@ export async function restartShared(): Promise<{ app: App; window: Page }> {
   return { app: own.app, window: await sizedWindow(own.app) }
 }
 
-const tabsOf = (window: Page) => window.getByRole('tablist', { name: 'Tabs', exact: true }).getByRole('tab')
-
 /** Leaves what a new app shows: the chats in its only tab. */
 async function clear(app: App, window: Page): Promise<void> {
   for (const other of await app.windows()) if (other !== window) await other.close()
@@ -77,11 +75,7 @@ async function clear(app: App, window: Page): Promise<void> {
   await window.keyboard.press('Escape')
   // The app may just have started again.
   await tabs.first().waitFor()
-  const before = await tabs.count()
-  await window.keyboard.press('Control+t')
-  // The one that was up may have been a new one too.
-  await expect.poll(() => tabs.count(), { interval: 20 }).toBeGreaterThan(before)
-  await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
+  await openNewTab(window)
   for (let count = await tabs.count(); count > 1; count--) {
     await tabs.first().click({ button: 'middle' })
     await expect.poll(() => tabs.count(), { interval: 20 }).toBeLessThan(count)

@@ -108,7 +108,7 @@ function DeleteBody({
             {alternative.label}
           </AlertDialogCancel>
         )}
-        {/* It keeps the focus while it works: a button that is off would lose it, and with it the place to try again. */}
+        {/* A disabled button would lose the focus, and the person may need it to try again. So this one only looks disabled. */}
         <AlertDialogAction
           aria-disabled={isPending}
           className="aria-disabled:cursor-not-allowed aria-disabled:opacity-50"

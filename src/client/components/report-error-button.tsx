@@ -32,7 +32,7 @@ export function SendReportButton({ onSent, request, sent = false, size }: SendRe
     )
   return (
     <>
-      {/* It stays the same element, so that the keyboard stays with it. */}
+      {/* Stays the same element after the report is sent, so that it keeps the focus. */}
       <Button
         aria-disabled={isSent || undefined}
         onClick={isSent ? undefined : open}

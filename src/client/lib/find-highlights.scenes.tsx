@@ -16,7 +16,7 @@ export function Document() {
         <p>aaaa</p>
         <p style={{ opacity: 0 }}>hidden words</p>
         <p style={{ visibility: 'hidden' }}>hidden words</p>
-        {/* The source of a card in a document that is written in. */}
+        {/* The source of a code block in a document that is being edited. */}
         <div className="milkdown-code-block">
           <div className="codemirror-host">
             <p contentEditable suppressContentEditableWarning>

@@ -73,7 +73,7 @@ const ItemRow = ({ className, id, item, selection }: ItemRowProps) => (
     role="option"
   >
     {item.icon}
-    {/* A name beside a long path stays whole. */}
+    {/* A long path is shortened before the name is. */}
     <span className={cn('truncate', item.detail ? 'max-w-7/10 shrink-0' : 'min-w-0')}>
       <FuzzyHighlight ranges={item.ranges} text={item.label} />
     </span>

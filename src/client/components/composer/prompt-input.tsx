@@ -231,7 +231,7 @@ export function PromptInput(props: PromptInputProps) {
           />
           {services.chooseFolder && <BarButton icon={<FolderPlus />} label="Add a folder" onPress={() => void attach.chooseFolder()} />}
           <span className="grow" />
-          {/* It comes and goes in the empty middle: nothing else may move under a pointer that is about to press. */}
+          {/* Stop is next to the empty space, so that the other buttons don't move when it appears. */}
           {props.onStop && <BarButton icon={<Square className="size-3 fill-current" />} label="Stop" onPress={props.onStop} />}
           {services.Dictation && <services.Dictation disabled={props.isLoading} onSend={sendNow} onTake={setTake} onText={landDictated} />}
           {props.modelPicker}

@@ -86,7 +86,7 @@ function FlowButton({ children, flow, onResult, onWaitingChange, provider, waiti
       >
         Continue with {provider === 'tesselwick' ? 'Google' : CONNECT_NAMES[provider]}
       </BrowserHandoffButton>
-      {/* Its room is kept: nothing below moves as it comes and goes. */}
+      {/* Keeps its height when it is empty, so that nothing below moves. */}
       <p className="min-h-4 text-center text-xs text-balance text-muted-foreground" role="status">
         {line}
       </p>

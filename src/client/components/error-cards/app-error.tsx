@@ -26,7 +26,7 @@ export const AppErrorFallback = ({ error }: { error: unknown }) => (
         </div>
       </ChromeInsetProvider>
     </ZoomRoot>
-    {/* What came of a report: the window's own toasts went with it. */}
+    {/* Shows whether a report was sent. The window's own toasts are gone with the rest of the interface. */}
     <Toaster />
   </LucideProvider>
 )

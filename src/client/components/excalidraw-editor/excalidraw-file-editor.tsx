@@ -137,7 +137,7 @@ function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasProps) {
           readOnly={isReadOnly}
           scene={scene}
         />
-        {/* Below the canvas's tools. */}
+        {/* Below the canvas's toolbar. */}
         <div className="absolute inset-x-0 top-20">
           <UpdatedNote {...note} />
         </div>

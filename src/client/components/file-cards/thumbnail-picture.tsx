@@ -43,7 +43,7 @@ export function ThumbnailPicture({ className, fallback, file: { hostPath, url },
           src={src}
         />
       )}
-      {/* A picture that is there at once never flashes what stands in for it. */}
+      {/* The fallback fades in late, so that it doesn't flash before a picture that loads quickly. */}
       {!(isShown && loaded === src) && <span className="transition-opacity delay-300 duration-300 starting:opacity-0">{fallback}</span>}
     </span>
   )

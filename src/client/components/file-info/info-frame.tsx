@@ -50,7 +50,7 @@ export function DateRows({ item: { createdAt, modifiedAt } }: { item: Pick<InfoI
   const modified = formatTimestamp(modifiedAt)
   return (
     <>
-      {/* File systems that keep no such time answer the start of the epoch. */}
+      {/* File systems that don't store a creation time report the start of the epoch. */}
       {createdAt !== undefined && Date.parse(createdAt) > 0 && <InfoRow label="Created">{formatTimestamp(createdAt)}</InfoRow>}
       {modified && <InfoRow label="Modified">{modified}</InfoRow>}
     </>

@@ -22,7 +22,7 @@ export type FileVersionRowProps = {
 export const FileVersionRows = ({ children, versions }: { children: ReactNode; versions?: FileVersionRowProps }) => (
   <div className="group/rows flex-none">
     {versions && <FileVersionRow key={versions.chatId} {...versions} />}
-    {/* It stays mounted: screens have put their controls into it. */}
+    {/* Hidden, not unmounted, because screens have rendered their controls into it. */}
     <div
       className={cn(
         'group-has-[[data-version-row]:not([data-waits-for-copy])]/rows:hidden',

@@ -72,7 +72,7 @@ function MarkdownDetails({ children, node, ...props }: With<'details'>) {
   const hasSummary = node?.children.some((child) => child.type === 'element' && child.tagName === 'summary')
   return (
     <details {...props}>
-      {/* The browser's own one would let it number every list of the page anew. */}
+      {/* Without a summary, the browser adds its own and then renumbers every list on the page. */}
       {!hasSummary && <summary>Details</summary>}
       {children}
     </details>

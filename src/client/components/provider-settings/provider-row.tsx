@@ -59,7 +59,7 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
     <li className="grid gap-4 px-3.5 py-2.5" ref={row} {...settingAnchor(`provider:${config.id}`)}>
       <div className="flex min-h-9 items-center gap-3">
         <AIProviderIcon className="size-5 shrink-0" type={config.type} />
-        {/* Where the window is narrow, what can be done goes below the words. */}
+        {/* In a narrow window, the buttons move below the text. */}
         <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-3 gap-y-2">
           <div className="min-w-0 flex-1 basis-36">
             <p className="truncate font-medium">{name}</p>

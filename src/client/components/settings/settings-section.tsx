@@ -65,7 +65,7 @@ export const SettingRow = ({ anchor, children, className, help, mark, title }: S
     {...(anchor !== undefined && settingAnchor(anchor))}
   >
     {mark}
-    {/* Where the window is narrow, the control goes below the words. */}
+    {/* In a narrow window, the control moves below the text. */}
     <div className="min-w-0 flex-1 basis-36">
       <div className="font-medium wrap-anywhere">{title}</div>
       {help && <div className="max-w-[27rem] text-xs text-pretty text-muted-foreground">{help}</div>}

@@ -78,7 +78,7 @@ const RunningBadge = ({ className, count }: { className?: string; count: number 
   >
     <SquareTerminal absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />
     {count}
-    {/* In a narrow chat the name needs the room. */}
+    {/* Only for screen readers in a narrow chat, where the task's name needs the space. */}
     <span className="@max-md/head:sr-only">{count === 1 ? 'command running' : 'commands running'}</span>
   </span>
 )

@@ -55,7 +55,7 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
     return (
       <Portal>
         <Overlay />
-        {/* The window's room in the panel's own pixels, whatever the zoom. */}
+        {/* Measures the space in the window in the panel's own pixels, at any zoom level. */}
         <Primitive.Viewport
           className="@container fixed inset-0 z-50 grid place-items-center p-6"
           onKeyDown={stayInside}

@@ -132,7 +132,7 @@ export function createMenuPieces(slot: 'context-menu' | 'dropdown-menu', disable
     const chrome = useChromeCollisionPadding()
     return (
       <Menu.Portal container={usePortalContainer()}>
-        {/* Its first row stands level with the row that opened it. */}
+        {/* Aligns the first row of the submenu with the row that opened it. */}
         <Menu.Positioner alignOffset={-4} className="z-60 outline-none" collisionPadding={chrome} {...placement}>
           <Menu.Popup
             data-slot={`${slot}-sub-content`}

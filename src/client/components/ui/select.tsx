@@ -78,7 +78,7 @@ export function SelectContent({ children, className, style, ...props }: Floating
           style={useAppZoomStyle({ maxHeight: AVAILABLE_HEIGHT, minWidth: 'calc(var(--anchor-width) / var(--content-zoom, 1))', ...style })}
         >
           <SelectScrollUpButton />
-          {/* A row that the keys come to stops short of the arrows, which lie over the list's ends. */}
+          {/* The scroll padding keeps a row that is selected by keyboard from hiding behind the arrows at the ends of the list. */}
           <Primitive.List className="min-h-0 scroll-py-6 overflow-y-auto overscroll-contain p-1">{children}</Primitive.List>
           <SelectScrollDownButton />
         </Primitive.Popup>

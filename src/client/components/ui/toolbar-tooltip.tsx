@@ -13,7 +13,7 @@ export function ToolbarTooltip({ children, chord, label }: { children: ReactElem
         {children}
       </TooltipTrigger>
       <TooltipContent>
-        {/* The control is named by it already. */}
+        {/* Screen readers get this label from the control itself. */}
         <span aria-hidden>{label}</span>
         {accelerator && <span className="text-muted-foreground">{formatAcceleratorText(accelerator)}</span>}
       </TooltipContent>

@@ -28,7 +28,7 @@ type AppRailProps = {
 /** The app's places, along the left edge of the window. */
 export const AppRail = ({ children, current, foot, news = [], onPlace, places = PLACES }: AppRailProps) => (
   <nav aria-label="Places" className="flex w-(--rail-width) flex-none flex-col items-center pb-2">
-    {/* Where not all have room, the foot stays in reach. */}
+    {/* If there isn't enough space for all places, they scroll and the foot stays visible. */}
     <div className="flex min-h-0 w-full flex-col items-center gap-1 overflow-y-auto pt-1.5 pb-1 [scrollbar-width:none]">
       {places.map(({ icon: Icon, id, label }) => {
         const isHere = id === current

@@ -14,7 +14,7 @@ export function TabbedPage({ pageId, tabs }: TabbedPageProps) {
   return (
     <div className="flex h-full flex-col">
       <DebugTabBar pageId={pageId} />
-      {/* Another tab begins at its top. */}
+      {/* With a key, each tab starts at its top. */}
       <DebugPageScroller className="@container h-auto min-h-0 flex-1" key={shown}>
         <div className="grid grid-cols-[minmax(0,1fr)] gap-7 px-9 py-7 text-sm">
           <Tab />

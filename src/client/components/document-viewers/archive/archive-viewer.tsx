@@ -62,7 +62,7 @@ function ExtractButton({ file }: { file: FileRef }) {
   return (
     <Button className="h-7" onClick={open} size="sm" variant="ghost">
       <OpenTargetIcon className="size-4" file={file} />
-      {/* There the archive is unpacked beside itself, without a window. */}
+      {/* On macOS, opening an archive extracts it into its own folder without showing a window. */}
       {isMacOS() ? 'Extract' : openLabel}
     </Button>
   )

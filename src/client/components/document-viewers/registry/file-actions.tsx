@@ -57,7 +57,7 @@ export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }
           </Button>
         </ToolbarTooltip>
       )}
-      {/* A narrow row leaves it to the menu. */}
+      {/* Hidden in a narrow row. The menu has it too. */}
       {onInfo && (
         <ToolbarTooltip chord="fileInfo" label="Info">
           <Button className="hidden @md:inline-flex" onClick={onInfo} size="icon" type="button" variant="ghost-toolbar">

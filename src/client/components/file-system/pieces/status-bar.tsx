@@ -21,7 +21,7 @@ export function FileSystemStatusBar({
       data-file-system-status
       className="flex h-6 shrink-0 items-center justify-center gap-2 border-t border-border px-3 text-xs text-muted-foreground tabular-nums"
     >
-      {/* Of one row that is selected, the row itself tells. */}
+      {/* If one row is selected, screen readers already announce that row. */}
       <span aria-live={selected === 1 ? 'off' : 'polite'} className="truncate" role="status">
         {count === undefined
           ? null

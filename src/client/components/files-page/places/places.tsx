@@ -71,7 +71,7 @@ export function Places({ frame, here, onPlace, placeMenu, slots }: PlacesProps) 
           }}
           ref={over}
         >
-          {/* A press beside them puts them away, and does nothing in the folder. */}
+          {/* A click outside the column closes it and doesn't reach the folder. */}
           <div aria-hidden className="absolute inset-0 z-30" onClick={() => setOver(false)} />
           {column}
         </div>

@@ -215,7 +215,7 @@ const MarkdownTableModal = ({ children, onOpenChange, open, title = 'Table' }: M
         </DialogClose>
       </div>
       <DialogBody className="@container/transcript" data-transcript="">
-        {/* Its controls stand in the dialog's own margin. */}
+        {/* The table's controls are in the dialog's margin. */}
         <Prose className="mr-1 [--table-ground:var(--popover)] [--table-room:1.75rem]" headings="document" size="sm">
           {children}
         </Prose>

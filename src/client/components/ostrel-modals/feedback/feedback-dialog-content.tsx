@@ -117,7 +117,7 @@ function DraftDialog({ draft, onClose, onExitComplete }: DraftDialogProps) {
       ) : isReviewing ? (
         <>
           <div className="flex items-center gap-1.5">
-            {/* Without a tooltip: it has the focus, and Escape would only close that. */}
+            {/* No tooltip, because this button has the focus and Escape would only close the tooltip. */}
             <Button
               aria-label="Back to your feedback"
               autoFocus

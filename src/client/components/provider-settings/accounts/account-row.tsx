@@ -22,7 +22,7 @@ type AccountRowProps = {
 export const AccountRow = ({ actions, anchor, children, connection, line, name, type }: AccountRowProps) => (
   <li {...(anchor !== undefined && settingAnchor(anchor))}>
     <div className="grid gap-3 px-3.5 py-2.5" {...(connection !== undefined && settingAnchor(`provider:${connection}`))}>
-      {/* Where the window is narrow, what can be done goes below the words. */}
+      {/* In a narrow window, the buttons move below the text. */}
       <div className="flex min-h-9 flex-wrap items-center gap-x-3 gap-y-2">
         <div className="flex min-w-0 flex-1 basis-44 items-center gap-3">
           <AIProviderIcon className="size-5 shrink-0" colored type={type} />

@@ -105,7 +105,7 @@ const RestartQuestion = ({ action, children, line, onGo, title }: RestartQuestio
       <div className="rounded-xl border border-border p-3">{children}</div>
     </AlertDialogBody>
     <AlertDialogFooter>
-      {/* It can follow another question, whose buttons had the keyboard. */}
+      {/* This dialog can replace another one that had the focus, so it must take the focus itself. */}
       <AlertDialogCancel autoFocus>Cancel</AlertDialogCancel>
       <AlertDialogAction onClick={onGo} variant="brand">
         {action}

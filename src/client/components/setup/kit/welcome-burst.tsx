@@ -57,7 +57,7 @@ export function WelcomeBurst() {
           data-hero-piece="mark"
           style={{ left: (WIDTH - MARK_PX) / 2, top: (HEIGHT - MARK_PX) / 2, width: MARK_PX, height: MARK_PX }}
         >
-          {/* The mark is cut out: what bursts from behind it must not show through. */}
+          {/* The mark is partly transparent. This background hides the burst behind it. */}
           <div className={cn('relative size-full', !isMorphing && 'setup-mark-in')}>
             <div className="absolute inset-[9%] rounded-[21%] bg-shell shadow-xl-soft" />
             <BrandMark className="relative" size={MARK_PX} />

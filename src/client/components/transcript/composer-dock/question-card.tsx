@@ -134,7 +134,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
           {place && <span className="ml-auto shrink-0 text-xs text-muted-foreground tabular-nums">{place}</span>}
         </div>
       )}
-      {/* In a small window this alone scrolls: what sends the answer stays in view. */}
+      {/* In a small window only this part scrolls, so that the buttons for sending the answer stay visible. */}
       <div className="-mx-2 flex min-h-18 flex-col overflow-y-auto overscroll-contain" key={state.step} ref={list}>
         <h3 className="shrink-0 px-2 pb-2 text-base leading-5 font-semibold wrap-anywhere">{question.question}</h3>
         {question.choices.map(({ label }, at) => (

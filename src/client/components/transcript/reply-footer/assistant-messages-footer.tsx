@@ -48,7 +48,7 @@ export function AssistantMessagesFooter({ chatId, isVisible = false, messages, o
   ]
   return (
     <div className="-ml-0.5 flex h-6.5 items-center gap-0.5 select-none" data-slot="reply-footer">
-      {/* What the reply did to the person's files waits for no pointer. */}
+      {/* Always visible. The other buttons only appear on hover. */}
       {UndoReplyFiles && chatId !== undefined && <UndoReplyFiles chatId={chatId} messages={messages} />}
       <div
         className={cn(

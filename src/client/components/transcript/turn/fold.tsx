@@ -27,7 +27,7 @@ export const Fold = ({ arrives = false, as: Box = 'div', children, className, is
     ref={ref}
   >
     <Box className={cn('block min-h-0 min-w-0', isClosed && 'overflow-hidden')}>
-      {/* Its padding closes with it. */}
+      {/* The padding is on an inner box, so that it folds away too. */}
       <Box className={cn('block', className)}>{children}</Box>
     </Box>
   </Box>

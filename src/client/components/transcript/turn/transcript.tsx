@@ -95,8 +95,8 @@ export function Transcript(props: TranscriptProps) {
           <FilePiecesContext value={FILE_PIECES}>
             <RepliedFileVersionsContext value={readFileVersions(messages)}>
               {/*
-                Each page that lands has a sentinel of its own: above a short one the reader is near at once. Folded turns take no room,
-                so that the whole chat would come above them.
+                Each loaded page gets a new sentinel, because the reader may still be near the top after a short one. There is none while
+                the earlier messages are folded: they take up no space, so the whole chat would load.
               */}
               {hasOlder && (!inherited || isHistoryOpen) && (
                 <OlderTurns isLoading={isLoadingOlder} key={turns.at(0)?.turn.id} onNear={onLoadOlder} />

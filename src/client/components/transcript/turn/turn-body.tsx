@@ -120,13 +120,13 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
       {phase !== 'working' && replyEnd?.hasFooter && !isHeld && (
         <ReplyFoot chatId={chatId} isLast={isLast} messages={replyEnd.replies} onBranch={actions?.onBranch} />
       )}
-      {/* Of a reply that was stopped or failed at its work, the changes can be taken back too. */}
+      {/* A reply that failed or was stopped has no footer, but its file changes can still be undone. */}
       {UndoReplyFiles && phase !== 'working' && replyEnd && !replyEnd.hasFooter && !isHeld && (
         <div className={cn('-ml-0.5 flex h-7.5 items-center pt-1 empty:hidden', !isLast && '-mb-7.5')}>
           <UndoReplyFiles chatId={chatId} messages={replyEnd.replies} />
         </div>
       )}
-      {/* Its foot comes once it is over, and moves nothing that is read. */}
+      {/* Reserves space for the footer, so that nothing moves when it appears at the end of the reply. */}
       {isLast && (phase === 'working' || isHeld) && <div aria-hidden className="h-7.5" />}
       {RatingCard && replyEnd?.ratingCard && !isHeld && (
         // An earlier reply's buttons don't add any space of their own.

@@ -59,11 +59,11 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
       style={useAppZoomStyle()}
     >
       {mark && <span className="flex h-4.5 shrink-0 items-center">{mark}</span>}
-      {/* Buttons that would leave the words no room stand below them. */}
+      {/* Buttons move below the text if they would leave too little space for it. */}
       <div className="flex min-w-0 flex-1 flex-wrap justify-end gap-x-2.5 gap-y-2">
         <div className="min-w-0 flex-[1_1_12rem] wrap-anywhere">
           <div className="line-clamp-3 font-medium">{withShortNames(drawnToastWords(title))}</div>
-          {/* A name in them can be thousands of letters long. */}
+          {/* A file name in the text can be thousands of characters long. */}
           {words && <div className="mt-0.5 max-h-28 overflow-y-auto text-muted-foreground">{words}</div>}
         </div>
         {(action || cancel) && (

@@ -29,7 +29,7 @@ export function VisitedPageRows({ label, onOpen, pages }: VisitedPageRowsProps) 
                 <span className="min-w-0 shrink truncate" dir="auto">
                   {title ?? shownAddress(url)}
                 </span>
-                {/* Beside a long title it goes before the title is cut short. */}
+                {/* If the title is long, the address shrinks first. */}
                 <span className="min-w-0 flex-1 shrink-999 truncate text-xs text-muted-foreground">{title && shownAddress(url)}</span>
                 <RelativeTime className="shrink-0 text-xs text-muted-foreground tabular-nums" date={visitedAt} tooltip={false} />
               </button>

@@ -141,7 +141,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   return (
     <ContextMenu onOpenChange={menu.onOpenChange} open={menu.isOpen}>
       <ContextMenuTrigger asChild>
-        {/* The keys and right clicks of all rows are heard here. */}
+        {/* Handles the key presses and right-clicks for all rows. */}
         <div
           aria-label="Chats"
           data-chat-list=""

@@ -36,7 +36,7 @@ export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Sta
       buttons={
         <>
           <WindowButton icon={Minus} label="Put down" onClick={() => setEntries((entries) => putDown(entries, id))} />
-          {/* Its last words are written as its box goes. */}
+          {/* Removes the composer at once, which saves its latest text. */}
           <WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(group, draftHref(id)))} />
           <WindowButton
             icon={X}

@@ -75,7 +75,7 @@ export function FoldingTrail(props: FoldingTrailProps) {
       onPointerLeave={() => point()}
       ref={box}
     >
-      {/* What everything is measured on, and what gives the trail its own width. */}
+      {/* An invisible copy for measuring. It also gives the trail its natural width. */}
       <span aria-hidden className={cn(ROW, 'invisible h-0 overflow-y-clip')} inert ref={copy} style={{ paddingInlineEnd: reserve }}>
         {labels.map((label, index) => (
           <span className="contents" key={index}>

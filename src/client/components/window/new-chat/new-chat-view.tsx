@@ -30,7 +30,6 @@ const NewTabPage = late(async () => (await import('../new-tab-page.tsx')).NewTab
 export const NewChatView = (props: NewChatViewProps) => (
   <FileDropRegion className="h-full min-h-0">
     <div className="flex h-full flex-col overflow-y-auto" data-slot="new-chat">
-      {/* A little above the middle, where there is room. */}
       <div className="my-auto py-6">
         <FirstProvider>
           <NewChat key={props.tabId} {...props} />
@@ -73,7 +72,7 @@ function NewChat({ draftId, isNewTab = false, isUp, tabId }: NewChatViewProps) {
       )}
       <DraftBox draftId={draftId} isUp={isUp} place={place} tabId={tabId} />
       <UnsentDrafts except={boundTo ?? undefined} />
-      {/* It takes no room of its own: the box stays where it is as the first letter makes the tab a chat's. */}
+      {/* Takes up no space, so that the composer doesn't move when this disappears at the first letter. */}
       {isNewTab && (
         <div className="relative mx-auto h-0 w-[min(var(--transcript-column)+26px,100%-24px)]">
           <NewTabPage className="absolute inset-x-0 top-5" />

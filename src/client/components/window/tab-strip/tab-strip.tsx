@@ -179,7 +179,10 @@ export function TabStrip(props: TabStripProps) {
           {newTab}
         </div>
       )}
-      {/* What moves the window gets no right click, so the first stretch beside the tabs doesn't. Tabs that share the room leave none. */}
+      {/*
+        The area that drags the window gets no right-clicks, so this first part beside the tabs doesn't drag it. It disappears when the tabs
+        fill the strip.
+      */}
       {isAppStrip && isNamed && <div className="h-full max-w-16 flex-1 basis-0 [app-region:no-drag]" />}
     </div>
   )

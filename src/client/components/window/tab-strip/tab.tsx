@@ -57,7 +57,7 @@ export const Tab = memo(function Tab({
       tabIndex={isReached ? 0 : -1}
     >
       <span className="grid size-3.5 flex-none place-items-center [&_svg]:size-3.5">{icon}</span>
-      {/* Without room for both, the tab that is up shows how to close it, and the others their names. */}
+      {/* If there isn't space for both, the selected tab shows its close button and the others show their names. */}
       {(density === 'full' || (density === 'closable' && !isSelected)) && (
         <span
           className={cn(

@@ -64,7 +64,7 @@ export function OpenFile(props: OpenFileProps) {
         {url && (
           <div className="flex min-h-0 min-w-0 flex-1 flex-col" inert={isUnder && !isBeside}>
             {isBeside && <p className="flex-none border-b border-border px-3 py-1 text-xs text-muted-foreground">As it is now</p>}
-            {/* What was read of it stays on screen: it may be all that is left. */}
+            {/* The file's text stays on screen below this note, because it may be the only copy left. */}
             <div role="status">
               {isGone && (
                 <ReadOnlyNote>
@@ -86,7 +86,7 @@ export function OpenFile(props: OpenFileProps) {
                 onShowSource={() => onSourceChange(true)}
                 {...(isSource && { onLeaveSource: () => onSourceChange(false) })}
               />
-              {/* On its way from one file to the next, the page stays where it is, and the keyboard in it. */}
+              {/* Stays mounted from one file to the next, so that it keeps the focus. */}
               {isPage && <FilePage hostPath={hostPath} isCovered={isUnder && !isBeside} onStep={onPageStep} />}
             </div>
             {!isPageEdited && <AskTray hostPath={hostPath} />}

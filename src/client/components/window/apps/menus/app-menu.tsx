@@ -54,7 +54,7 @@ function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status
   return {
     items: ({ Item, Separator }: Pick<MenuComponents, 'Item' | 'Separator'>) => (
       <>
-        {/* Of a website, only a look at its pages tells whether the person is signed in. */}
+        {/* A website has no connection to test: only its pages show whether the person is signed in. */}
         {type !== 'web' && (
           <Item disabled={test.isPending} onSelect={() => test.mutate({ slug })}>
             <PlugZap {...MARK} />

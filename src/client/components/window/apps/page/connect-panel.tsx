@@ -182,7 +182,7 @@ function TestAgain({ app, chatId }: WayProps) {
           {testing.isPending && <Spinner delay={0} />}
           {testing.isPending ? 'Testing' : app.status ? 'Try again' : 'Test'}
         </WorkingButton>
-        {/* Not every service says that it was the key which it refused. */}
+        {/* Always offered, because some services don't say that the key was the problem. */}
         {app.hasCredential && (
           <Button onClick={() => setIsOtherKeyWanted(true)} size="sm" type="button" variant="ghost">
             Use another key

@@ -43,7 +43,7 @@ export function CaptureAsk({ ask, capture, question, targetId }: CaptureAskProps
       </h2>
       {ask.video && !hasFailed && <CameraPreview stream={stream} />}
       {hasFailed && <p className="text-soft-foreground">Couldn’t open your {deviceWords(ask)}. Another app may be using it.</p>}
-      {/* Another device may be free. */}
+      {/* Another device may be available. */}
       {(!hasFailed || devices.length > 0) && (
         <div className="grid gap-1.5">
           {ask.video && (

@@ -83,7 +83,7 @@ export function PageFind({ guest }: { guest: GuestHandle }) {
   return (
     <>
       <span hidden ref={anchor} />
-      {/* Pages are painted over the window's own screens. */}
+      {/* Web pages are painted above the window's own screens, so this has to go into the page's container. */}
       {row && createPortal(row, page.container)}
     </>
   )

@@ -66,7 +66,7 @@ async function build(parts: ReturnType<typeof outdatedParts>) {
   if (parts.length) console.log('Building what changed …')
   const went = await Promise.all(
     parts.map(async ({ name, config, mark, state }) => {
-      rmSync(mark, { force: true }) // a build that is broken off must not count
+      rmSync(mark, { force: true }) // An interrupted build must not count as done.
       writeFileSync(beganOf(name), '')
       const child = spawn(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn', '--config', config], {
         cwd: root,
@@ -152,6 +152,6 @@ function readKnown(file: string): KnownSources {
   try {
     return JSON.parse(readFileSync(file, 'utf8')) as KnownSources
   } catch {
-    return {} // Nothing was built yet.
+    return {} // Nothing has been built yet.
   }
 }

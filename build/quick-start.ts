@@ -74,7 +74,7 @@ export const quickStart: Plugin = {
 const withoutStacks = (code: string, id: string) =>
   REACT_DOM.test(id)
     ? `const { stackTraceLimit } = Error; Error.stackTraceLimit = 0; ${code}\nError.stackTraceLimit = stackTraceLimit`
-    : // It tells the engine by the form of a stack.
+    : // It only needs the stack's format, to recognise the engine.
       code.replace('new Error("/")', '{ stack: "Error\\n at /" }')
 
 /** Every schema carries code that describes it to a model as JSON. Windows only validate with schemas. */

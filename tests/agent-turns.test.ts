@@ -128,7 +128,7 @@ test('a reply of 5 MB streams to the window and is kept whole, and of 20 MB that
   let updates = 0
   const reading = (async () => {
     for await (const _ of await app.client.workspace.message.live.feed(chat, { signal: reader.signal })) updates++
-  })().catch(() => {}) // It is ended below.
+  })().catch(() => {}) // The test ends the feed below.
   await chat.say('Write a book')
   await chat.rest()
   reader.abort()

@@ -18,7 +18,7 @@ const isRunning = (pid: number) => {
   try {
     return process.kill(pid, 0)
   } catch {
-    return false // no such process
+    return false // The process has ended.
   }
 }
 

@@ -136,7 +136,7 @@ test.runIf(process.platform === 'linux')('sites, local pages, downloads and agen
     try {
       return readFileSync(file, 'utf8').includes(secret)
     } catch {
-      return false // It has ended.
+      return false // The process has ended.
     }
   }
   expect([secret.length, globSync('/proc/[0-9]*/cmdline').filter(isTold)]).toEqual([64, []])

@@ -9,7 +9,7 @@ const read = (file: string) => {
   try {
     return readFileSync(file, 'utf8')
   } catch {
-    return '' // There is no such process.
+    return '' // The process has ended.
   }
 }
 const childrenOf = (pid: number) => read(`/proc/${pid}/task/${pid}/children`).trim().split(' ').filter(Boolean)

@@ -58,10 +58,10 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
   guest.on('input', (input) => {
     if (input.at - (record.userInputAt ?? 0) > INPUT_LINE_GAP_MS) logger.info(`person input targetId=${entry.targetId} type=${input.kind}`)
     noteInput(record, input)
-    if (guest.state().isMuted) void guest.mute(false).catch(() => {}) // It went meanwhile.
+    if (guest.state().isMuted) void guest.mute(false).catch(() => {}) // The page has closed.
   })
   // The page stays muted until the person has done something in it, or had it opened.
-  void guest.mute(true).catch(() => {}) // It went meanwhile.
+  void guest.mute(true).catch(() => {}) // The page has closed.
   tellWindows(entry, guest)
   for (const binder of guestBinders())
     guarded('a binder', () => {

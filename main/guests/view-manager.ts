@@ -378,6 +378,6 @@ async function firstLoad(guest: Guest, address: string, { history, scroll }: Pag
   })
   await (history ? guest.restore({ ...history, ...(scroll && { scroll }) }) : guest.load(address)).then(
     () => ended,
-    () => {}, // The page that it shows instead is a page too.
+    () => {}, // The browser then shows an error page, which counts as loaded.
   )
 }

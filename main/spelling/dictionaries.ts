@@ -51,6 +51,6 @@ export function fileOf(language: string, files: readonly string[]): string | und
 
 /** The browser writes this file as soon as the person adds a word. */
 export async function readOwnWords(file: string): Promise<Set<string>> {
-  const text = await readFile(file, 'utf8').catch(() => '') // There is none before the first word.
+  const text = await readFile(file, 'utf8').catch(() => '') // The file doesn't exist before the first word.
   return new Set(text.split('\n').filter((line) => line && !line.startsWith('checksum_v1 = ')))
 }

@@ -6,7 +6,7 @@ let held: { key: string; opened: Promise<Dictionary[]> } | undefined
 
 /** The browser may fetch a dictionary at any time, and takes a while to write it. */
 async function dictionariesIn(places: SpellingPlaces): Promise<Dictionary[]> {
-  const files = await readdir(places.dictionaries).catch(() => []) // It has fetched none yet.
+  const files = await readdir(places.dictionaries).catch(() => []) // The browser hasn't fetched any dictionary yet.
   const key = JSON.stringify([places, files])
   if (held?.key !== key) held = { key, opened: openDictionaries(places, files) }
   try {

@@ -31,7 +31,7 @@ export function copyChecked(source: string, target: string): void {
     copyFileSync(source, target)
     // The time is set last, so that an unfinished file of the right size isn't taken for a complete one.
     utimesSync(target, stats.atime, stats.mtime)
-  } else return // A socket or a pipe is of no use in another place.
+  } else return // Sockets and pipes are useless in another place.
   if (!isArrived(stats, source, target)) throw new Error(`${source} did not arrive whole at ${target}`)
 }
 

@@ -37,7 +37,7 @@ export async function start(): Promise<void> {
   globalThis.__ostrelRoot.render(isAppWindow ? <AppWindow /> : <App />)
   if (!isAppWindow) return
   reportClosedRPCPort(async (error) => (await import('./lib/problem-reports/automatic.ts')).sendIfWanted(error, 'window-error')).catch(
-    () => {}, // It is told once, or not at all.
+    () => {}, // An error is reported at most once.
   )
   void connectionLost.then(() =>
     toast.error('Couldn’t reach the rest of Tesselwick', {

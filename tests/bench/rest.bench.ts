@@ -17,7 +17,7 @@ function workOf(pid: number): Work {
     try {
       return readFileSync(`/proc/${file}`, 'utf8')
     } catch {
-      return '' // It has just ended.
+      return '' // The process has just ended.
     }
   }
   const tasks = existsSync(`/proc/${pid}`) ? readdirSync(`/proc/${pid}/task`) : []

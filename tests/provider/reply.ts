@@ -2,7 +2,7 @@
 export type ReplyPart =
   | string
   | { thought: string }
-  | { tool: string; input: unknown; /** Made up when missing. */ id?: string }
+  | { tool: string; input: unknown; /** Generated if it is missing. */ id?: string }
   | Promise<unknown>
 
 export type Reply = {

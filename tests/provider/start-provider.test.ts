@@ -68,5 +68,5 @@ test('failures come as they are scripted', async () => {
   await expect(ask()).rejects.toThrow('fetch failed')
   const broken = await ask()
   await expect(broken.text()).rejects.toThrow('terminated')
-  expect((await ask()).status).toBe(500) // nothing scripted
+  expect((await ask()).status).toBe(500) // No reply was scripted.
 })

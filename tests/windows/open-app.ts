@@ -59,7 +59,7 @@ export async function openTestApp({
     const commands: WindowCommand[] = []
     void (async () => {
       for await (const command of await client.window.events.command()) commands.push(command)
-    })().catch(() => {}) // The window closed.
+    })().catch(() => {}) // The window has closed.
     await settled()
     const alerts = () => commands.filter((command) => command.type === 'showAlert')
     return { api, client, commands, window, alerts }

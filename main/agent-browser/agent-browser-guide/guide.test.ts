@@ -31,7 +31,7 @@ test('references go by path, file or word, each once', async () => {
   expect(commands.startsWith('#')).toBe(true)
   const { stdout: both } = await run('get core --ref commands --ref tesselwick')
   expect(both.match(/^--- .* ---$/gm)).toEqual(['--- references/commands.md ---', '--- references/tesselwick.md ---'])
-  expect(both).not.toContain("## A web app's guide") // As long as there are none.
+  expect(both).not.toContain("## A web app's guide") // There are no such guides yet.
   onTestFinished(installEveryAbility())
   expect((await run('get core --ref tesselwick')).stdout).toContain("## A web app's guide")
 })

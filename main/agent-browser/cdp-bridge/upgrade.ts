@@ -20,7 +20,7 @@ export function setupCdpWebSocketBridge(server: Server, services: BridgeServices
       if (server.listenerCount('upgrade') === 1) socket.destroy()
       return
     }
-    socket.on('error', () => {}) // Whoever asked has left.
+    socket.on('error', () => {}) // The client has disconnected.
     // Web pages send an origin; the program doesn't.
     if (asked === 'refused' || request.headers.origin !== undefined)
       return void socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')

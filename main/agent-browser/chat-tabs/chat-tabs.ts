@@ -84,7 +84,7 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
     acts.noteOwedPopup(sessionId, { from, tabId, url })
     async function note() {
       // Until the tab is there, a window's list of tabs may lack it.
-      await isThere.catch(() => {}) // Its tab says so.
+      await isThere.catch(() => {}) // The tab itself shows the error.
       await closing.noteOpenedTab(chatId, tabId, sessionId)
       acts.announceTabs({ chatId, sessionId })
       await closing.closeTabsOverCap(chatId)

@@ -25,7 +25,7 @@ export type OwedPopup = { from: string; tabId: string; url: string }
 export type ChatPageTab = ListedTab & { targetId: TabId }
 
 /** A task with a running turn that is working in a tab. */
-export type TabHolder = { /** Its handle. */ id: string; session: SessionId; title: string }
+export type TabHolder = { /** The task's handle. */ id: string; session: SessionId; title: string }
 
 export type OpenedTab = { id: string; openedIn: SessionId; usedByPerson?: true }
 export type ClosedTab = { id: string; reason: 'tabCap' | 'turnEnd'; session?: SessionId; title?: string; url: string }

@@ -93,7 +93,7 @@ async function copyOf(file: NamedFile, folder: string, fs: ShellFileSystem): Pro
 
 async function putInPlace({ copy, hostPath, is, shellPath: named }: Copied, fs: ShellFileSystem, layout: Layout): Promise<void> {
   if (is === 'download') {
-    if (!existsSync(copy)) return // As the program says.
+    if (!existsSync(copy)) return // The program's own output says so.
     await fs.mkdir(path.posix.dirname(named), { recursive: true })
     return moveInPlace(copy, hostPath, layout)
   }

@@ -36,7 +36,7 @@ function tabsIn(json: string) {
   try {
     return TabListSchema.parse(JSON.parse(json)).data.tabs
   } catch {
-    return [] // The program failed, or says it in another way.
+    return [] // The program failed, or its output has another format.
   }
 }
 

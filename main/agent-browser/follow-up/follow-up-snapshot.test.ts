@@ -16,7 +16,7 @@ test('a closed select takes one line, where its options can be told apart', () =
     select('expanded=true, ', options(9)),
     select('', options(9)),
     select('expanded=false, ', []),
-    select('expanded=false, ', ['  - option "A" [ref=e10]', '  - option "B" [ref=e11]']), // The folded line would be longer.
+    select('expanded=false, ', ['  - option "A" [ref=e10]', '  - option "B" [ref=e11]']), // Folding these would make the text longer.
     select('expanded=false, ', [...options(9), '  - option "Size 0, \\"wide\\"" [ref=e40]']),
     select('expanded=false, ', [...options(9), '  - option [ref=e40]']),
     select('expanded=false, ', [...options(9), '  - option "Same ref" [ref=e10]']),

@@ -70,6 +70,6 @@ function activeTab(tabListJson: string): { title?: string; url?: string } {
     const title = tab?.title?.trim()
     return { ...(title && { title }), ...(tab?.url && { url: tab.url }) }
   } catch {
-    return {} // It is worth telling how the page stands without its name.
+    return {} // The rest of the note is useful even without the page's title and address.
   }
 }

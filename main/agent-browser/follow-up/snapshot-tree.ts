@@ -46,7 +46,7 @@ function unquoted(text: string): string | undefined {
   try {
     return String(JSON.parse(text))
   } catch {
-    return undefined // Written in a way that this program has not had so far.
+    return undefined // The program has never used this format before.
   }
 }
 

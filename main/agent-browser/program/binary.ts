@@ -42,7 +42,7 @@ export const agentBrowserCoreDocuments = (): string =>
 /** Some Linux systems use musl as their C library. */
 function systemName(): string {
   if (process.platform !== 'linux') return process.platform
-  Object.assign(process.report, { excludeNetwork: true }) // It would ask for names there.
+  Object.assign(process.report, { excludeNetwork: true }) // Otherwise the report would look up host names.
   const { header } = process.report.getReport() as { header: { glibcVersionRuntime?: string } }
   return header.glibcVersionRuntime === undefined ? 'linux-musl' : 'linux'
 }

@@ -37,7 +37,7 @@ export function daemonPid(socketDir: string, name: string): number | undefined {
     const pid = Number(readFileSync(path.join(socketDir, `${name}.pid`), 'utf8'))
     return pid > 0 && isProcess(pid) && (process.platform === 'win32' || existsSync(path.join(socketDir, `${name}.sock`))) ? pid : undefined
   } catch {
-    return undefined // It never ran, or has ended.
+    return undefined // It has never run, or has ended.
   }
 }
 
@@ -73,6 +73,6 @@ function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder)
   } catch {
-    return [] // Nothing was kept there.
+    return [] // The folder doesn't exist yet.
   }
 }

@@ -86,7 +86,7 @@ async function spawnWithFiles(program: string, args: string[], options: SpawnOpt
       child.once('error', (error) => (child.pid === undefined ? reject(error) : undefined))
     })
     settled = watchSlowInvocation(subcommand, child)
-    child.stdin?.on('error', () => {}) // It may end without reading what it was given.
+    child.stdin?.on('error', () => {}) // The program may end without reading its input.
     child.stdin?.end(input)
     const [code] = await Promise.all([ended, closeOwn()])
     const [stdout, stderr] = await Promise.all(files.map((file) => readFile(file, 'utf8').catch(() => '')))

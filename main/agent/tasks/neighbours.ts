@@ -6,7 +6,7 @@ import type { ContextPartMaker } from '../contracts.ts'
 
 // What chats and their tasks need from the room that controls browser tabs.
 
-export type TaskTab = { id: string; /** As the chat writes addresses. */ url?: string }
+export type TaskTab = { id: string; /** Formatted like addresses in the chat. */ url?: string }
 type TaskBrowser = {
   /** Returns the open tabs in which the session acted, the latest first. */
   openTabsOf: (of: OfSession) => Promise<TaskTab[]>

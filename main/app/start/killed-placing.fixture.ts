@@ -52,7 +52,7 @@ async function work(folder: string, seed: number) {
     ]
     await random
       .of(acts)()
-      .catch(() => {}) // Refused, or nothing to undo.
+      .catch(() => {}) // The step was refused, or there was nothing to undo.
   }
 }
 

@@ -92,7 +92,7 @@ export async function startApp(given: string[]): Promise<void> {
   await waitForPreviousDevInstance({ sessionDir: options.profileFolder })
   // Start the browser first, because loading the rest of the app blocks this process.
   let first: Promise<Desktop> | undefined = startDesktop(options)
-  first.catch(browserStarted.resolve) // Told to whoever takes it.
+  first.catch(browserStarted.resolve) // Whoever uses the promise handles the error.
   await browserStarted.promise
   const { openApp } = await timeBootStep('load', () => import('./app.ts'))
   const { firstWindow, opened, quitting } = openApp({

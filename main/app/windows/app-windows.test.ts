@@ -78,7 +78,7 @@ function start({
         if ('requestId' in command && answerWith !== undefined)
           await client.window.answerCommand({ requestId: command.requestId, answer: answerWith })
       }
-    })().catch(() => {}) // The window closed.
+    })().catch(() => {}) // The window has closed.
     await settled()
     const asks = (): WindowAsk[] => commands.flatMap((command) => (command.type === 'asks' ? command.asks : []))
     return { window, api, client, commands, asks, answer: (answer: boolean) => void (answerWith = answer) }

@@ -41,7 +41,7 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
       })
       server = await starting
       const { exited, stderr, stdin, stdout } = server
-      stdin?.on('error', () => {}) // It has ended, which `exited` tells.
+      stdin?.on('error', () => {}) // The server has ended, which `exited` reports.
       stdout?.on('data', (chunk: Buffer) => read(chunk))
       stdout?.on('error', (error: Error) => transport.onerror?.(error))
       stderr?.setEncoding('utf8').on('data', (text: string) => (words = (words + text).slice(-LAST_WORDS_LENGTH)))
@@ -81,7 +81,7 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
   }
 
   async function end() {
-    await starting?.catch(() => {}) // Whoever started it hears of it.
+    await starting?.catch(() => {}) // Whoever started the server gets the error.
     if (server) {
       server.stdin?.end()
       const hasEnded = await withinTimeout(

@@ -65,6 +65,6 @@ export async function mcpArgumentProblem(
     const checked = createSchemaValidator().getValidator(schema as JsonSchemaType)(args)
     return checked.valid ? undefined : { problem: checked.errorMessage, schema }
   } catch {
-    return undefined // The schema itself is wrong, or its search has no end.
+    return undefined // The schema itself is invalid, or checking it would never end.
   }
 }

@@ -110,7 +110,7 @@ export function followRemovals(): () => void {
   const look = () => void letGoOfRemoved().catch(captureFor('apps'))
   const following = subscribeApps(look)
   following.then(look, captureFor('apps'))
-  return () => void following.then((stop) => stop()).catch(() => {}) // It never began, which was reported.
+  return () => void following.then((stop) => stop()).catch(() => {}) // The subscription failed, which was reported.
 }
 
 async function letGoOfRemoved() {

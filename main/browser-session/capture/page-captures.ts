@@ -168,7 +168,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
   }
 
   const sendToPage = (guest: Guest, ...message: CaptureMessage) => script?.send(guest, message)
-  const reload = (guest: Guest) => void guest.command('Page.reload').catch(() => {}) // It is gone, or has crashed: nothing captures there.
+  const reload = (guest: Guest) => void guest.command('Page.reload').catch(() => {}) // The page is closed or has crashed, so it captures nothing.
 
   function hearReport({ frame, guest, value }: { frame: GuestFrame; guest: Guest; value: unknown }) {
     const report = ReportSchema.safeParse(value).data

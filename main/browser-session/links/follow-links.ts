@@ -46,7 +46,7 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     const page = pageAddressOfLink(address)
     if (page !== address) {
       // This is one of the app's own links to a file. Only local files may link to files.
-      if (/^file:/i.test(pageAddress)) await guest.load(page).catch(() => {}) // Its tab says why.
+      if (/^file:/i.test(pageAddress)) await guest.load(page).catch(() => {}) // The tab itself shows the error.
     } else if (await askToOpenInAnotherApp(guest, address, pageAddress)) await openInAnotherApp(address)
   }
 
@@ -56,7 +56,7 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     if (url)
       browser()
         .loadPage(tabId, url)
-        .catch(() => {}) // Its tab says why.
+        .catch(() => {}) // The tab itself shows the error.
   }
 
   /** Handles a link into a new tab, or a script that opens a window. */

@@ -31,7 +31,7 @@ async function downloadedVersion(record: string): Promise<string | undefined> {
     const { fileName, version } = RecordSchema.parse(JSON.parse(text))
     return version ?? versionInName(fileName)
   } catch {
-    return undefined // A record that cannot be read says nothing: the download stays.
+    return undefined // The record is unreadable, so the download is kept.
   }
 }
 

@@ -23,7 +23,7 @@ export function fatalErrorOf(pid: number, folder: string): string | undefined {
     const { header } = JSON.parse(readFileSync(path.join(folder, file), 'utf8')) as { header?: { event?: unknown } }
     return typeof header?.event === 'string' ? header.event : undefined
   } catch {
-    return undefined // The disk was full too.
+    return undefined // The file is incomplete, probably because the disk was full.
   }
 }
 

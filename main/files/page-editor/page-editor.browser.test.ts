@@ -83,7 +83,7 @@ async function openForEditing(name: string, content?: string, since?: number) {
   let turn: Promise<unknown> = Promise.resolve()
   function inTurn<Value>(work: () => Promise<Value>): Promise<Value> {
     const done = turn.then(work)
-    turn = done.catch(() => {}) // Told to whoever asked.
+    turn = done.catch(() => {}) // The caller gets the error from `done`.
     return done
   }
   async function answer(request: unknown) {

@@ -199,7 +199,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
       if (pageEdits.of(guest)?.generation !== generation) return
       pageEdits.end(guest)
       const { address } = guest.state()
-      if (isPageEditAddress(address)) await replacePage(guest, withoutPageEditParam(address)).catch(() => {}) // It went elsewhere.
+      if (isPageEditAddress(address)) await replacePage(guest, withoutPageEditParam(address)).catch(() => {}) // The page has navigated elsewhere.
     },
 
     /** Sends a message to the editor, unless the page has been loaded again since. */
@@ -216,7 +216,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
         if (edit && !isWithinPage) pageEdits.end(guest)
         if (isWithinPage || !isPageEditAddress(address)) return
         setImmediate(() => {
-          if (guest.state().address === address && !pageEdits.of(guest)) replacePage(guest, withoutPageEditParam(address)).catch(() => {}) // It went elsewhere.
+          if (guest.state().address === address && !pageEdits.of(guest)) replacePage(guest, withoutPageEditParam(address)).catch(() => {}) // The page has navigated elsewhere.
         })
       })
     },
@@ -230,7 +230,7 @@ async function isThere({ content, folder, name }: { folder: string; name: string
     const found = await lstat(file)
     return found.isFile() && found.size === content.length && (await readFile(file)).equals(content)
   } catch {
-    return false // Nothing has that name yet, or nobody may read it.
+    return false // The file doesn't exist or can't be read.
   }
 }
 

@@ -71,7 +71,7 @@ export function createFileThumbnails(services: ThumbnailServices) {
       const { complete, image } = await render(hostPath, theme, services)
       if (complete) await store.keep(key, { bytes: image, format: 'png' })
       return { image, complete }
-    }).catch(() => null) // The system may still have a picture of it.
+    }).catch(() => null) // The system may still have a thumbnail.
     if (!drawing?.image.length) return null
     return { ...(await pictures.run('fit', { source: drawing.image, box: squareOf(size) })), complete: drawing.complete }
   }

@@ -45,7 +45,7 @@ async function place(
     return { path: await placeUnderFreeName(staging, folder, name) }
   } finally {
     // If the file got its name, nothing is left here.
-    await atPersonsPlace(staging, ({ at }) => rm(at, { force: true })).catch(() => {}) // Its folder has gone.
+    await atPersonsPlace(staging, ({ at }) => rm(at, { force: true })).catch(() => {}) // The folder no longer exists.
     leftovers.remove(staging)
   }
 }

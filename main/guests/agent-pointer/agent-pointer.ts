@@ -80,7 +80,7 @@ async function runInPage(guest: Guest, expression: string, milliseconds: number)
     return guest.command('Runtime.evaluate', { expression, contextId, silent: true })
   }
   return withinTimeout(
-    run().catch(() => undefined), // The page has gone on.
+    run().catch(() => undefined), // The page has navigated away.
     milliseconds,
     () => undefined,
   )

@@ -56,7 +56,7 @@ export function pagePointer(): PagePointer {
       }
       if (!host.isConnected) {
         document.documentElement.append(host)
-        host.getBoundingClientRect() // Or it would not fade in.
+        host.getBoundingClientRect() // Forces a layout. Without it, the pointer wouldn't fade in.
       }
       host.style.opacity = '1'
       if ('x' in act && act.x !== undefined && act.y !== undefined) goTo(act.x, act.y)

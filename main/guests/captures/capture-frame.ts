@@ -70,7 +70,7 @@ async function captureInTurn(
     }
   }
   const asked = ask()
-  asked.catch(() => {}) // Told below.
+  asked.catch(() => {}) // Errors are handled below.
   const early = await withinTimeout(
     asked.then(() => true),
     DRAWN_BY_ITSELF_MS,

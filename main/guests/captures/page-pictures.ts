@@ -66,7 +66,7 @@ export function createPagePictures({ entryOf, folder, isKeptTab, logger, openWin
   async function keptPicture(key: string, page: string): Promise<PagePicture | null> {
     const own = holdingOf(key)
     if (!own.picture) {
-      const jpeg = await readFile(fileOf(key)).catch(() => undefined) // There is none yet.
+      const jpeg = await readFile(fileOf(key)).catch(() => undefined) // There is no picture yet.
       const address = jpeg && commentOf(jpeg)
       if (jpeg && address !== undefined) own.picture ??= pictureOf(address, jpeg)
     }
@@ -109,7 +109,7 @@ export function createPagePictures({ entryOf, folder, isKeptTab, logger, openWin
       const isGone = (key: string) => !isNamed(key) && !isKeptTab(key)
       for (const key of held.keys()) if (isGone(key)) held.delete(key)
       await inTurn(async () => {
-        const files = await readdir(folder()).catch(() => []) // There was no picture yet.
+        const files = await readdir(folder()).catch(() => []) // The folder doesn't exist before the first picture.
         const left = files.filter((file) => file.endsWith(PARTIAL_ENDING) || (file.endsWith(ENDING) && isGone(path.basename(file, ENDING))))
         for (const file of left) await rm(path.join(folder(), file), { force: true })
       })

@@ -32,11 +32,11 @@ function keepDrawing(window: AppWindow): () => void {
     } else if (!rest) {
       const { promise, resolve } = Promise.withResolvers<void>()
       rest = resolve
-      void window.whileDrawing(() => promise).catch(() => {}) // The window closed.
+      void window.whileDrawing(() => promise).catch(() => {}) // The window has closed.
     }
   }
   const stopListening = window.on('moved', ({ state }) => follow(state))
-  void window.state().then(follow, () => {}) // The window closed.
+  void window.state().then(follow, () => {}) // The window has closed.
   return () => {
     hasEnded = true
     stopListening()

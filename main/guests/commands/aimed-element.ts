@@ -79,7 +79,7 @@ export async function noteElementUnderPointer({ entry, frame, params, road }: Po
   const known = aimed.get(entry)
   if (known?.by === 'agent-browser' && known.frame === frame && isFresh(known) && isNear(known.point, point)) return
   aimed.delete(entry)
-  road('Runtime.releaseObjectGroup', { objectGroup: AIMED_GROUP }, frame).catch(() => {}) // It went with its page.
+  road('Runtime.releaseObjectGroup', { objectGroup: AIMED_GROUP }, frame).catch(() => {}) // The page has closed, and the object with it.
   const expression = `document.elementFromPoint(${point.x}, ${point.y})`
   const asked = road('Runtime.evaluate', { expression, objectGroup: AIMED_GROUP, silent: true }, frame).then(
     (answer) => (answer as { result?: { objectId?: string } } | undefined)?.result?.objectId,

@@ -35,7 +35,7 @@ export async function sendInput({ entry, frame, logger, method, params, road }: 
   const taken = isRendering ? send() : guest.window.whileDrawing(send)
   // While something is being dragged, a page may need every step.
   if (type !== 'mouseMoved' || (params as { buttons?: number }).buttons) return taken
-  taken.catch(() => {}) // The page is gone, as the next command says.
+  taken.catch(() => {}) // The page has closed. The next command reports it.
   moves.set(entry, taken)
   return {}
 }
@@ -56,7 +56,7 @@ export async function moveTaken(entry: GuestEntry, method: string, params: objec
   const isPress = (params as { type?: string }).type === 'mousePressed'
   const settled = taken.then(
     () => {},
-    () => {}, // As above.
+    () => {}, // The page has closed.
   )
   await withinTimeout(settled, isPress ? MOVE_BEFORE_PRESS_MS : MOVE_TAKEN_MS, () => undefined)
   if (moves.get(entry) === taken) moves.delete(entry)

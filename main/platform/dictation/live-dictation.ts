@@ -16,7 +16,7 @@ const SaidSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('end'), reason: z.string().optional(), complete: z.boolean().default(true) }),
 ])
 export type DictationEvent =
-  | { type: 'open'; /** Audio and Stop name the stream by it. */ id: string }
+  | { type: 'open'; /** Identifies the stream in the requests that send audio or stop it. */ id: string }
   | z.infer<typeof SaidSchema>
   | { type: 'unavailable'; failure: DictationFailure }
   | { type: 'lost' }
@@ -34,7 +34,7 @@ export async function* listenForDictation(given: Dictation): AsyncGenerator<Dict
   try {
     release = await dictationPlace(given.signal)
   } catch {
-    return // Given up before its turn came.
+    return // Canceled before it was this dictation's turn.
   }
   try {
     yield* streamDictation(given)

@@ -84,7 +84,7 @@ function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder)
   } catch {
-    return [] // nothing there, or no folder
+    return [] // The folder doesn't exist, or is a file.
   }
 }
 

@@ -16,6 +16,6 @@ export function freeBytes(folder: string): number {
     const { bavail, bsize } = statfsSync(folder)
     return bavail * bsize
   } catch {
-    return Infinity // No such folder, or no way to tell: not the reason.
+    return Infinity // Without a folder to measure, the disk can't be blamed.
   }
 }

@@ -114,7 +114,7 @@ test.for(guestCases)('in the browser, %s', async ([name, play]) => {
   const played = play({
     open: async () => (await makeGuest(name, within)).guest,
     addressOf: (path) => site.address + path,
-    crash: (guest) => void guest.command('Page.crash').catch(() => {}), // That is what it is for.
+    crash: (guest) => void guest.command('Page.crash').catch(() => {}), // The command fails because it crashes the page.
     ask: (guest, { kind, message, text }) => valueOf(guest, `${MAKE_DIALOG[kind]}(${JSON.stringify(message)}, ${JSON.stringify(text)})`),
   })
   await expect(played).resolves.toBeUndefined()

@@ -61,7 +61,7 @@ const isRunning = (pid: number) => {
   try {
     return process.kill(pid, 0)
   } catch {
-    return false // There is no such process.
+    return false // The process has ended.
   }
 }
 

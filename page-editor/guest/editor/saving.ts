@@ -38,7 +38,7 @@ export function createSaving({ ask, page, state, takeIn }: SavingServices) {
     timer = undefined
     pendingSince = 0
     const saved = work.then(save)
-    work = saved.catch(() => {}) // The window says so; the next change tries again.
+    work = saved.catch(() => {}) // The window shows the error, and the next change tries again.
     return saved
   }
   /** Saves now, for callers that don't wait. The window reports errors, and the next change tries again. */

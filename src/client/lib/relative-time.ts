@@ -23,7 +23,7 @@ export function formatRelativeTime(instant: Date | number, nowMs: number): strin
   const date = new Date(instant)
   const now = new Date(nowMs)
   const ageMs = nowMs - date.getTime()
-  if (ageMs < MINUTE_MS) return 'just now' // also what another computer's clock puts ahead of ours
+  if (ageMs < MINUTE_MS) return 'just now' // Includes times in the future, from a computer whose clock is ahead.
   if (ageMs < HOUR_MS) return ago.format(-Math.floor(ageMs / MINUTE_MS), 'minute')
   if (ageMs < DAY_MS) return ago.format(-Math.floor(ageMs / HOUR_MS), 'hour')
   const days = Math.round((startOfDay(now) - startOfDay(date)) / DAY_MS)

@@ -49,7 +49,7 @@ export async function withInnerFrames(tree: unknown, { ask, hides }: InnerFrames
         ...(childIds && { childIds: childIds.map(own) }),
       }))
     } catch {
-      return [] // The frame has gone meanwhile.
+      return [] // The frame no longer exists.
     }
   }
   return { ...(tree as Tree), nodes: await open(tree as Tree, 0) }

@@ -45,7 +45,7 @@ async function untilLoaded(
     if (frame === undefined) loads.observe(method, params)
     // The agent's program dismisses alerts, but connects only once the page is there.
     if (method === 'Page.javascriptDialogOpening' && (params as { type?: string }).type === 'alert')
-      browser.sendCommand(targetId, 'Page.handleJavaScriptDialog', { accept: true }).catch(() => {}) // The person was quicker.
+      browser.sendCommand(targetId, 'Page.handleJavaScriptDialog', { accept: true }).catch(() => {}) // The person has already closed it.
   })
   try {
     const next = await go()

@@ -100,7 +100,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (method === 'Page.frameStartedNavigating' && files.hides(url)) takeScriptsBack()
     if (method === 'Page.javascriptDialogOpening') {
       hasOpenDialog = (tabs.lastBrowserAgentActivity(targetId) ?? 0) > (browser.personInputAt(targetId) ?? 0)
-      hold?.cancel() // The page stands still until somebody answers.
+      hold?.cancel() // The page waits until the dialog is answered.
       const { message = '', type, url: asking } = params as { message?: string; type?: string; url?: string }
       if (type === 'alert' && !files.isClosed() && !files.hides(asking)) tabs.tellDriverOf(targetId, alertNews(message))
     }

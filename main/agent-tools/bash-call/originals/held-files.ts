@@ -211,7 +211,7 @@ function statsAt(file: string) {
   try {
     return lstatSync(file, { throwIfNoEntry: false })
   } catch {
-    return undefined // it can't be looked at, and so not be kept
+    return undefined // The file can't be examined, so it can't be kept either.
   }
 }
 
@@ -265,6 +265,6 @@ function fill(bytes: Uint8Array, file: string): string | undefined {
       closeSync(descriptor)
     }
   } catch {
-    return undefined // it can't be read, and so not be kept
+    return undefined // The file can't be read, so it can't be kept either.
   }
 }

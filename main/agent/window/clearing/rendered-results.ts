@@ -9,7 +9,7 @@ import { handOffStepIn } from '../../notes/hand-off.ts'
 // Relates two views of one history: the stored messages, and what a provider is sent of them.
 
 /** A result as it is sent to the provider. */
-export type RenderedResult = { text: string; /** What it carries beside words. */ files: number }
+export type RenderedResult = { text: string; /** The number of attached files. */ files: number }
 export type ClearableResult = { messageId: MessageId; partId: PartId; toolCallId: string; toolName: string }
 
 /** Shorter results and inputs are never cleared. */

@@ -63,7 +63,7 @@ function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder)
   } catch {
-    return [] // It went in this moment.
+    return [] // The folder has just been removed.
   }
 }
 

@@ -50,12 +50,12 @@ $shell::SHChangeNotify(0x2000, 0x1005, $folder, [IntPtr]::Zero)
 /** Builds an icon file with one picture: header, directory entry and picture. */
 function iconOf(png: Uint8Array): Uint8Array {
   const head = Buffer.alloc(22)
-  head.writeUInt16LE(1, 2) // an icon
-  head.writeUInt16LE(1, 4) // with one picture
+  head.writeUInt16LE(1, 2) // The type: an icon.
+  head.writeUInt16LE(1, 4) // The number of pictures.
   head.writeUInt8(PICTURE_WIDTH % 256, 6)
   head.writeUInt8(PICTURE_WIDTH % 256, 7)
   head.writeUInt16LE(1, 10)
-  head.writeUInt16LE(32, 12) // bits of a pixel
+  head.writeUInt16LE(32, 12) // Bits per pixel.
   head.writeUInt32LE(png.length, 14)
   head.writeUInt32LE(head.length, 18)
   return Buffer.concat([head, png])

@@ -63,7 +63,7 @@ async function renameByLink(from: string, to: string): Promise<boolean> {
   try {
     await unlink(from)
   } catch (error) {
-    await unlink(to).catch(() => {}) // Both names stand for the whole file.
+    await unlink(to).catch(() => {}) // If this fails too, the file has both names, and nothing is lost.
     throw error
   }
   return true
@@ -80,7 +80,7 @@ async function renameFolder(from: string, to: string, platform: NodeJS.Platform)
   try {
     await rename(from, to)
   } catch (error) {
-    await rmdir(to).catch(() => {}) // Somebody put something into it.
+    await rmdir(to).catch(() => {}) // Something has been added to the folder.
     throw codeOf(error) === 'ENOTEMPTY' ? failure('EEXIST', to) : error
   }
 }

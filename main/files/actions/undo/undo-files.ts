@@ -47,7 +47,7 @@ export function createUndoFiles(services: FileActionServices, tell: (progress: U
     const undone = last.then(() =>
       asked.journalId === undefined ? undoNewest(services, tell).finally(() => tell(null)) : undoNamed(asked.journalId, services),
     )
-    last = undone.catch(() => {}) // Told to whoever asked for it.
+    last = undone.catch(() => {}) // The caller gets the error from `undone`.
     return undone
   }
 }

@@ -75,7 +75,7 @@ async function prettyJson(hostPath: string, head: string, services: Services): P
   try {
     return JSON.stringify(unwrapped(JSON.parse(new TextDecoder().decode(bytes))), undefined, 2)
   } catch {
-    return head // It only calls itself JSON.
+    return head // The file isn't valid JSON, whatever its name says.
   }
 }
 
@@ -85,7 +85,7 @@ function unwrapped(value: unknown): unknown {
   try {
     return JSON.parse(value)
   } catch {
-    return value // Just a text.
+    return value // The value is plain text.
   }
 }
 

@@ -68,7 +68,7 @@ export async function renderPicture(hostPath: string, theme: PictureTheme, servi
       : onlyDocument(await (await import('./document-of.ts')).documentOf(hostPath, kind, theme, services))
     const complete = await window.load({ ...source, ...viewport, theme, withinMs: LOAD_TIMEOUT_MS })
     if (complete) {
-      await window.run(SETTLE_SCRIPT, SETTLE_TIMEOUT_MS).catch(() => {}) // It is drawn as it stands.
+      await window.run(SETTLE_SCRIPT, SETTLE_TIMEOUT_MS).catch(() => {}) // Draw the page as it is now.
       if (isPage) await new Promise((resolve) => setTimeout(resolve, SETTLE_MS))
     }
     const scale = PICTURE_HEIGHT / viewport.height

@@ -8,7 +8,7 @@ import { outsideArgs } from './outside-args.ts'
 import { projectReason } from './project-reason.ts'
 
 /** An install that may run outside the sandbox. */
-export type OutsidePlan = { args: string[]; /** Its real path. */ project: string }
+export type OutsidePlan = { args: string[]; /** The project's real path. */ project: string }
 
 type Wanted = { args: readonly string[]; cwd: string; layout: Layout; sandboxMakesLinks?: boolean | undefined }
 

@@ -105,7 +105,7 @@ export class OfficeRun {
       }
     } finally {
       // The shell's own file system no longer answers after the command was stopped.
-      await removeTree(pathOutOfSandbox(hostPathOf(folder))).catch(() => {}) // It lies among the agent's own temporary files.
+      await removeTree(pathOutOfSandbox(hostPathOf(folder))).catch(() => {}) // What remains is among the agent's temporary files, which are cleaned up.
     }
   }
 

@@ -107,7 +107,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     const old = bootScript
     bootScript = session.send('Page.addScriptToEvaluateOnNewDocument', { source: bootSource(link()) }).then(
       ({ identifier }) => identifier,
-      () => undefined, // The page is gone.
+      () => undefined, // The page has closed.
     )
     void Promise.all([old, bootScript]).then(([identifier]) => {
       if (identifier) session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
@@ -214,7 +214,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     services.onNews(said)
   }
   async function tellPlace() {
-    const place = await placeOf().catch(() => undefined) // The window closed meanwhile.
+    const place = await placeOf().catch(() => undefined) // The window has closed.
     if (!place || !isOpen) return
     const { bounds, state } = place
     const now = JSON.stringify([bounds, state])
@@ -253,7 +253,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   }
   /** Reports whether the page has the focus. Not every display tells the page when it gets it. */
   async function tellFocus() {
-    const hasFocus = hasBegun && (await runExpression(session, 'document.hasFocus()').catch(() => false)) // The window closed meanwhile.
+    const hasFocus = hasBegun && (await runExpression(session, 'document.hasFocus()').catch(() => false)) // The window has closed.
     if (hasFocus && !drawers) services.onNews({ kind: 'focus' })
   }
   async function whileDrawing<Value>(work: () => Promise<Value>): Promise<Value> {

@@ -102,6 +102,6 @@ export function decodePath(address: string): string | undefined {
     const decoded = decodeURIComponent(address.split(/[?#]/, 1)[0])
     return decoded.includes('\0') ? undefined : decoded
   } catch {
-    return undefined // A percent sign that begins nothing.
+    return undefined // The address contains a stray percent sign.
   }
 }

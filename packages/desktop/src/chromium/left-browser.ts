@@ -26,7 +26,7 @@ function holderOf(profile: string): number | undefined {
     const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(path.join(profile, 'SingletonLock'))) ?? []
     return host === hostname() ? Number(pid) : undefined
   } catch {
-    return undefined // Nobody has the profile.
+    return undefined // No browser uses the profile.
   }
 }
 
@@ -40,7 +40,7 @@ function commandOf(pid: number): string {
       timeout: 2000,
     })
   } catch {
-    return '' // It has ended.
+    return '' // The process has ended.
   }
 }
 
@@ -48,6 +48,6 @@ function textOf(file: string): string {
   try {
     return readFileSync(file, 'utf8')
   } catch {
-    return '' // There is none.
+    return '' // The file doesn't exist.
   }
 }

@@ -82,7 +82,7 @@ export function thisComputer(): Computer {
         accessSync(file, constants.X_OK)
         return true
       } catch {
-        return false // There is no such program.
+        return false // The program doesn't exist.
       }
     },
     read: (file) => (existsSync(file) ? readFileSync(file, 'utf8') : ''),

@@ -18,7 +18,7 @@ export async function processOfPage(pipe: Pipe, targetId: string): Promise<numbe
     own.tell('DOM.enable')
     await own.send('CSS.enable')
     return own.send('CSS.createStyleSheet', { frameId: targetId })
-  }).catch(() => undefined) // It crashed or went.
+  }).catch(() => undefined) // The page has crashed or closed.
   const [, pid] = /^style-sheet-(\d+)-/.exec(sheet?.styleSheetId ?? '') ?? []
   return pid === undefined ? undefined : Number(pid)
 }

@@ -61,7 +61,7 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
     drawers.clear()
     await leaving?.then(
       (running) => running.end(),
-      () => {}, // It never started, as its drawings were told.
+      () => {}, // The browser never started. The drawings have reported that.
     )
   }
 
@@ -104,7 +104,7 @@ export function createDrawing(settings: DrawingSettings): DrawingRoom {
     drawers.delete(drawer)
     drawer.window.then(
       (window) => window.close(),
-      () => {}, // It never opened.
+      () => {}, // The window never opened.
     )
   }
 

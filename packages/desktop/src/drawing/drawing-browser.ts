@@ -78,6 +78,6 @@ function residentBytes(pid: number): number {
   try {
     return Number(/^VmRSS:\s+(\d+) kB/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1] ?? 0) * 1024
   } catch {
-    return 0 // It has ended.
+    return 0 // The process has ended.
   }
 }

@@ -29,7 +29,7 @@ export async function makeWindow({ pipe, hosts, folder }: DrawingBrowser): Promi
   const page = pipe.session(sessionId)
 
   const broken = Promise.withResolvers<never>()
-  broken.promise.catch(() => {}) // Told to whoever has the window then.
+  broken.promise.catch(() => {}) // Whoever uses the window then gets the error.
   const stopListening = browser.on('Target.targetCrashed', (crashed) => {
     if (crashed.targetId === targetId) broken.reject(new Error('The page needed too much and was ended'))
   })

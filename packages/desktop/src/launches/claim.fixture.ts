@@ -10,5 +10,5 @@ const claimed = await claimLaunch(
 if (claimed.first) {
   console.log('first')
   claimed.launches.on('arguments', (later) => console.log(later.arguments.join(' ')))
-  setInterval(() => {}, 1000) // Stays until it is killed.
+  setInterval(() => {}, 1000) // Keeps the process running until it is killed.
 } else console.log('handed over')

@@ -69,6 +69,6 @@ function messageOf(text: string): LaunchMessage | undefined {
     const isWhole = Array.isArray(given) && given.every((one) => typeof one === 'string') && typeof workingFolder === 'string'
     return isWhole ? { arguments: given, workingFolder } : undefined
   } catch {
-    return undefined // No launch of ours speaks like this.
+    return undefined // The message didn't come from another launch of this app.
   }
 }

@@ -111,7 +111,7 @@ test('only the person reaches the place, and what is no launch is turned away', 
       let answer = ''
       const peer = connect(socket, () => peer.write(text))
       peer.on('data', (more) => (answer += more.toString()))
-      peer.on('error', () => {}) // It is cut off while it still speaks.
+      peer.on('error', () => {}) // The connection is cut while it is still sending.
       peer.on('close', () => resolve(answer))
     })
   for (const text of ['GET / HTTP/1.1\r\n\r\n', '{"arguments":[1],"workingFolder":"/"}\n', 'x'.repeat(5 * 1024 * 1024)])

@@ -38,6 +38,6 @@ function fileOf(argument: string, workingFolder: string): string | undefined {
     const file = argument.startsWith('file:') ? fileURLToPath(argument) : path.resolve(workingFolder, argument)
     return argument && existsSync(file) ? file : undefined
   } catch {
-    return undefined // An address that names no file of this computer.
+    return undefined // The address doesn't name a file on this computer.
   }
 }

@@ -2,11 +2,11 @@ import DOMPurify, { type Config } from 'dompurify'
 
 /** Markup that the window's libraries need, and that a sanitiser would otherwise remove. */
 const SETTINGS: Config = {
-  FORCE_BODY: true, // Keep a leading <style>.
-  ADD_TAGS: ['foreignobject', 'semantics', 'annotation'], // Diagrams and formulas.
+  FORCE_BODY: true, // Keeps a leading <style>.
+  ADD_TAGS: ['foreignobject', 'semantics', 'annotation'], // For diagrams and formulas.
   HTML_INTEGRATION_POINTS: { foreignobject: true },
   ADD_ATTR: ['part', 'exportparts', 'dominant-baseline', 'encoding', 'shadowrootmode'],
-  CUSTOM_ELEMENT_HANDLING: { tagNameCheck: /^media-/, attributeNameCheck: /^(?!on)[a-z-]+$/ }, // The media player's parts.
+  CUSTOM_ELEMENT_HANDLING: { tagNameCheck: /^media-/, attributeNameCheck: /^(?!on)[a-z-]+$/ }, // The parts of the media player.
 }
 
 type Policy = {

@@ -90,7 +90,7 @@ function isThere(file: string): boolean {
   try {
     return lstatSync(file, { throwIfNoEntry: false }) !== undefined
   } catch {
-    return false // In a folder that this person may not read.
+    return false // The person may not read the folder.
   }
 }
 

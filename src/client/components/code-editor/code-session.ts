@@ -192,7 +192,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
       ?.load()
       .then(
         (support) => view.dispatch({ effects: language.reconfigure(support) }),
-        () => {}, // a grammar that does not come leaves the code plain
+        () => {}, // Without its grammar, the code stays plain.
       )
 
   return {

@@ -24,7 +24,7 @@ export function formatCause(cause: unknown): string {
   try {
     return JSON.stringify(cause) ?? String(cause)
   } catch {
-    return Object.prototype.toString.call(cause) // it refers to itself
+    return Object.prototype.toString.call(cause) // The value refers to itself.
   }
 }
 
@@ -33,6 +33,6 @@ function memberOf(value: unknown, name: string): unknown {
   try {
     return (value as Record<string, unknown>)[name]
   } catch {
-    return undefined // a getter of what was thrown fails
+    return undefined // The property has a getter that throws.
   }
 }

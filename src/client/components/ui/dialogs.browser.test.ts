@@ -100,7 +100,7 @@ test('a deletion under way cannot be left; one that failed says so in its place 
   await call(page, 'fail')
   await page.getByRole('alert').waitFor()
   await page.getByRole('button', { name: 'Try again' }).waitFor()
-  await page.keyboard.press('Enter') // the focus has stayed with it
+  await page.keyboard.press('Enter') // The button still has the focus.
   await page.getByText('Deleting…').waitFor()
   await call(page, 'finish')
   await expect.poll(() => dialog.count()).toBe(0)

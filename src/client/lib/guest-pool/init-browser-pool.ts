@@ -60,5 +60,5 @@ function openPageMenu({ targetId, ...news }: GuestNews): void {
   const { left, top, width } = element.getBoundingClientRect()
   const scale = (width / (element.offsetWidth || width)) * pooled.zoom
   const at = { x: left + news.event.x * scale, y: top + news.event.y * scale }
-  void rpcClient.browser.openPageMenu.call({ targetId, at }).catch(() => {}) // The page went.
+  void rpcClient.browser.openPageMenu.call({ targetId, at }).catch(() => {}) // The page has closed.
 }

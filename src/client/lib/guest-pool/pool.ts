@@ -164,7 +164,7 @@ function placeGuest(targetId: BrowserTargetId): void {
       inheritKeyboardOnArrival(targetId)
     }
     applyPaintHost(pooled)
-    if (pooled.state?.isFullScreen) void document.exitFullscreen().catch(() => {}) // It has left by itself.
+    if (pooled.state?.isFullScreen) void document.exitFullscreen().catch(() => {}) // The window has already left full screen.
     return
   }
   const [owner, claim] = winner

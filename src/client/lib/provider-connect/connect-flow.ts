@@ -26,7 +26,7 @@ export function createConnectFlow<Input>({ onCancel, run }: ConnectAttempt<Input
     if (!given) return
     current = undefined
     // Only cancel a sign-in that is still in progress. Otherwise this would end one that another surface has started since.
-    if (given.phase === 'signing-in') onCancel().catch(() => {}) // Then the connection to the main process is gone, and the sign-in with it.
+    if (given.phase === 'signing-in') onCancel().catch(() => {}) // The connection to the main process is lost, which ends the sign-in too.
     given.abort.abort()
     given.end(result)
     tell()

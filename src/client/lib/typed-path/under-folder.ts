@@ -1,6 +1,6 @@
 // Resolves a path that is typed in a folder: a plain name is relative to that folder, and dots are resolved.
 
-type Over = { /** The folder that the field belongs to. */ here: string; home: string }
+type Over = { /** The folder to which the path is relative. */ here: string; home: string }
 
 const separatorIn = (path: string) => (path.includes('\\') && !path.includes('/') ? '\\' : '/')
 const HOME = /^~(?=[\\/]|$)/

@@ -57,7 +57,7 @@ async function collect(window: OwnWindow, { from, to }: { from?: string; to?: st
   }
   for (const one of guestsOf(window)) if (one.id !== from && one.id !== to) void tellWatch(one)
   if (from !== to) await ask(from)
-  const settle = (isAgain: boolean) => runInWindow(window, settleKeys, undefined, strays.splice(0), isAgain).catch(() => []) // It closed.
+  const settle = (isAgain: boolean) => runInWindow(window, settleKeys, undefined, strays.splice(0), isAgain).catch(() => []) // The window has closed.
   let left = await settle(false)
   // Keys that the person presses while the window's page receives these wait there.
   while (to === undefined && left.length > 0) {

@@ -5,4 +5,4 @@ export const elementOf = (id: string) => `document.querySelector('[data-guest=' 
 
 /** Calls a method of the element, if it still exists. */
 export const askElement = (window: OwnWindow, id: string, call: string) => runExpression(window.session, `${elementOf(id)}?.${call}`)
-export const tellElement = (window: OwnWindow, id: string, call: string) => void askElement(window, id, call).catch(() => {}) // It closed.
+export const tellElement = (window: OwnWindow, id: string, call: string) => void askElement(window, id, call).catch(() => {}) // The window has closed.

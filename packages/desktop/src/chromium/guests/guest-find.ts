@@ -20,7 +20,7 @@ export function createFind(one: HeldGuest): Pick<Guest, 'find'> & { stop: Guest[
     const asked = session.send('Runtime.evaluate', { expression, contextId, returnByValue: true })
     return asked.then(
       ({ result }) => result.value as unknown,
-      () => undefined, // The frame is gone.
+      () => undefined, // The frame no longer exists.
     )
   }
 

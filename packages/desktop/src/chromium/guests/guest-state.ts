@@ -46,7 +46,7 @@ export function trackGuest(one: HeldGuest) {
     change({ canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 })
   }
   let looked = Promise.resolve()
-  const historyMoved = () => void (looked = lookAtHistory().catch(() => {})) // It is gone.
+  const historyMoved = () => void (looked = lookAtHistory().catch(() => {})) // The page has closed.
 
   function settle(loader: string) {
     settled = loader
@@ -173,7 +173,7 @@ export function trackGuest(one: HeldGuest) {
         if (result.value !== 'loading') isRead()
         if (result.value === 'complete') isLoaded()
       }
-      asked.then(hear, () => {}) // It is gone.
+      asked.then(hear, () => {}) // The page has closed.
     },
     standIn: () => {
       hasStandIn = true

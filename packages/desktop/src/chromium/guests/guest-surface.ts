@@ -33,7 +33,7 @@ export function createSurface({ session }: HeldGuest, window: OwnWindow, id: str
       return await work()
     } finally {
       const uncover = `document.querySelector('[data-cover-of=' + CSS.escape(${JSON.stringify(id)}) + ']')?.remove()`
-      await runExpression(window.session, uncover).catch(() => {}) // The window closed.
+      await runExpression(window.session, uncover).catch(() => {}) // The window has closed.
     }
   }
   return { size, whileStill }

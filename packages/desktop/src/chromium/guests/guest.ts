@@ -117,7 +117,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     const remove = ({ identifier }: { identifier: string }) => session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier })
     // A page that hangs never answers. Leave it anyway.
     await settledWithin(added, SCRIPT_WAIT_MS)
-    return () => void added.then(remove, () => {}) // It is gone.
+    return () => void added.then(remove, () => {}) // The page has closed.
   }
   async function step(by: number) {
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
@@ -186,7 +186,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       else if (said.kind === 'stray') takeStray(window, said.key)
       else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
-      else if (said.kind === 'leaving') leaving.calledOff(() => navigate(said.address)).catch(() => {}) // The page says why, or is gone.
+      else if (said.kind === 'leaving') leaving.calledOff(() => navigate(said.address)).catch(() => {}) // The page shows the error, or has closed.
       else if (said.kind === 'input') {
         if (said.input === 'key') noteTyping(window)
         if (inputs.isOurs(said.input)) return

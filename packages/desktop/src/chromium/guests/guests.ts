@@ -166,7 +166,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
   function lookAgain(targetId: string) {
     browser.send('Target.getTargetInfo', { targetId }).then(
       ({ targetInfo }) => changed(targetInfo),
-      () => {}, // It is gone.
+      () => {}, // The page has closed.
     )
   }
   function changed({ targetId, url, parentId }: Parameters<GuestsRoom['changed']>[0]) {
@@ -184,7 +184,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     if (guest || !held.has(targetId)) return
     const unmarked = `document.querySelectorAll('controlledframe:not([data-guest])').forEach((frame) => frame.remove())`
     const expression = id === undefined ? unmarked : `${elementOf(id)}?.remove()`
-    for (const each of window ? [window] : windows.all()) void each.run(expression).catch(() => {}) // It closed, and its guests with it.
+    for (const each of window ? [window] : windows.all()) void each.run(expression).catch(() => {}) // The window has closed, and its pages with it.
   }
 
   return {

@@ -71,7 +71,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
         .map(([contextId]) =>
           to.send('Runtime.evaluate', { expression: `tesselwickGuest.${what}()`, contextId }).then(
             ({ result }) => result.value === true && resolve(true),
-            () => {}, // The frame is gone.
+            () => {}, // The frame no longer exists.
           ),
         ),
     )

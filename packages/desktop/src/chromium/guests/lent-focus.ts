@@ -62,7 +62,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
   const returned = Promise.withResolvers<void>()
   const inTurn = (next: () => Promise<void>) => {
     const done = desk.turn.then(next)
-    desk.turn = done.catch(() => {}) // Told to whoever asked.
+    desk.turn = done.catch(() => {}) // The caller gets the error from `done`.
     return done
   }
   const setLoan = (loan: Loan | undefined) => {
@@ -94,7 +94,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
     const taken = work()
     const settled = taken.then(
       () => void (isTaken = true),
-      () => void (isTaken = true), // Told to whoever asked.
+      () => void (isTaken = true), // The caller gets the error from `taken`.
     )
     const told = act === 'only' || act === 'press' ? taken.finally(() => returned.promise) : taken
     told.then(answer.resolve, answer.reject)
@@ -115,7 +115,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
     const taking = takeBack()
     // A busy page handles a press later, and takes the focus only then.
     const whole = taking.then(() => (isTaken || !isForeign ? undefined : settled.then(() => inTurn(takeBack))))
-    whole.finally(() => endWatchLater(one)).then(returned.resolve, returned.resolve) // The window closed.
+    whole.finally(() => endWatchLater(one)).then(returned.resolve, returned.resolve) // If the window has closed, there is nothing to return.
     await taking
   }
   inTurn(borrow).catch(answer.reject)

@@ -22,7 +22,7 @@ export async function makeWay(one: HeldGuest, pipe: Pipe, { isCrashed }: GuestSt
   // A page that is gone blocks nobody.
   const answered = one.session.send('Runtime.evaluate', { expression: '0' }).then(isThere, isThere)
   const isFree = await withinTimeout(answered, HANGS_AFTER_MS, () => false)
-  if (!isFree) await endScriptsForNext(one, pipe).catch(() => {}) // It went meanwhile.
+  if (!isFree) await endScriptsForNext(one, pipe).catch(() => {}) // The page has closed.
   return isFree
 }
 

@@ -55,7 +55,7 @@ export async function pressAgain(window: OwnWindow, strays: StrayKey[]): Promise
     const type = !isDown ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown'
     const commands = isDown && modifiers === META ? MAC_COMMANDS[key] : undefined
     const press = { type, key, code, windowsVirtualKeyCode: keyCode, modifiers, location, autoRepeat: isRepeat, text, commands } as const
-    sent.push(window.session.send('Input.dispatchKeyEvent', press).catch(() => {})) // It closed.
+    sent.push(window.session.send('Input.dispatchKeyEvent', press).catch(() => {})) // The window has closed.
   }
   await Promise.all(sent)
 }
@@ -86,7 +86,7 @@ export const tellWatch = (one: HeldGuest, keys?: OwnKey[], isBorrowed = false, w
 /** Runs an expression with our script in each of the page's frames. */
 export async function runInFrames(one: HeldGuest, expression: string, withinMs = PAGE_AWAITED_MS) {
   const tell = ({ session, worlds }: GuestPart) =>
-    Promise.all(Array.from(worlds.keys(), (contextId) => session.send('Runtime.evaluate', { expression, contextId }).catch(() => {}))) // It is gone.
+    Promise.all(Array.from(worlds.keys(), (contextId) => session.send('Runtime.evaluate', { expression, contextId }).catch(() => {}))) // The page has closed.
   const [page, ...others] = Array.from(one.parts.values(), tell)
   await withinTimeout(page, withinMs)
   // Dozens of frames from other sites, each in its own process, would delay every key.

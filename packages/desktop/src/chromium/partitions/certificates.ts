@@ -52,7 +52,7 @@ export function createCertificates(rules: PartitionRules, logger: Logger) {
     for (let times = 0; !chain.length && times < LOOKS; times++) {
       if (times) await wait(LOOK_MS, undefined, { ref: false })
       const asked = await session.send('Network.getCertificate', { origin: url.origin }).catch(() => undefined)
-      if (!asked) return // It is gone.
+      if (!asked) return // The page has closed.
       chain = asked.tableNames
     }
     if (chain.length && digitsOf(new X509Certificate(Buffer.from(chain[0], 'base64')).fingerprint256) === fingerprint) return

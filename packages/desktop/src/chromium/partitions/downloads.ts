@@ -89,7 +89,7 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
         move(to === undefined && state === 'completed' ? { state: 'canceled' } : { state, isPaused: false, ...(to && { filePath: to }) })
       } catch (error) {
         logger.warn('A download could not be put into its place', error)
-        await rm(staged, { force: true }).catch(() => {}) // Emptied at the next start.
+        await rm(staged, { force: true }).catch(() => {}) // The next launch empties this folder.
         move({ state: 'failed', isPaused: false })
       }
       // Nobody sees the browser's own list of downloads.
@@ -118,7 +118,7 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
       }
     })
 
-    const asked = await itemOf(guid).catch(() => undefined) // Known by its last address then.
+    const asked = await itemOf(guid).catch(() => undefined) // Without the item, the download is named after its last address.
     const download: Download = {
       id: guid,
       askedAddress: originalAddress(asked?.url || file.url),
@@ -174,7 +174,7 @@ async function put(from: string, to: string) {
       await copyFile(from, beside)
       await rename(beside, to)
     } catch (failure) {
-      await rm(beside, { force: true }).catch(() => {}) // The first failure says why.
+      await rm(beside, { force: true }).catch(() => {}) // Report the first failure, not this one.
       throw failure
     }
     await rm(from, { force: true })

@@ -55,7 +55,7 @@ export function createLocalFiles(secret: Buffer, downloads: string): LocalFiles 
     try {
       return spelled(pathname).startsWith(dropped)
     } catch {
-      return false // No path of a file.
+      return false // The address isn't the path of a file.
     }
   }
   const hostOf = (pathname: string) => {
@@ -128,7 +128,7 @@ export async function readLocal(address: string, headers: Header[], given?: File
       await file.close()
     }
   } catch {
-    return MISSING // Not there, not to be read, or no path of this system.
+    return MISSING // The file doesn't exist, can't be read, or its path isn't valid on this system.
   }
 }
 

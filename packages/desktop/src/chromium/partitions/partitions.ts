@@ -133,7 +133,7 @@ function createPartition(name: string, options: PartitionsOptions & { begin: () 
       if (!own) throw new Error('The page is gone')
       return await work(own.session)
     } finally {
-      await guest.close().catch(() => {}) // Its window closed.
+      await guest.close().catch(() => {}) // The window has closed.
     }
   }
 

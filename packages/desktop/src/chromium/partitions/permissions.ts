@@ -80,7 +80,7 @@ async function addressOf(one: RuledGuest, { id, isMain }: PermissionAsk['frame']
   if (isMain) return one.guest.state().address
   for (const { session, kind } of one.parts.values()) {
     if (kind !== 'page' && kind !== 'iframe') continue
-    const tree = await session.send('Page.getFrameTree').catch(() => undefined) // It is gone.
+    const tree = await session.send('Page.getFrameTree').catch(() => undefined) // The page has closed.
     const waiting = tree ? [{ at: tree.frameTree, around: '' }] : []
     for (let next = waiting.pop(); next; next = waiting.pop()) {
       const { frame, childFrames = [] } = next.at

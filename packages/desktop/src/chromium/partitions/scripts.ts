@@ -91,7 +91,7 @@ export function createScript({ source, world = 'own' }: GuestScript, guests: Ite
       const script = { source: text, runImmediately: true, ...(world === 'own' && { worldName: OWN_WORLD }) }
       const adding = session.send('Page.addScriptToEvaluateOnNewDocument', script).then(
         ({ identifier }) => identifier,
-        () => undefined, // The page is gone.
+        () => undefined, // The page has closed.
       )
       added.set(part, adding)
     },

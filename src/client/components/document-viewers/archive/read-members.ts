@@ -15,7 +15,7 @@ const MAX_LIST_BYTES = 128 * 1024 * 1024
 /** Limits the names of files and of their folders: a list of a few bytes can ask for billions. */
 const MAX_NAMES = 1_000_000
 
-type ArchiveListing = { members: ArchiveMember[]; /** There are more than were read. */ isCut: boolean }
+type ArchiveListing = { members: ArchiveMember[]; /** The archive has more members than were read. */ isCut: boolean }
 type ReadPart = (start: number, end: number) => Promise<Uint8Array>
 
 /** Lists the files in the zip at an address. Rejects if it isn't a zip. */

@@ -50,7 +50,7 @@ function PptxSlideThumbnail({ controller, index }: { controller: PptxViewerContr
         if (isGone) painted()
         else dispose = painted
       },
-      () => undefined, // Its box stays empty, and the others are painted all the same.
+      () => undefined, // This thumbnail stays empty. The others are drawn anyway.
     )
     return () => {
       isGone = true

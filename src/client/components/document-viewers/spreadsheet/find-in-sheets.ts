@@ -1,6 +1,6 @@
 import type { XlsxViewerController } from '@extend-ai/react-xlsx'
 
-export type SheetMatch = { col: number; row: number; /** The place of its sheet's tab. */ tab: number }
+export type SheetMatch = { col: number; row: number; /** The index of the sheet. */ tab: number }
 
 /** Without a limit, the matches for a common letter in a large workbook would fill the window's memory. */
 export const MAX_SHEET_MATCHES = 10_000

@@ -9,7 +9,7 @@ const SAY_AGO_MS = 60_000
 /** A change that a view picks up this soon after its tab was opened again happened while the tab was hidden. */
 const RETURN_MS = 2000
 
-export type UpdatedNoteState = { shown: boolean; ago?: string; /** Counts the notes of one run of writes. */ turn: number }
+export type UpdatedNoteState = { shown: boolean; ago?: string; /** Counts the notes within one series of changes. */ turn: number }
 /** Reports that the view shows a new write, made at `at`. */
 export type MarkUpdated = (at?: number) => void
 

@@ -14,7 +14,7 @@ export function splitMarkdownBlocks(text: string): string[] {
 }
 
 /** A block as written. A long one has an `end` from which parsing can continue. */
-export type SourceBlock = { source: string; end?: OpenEnd; /** It is the next piece of a long paragraph. */ goesOn?: true }
+export type SourceBlock = { source: string; end?: OpenEnd; /** The block continues the paragraph before it. */ goesOn?: true }
 
 /** The blocks of a text, and what is needed to continue from the point that no further text can change. */
 export type BlockReading = { text: string; blocks: readonly SourceBlock[]; settled: Fold }

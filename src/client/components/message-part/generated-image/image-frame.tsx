@@ -12,7 +12,7 @@ import { ToolCardActions } from '../tool-card/tool-card.tsx'
 import { copyImage, useChatImagePlace, useChatImageSrc, type ChatImage } from './chat-image.ts'
 import { ImageWaitBloom } from './image-wait-bloom.tsx'
 
-type OfChat = { /** The chat's. */ id?: string }
+type OfChat = { /** The chat's id. */ id?: string }
 
 /** The space for a picture, which is reserved as soon as it is requested. Previews and the result replace each other in it. */
 const ImageFrame = ({ children }: { children: ReactNode }) => (

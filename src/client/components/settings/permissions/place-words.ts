@@ -1,7 +1,7 @@
 import type { PlaceId } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { AppWindow, Cloud, Download, FileText, HardDrive, Image, KeyRound, Monitor, Music, type LucideIcon } from 'lucide-react'
 
-type PlaceWords = { name: string; icon: LucideIcon; /** For a place that one path does not tell. */ line?: string }
+type PlaceWords = { name: string; icon: LucideIcon; /** Explains a place that no single path describes. */ line?: string }
 
 /** The names of the built-in places that have an access level. */
 export const PLACE_WORDS: Record<Exclude<PlaceId, 'output'>, PlaceWords> = {

@@ -142,7 +142,7 @@ function causeWords(cause: unknown): string | undefined {
   try {
     return JSON.stringify(cause)
   } catch {
-    return undefined // it refers to itself; the log has it whole
+    return undefined // The value refers to itself. The log has all of it.
   }
 }
 

@@ -20,7 +20,11 @@ export const isKeyboardInList = (): boolean => isHeld
 const DRAW_WAIT_FRAMES = 60
 const COMPOSER = '[data-keyboard-home="1"]'
 
-type Focusing = { framesLeft?: number; onFocused?: (words: HTMLElement) => void; /** Where the composer stands. */ screen?: string }
+type Focusing = {
+  framesLeft?: number
+  onFocused?: (words: HTMLElement) => void
+  /** The screen that contains the composer. */ screen?: string
+}
 
 /** Focuses the composer of the current chat as soon as it is drawn. */
 export function focusComposerWhenDrawn(focusing: Focusing = {}): void {

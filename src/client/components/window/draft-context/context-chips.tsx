@@ -110,7 +110,7 @@ function IncludedChip({ item, ...chip }: ChipProps & { isSelected: boolean; item
   return <ContextChip mark={<TabItemMark item={item} />} paths={item.items?.map(({ path }) => path)} {...named} {...chip} />
 }
 
-type ItemNamed = { name: string; /** Of a kept copy. */ version?: number }
+type ItemNamed = { name: string; /** Set for an earlier version of a file. */ version?: number }
 
 function useItemNamed(item: TabItem): ItemNamed {
   const name = nameOfItem(item, { appsBySlug: useAppsBySlug(), taskTitles: useTaskTitles() })

@@ -3,7 +3,7 @@ import type { DraftContext } from '../../../../shared/drafts.ts'
 import { keptMembersAtom } from '../../../lib/kept-state.ts'
 import { lineKeyOf } from '../draft-context/context-lines.ts'
 
-const PutInSchema = z.object({ /** The keys of what the draft is about. */ keys: z.array(z.string()).readonly(), words: z.string() })
+const PutInSchema = z.object({ /** Identify what the draft is about. */ keys: z.array(z.string()).readonly(), words: z.string() })
 type PutIn = z.infer<typeof PutInSchema>
 
 export const putInOf = (context: readonly DraftContext[], words: string): PutIn => ({ keys: context.map(lineKeyOf), words: words.trim() })

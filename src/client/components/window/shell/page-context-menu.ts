@@ -58,7 +58,7 @@ let notedAt = -Infinity
 function noteWriting({ target, timeStamp }: Event) {
   if (timeStamp - notedAt < NOTED_FOR_MS || !(target instanceof HTMLElement && target.spellcheck)) return
   notedAt = timeStamp
-  rpcClient.spelling.prepare.call().catch(() => {}) // Then the menu has no corrections.
+  rpcClient.spelling.prepare.call().catch(() => {}) // If this fails, the menu has no corrections.
 }
 
 function parametersOf(target: EventTarget | null): ContextMenuParameters {

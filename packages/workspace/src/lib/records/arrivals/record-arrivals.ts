@@ -268,7 +268,7 @@ export class RecordArrivals {
       }
       return names.some(isOther) || Array.from(files.keys()).some((name) => !names.includes(name))
     } catch {
-      return true // The look finds out what is amiss.
+      return true // Reading the files will show what is wrong.
     }
   }
 

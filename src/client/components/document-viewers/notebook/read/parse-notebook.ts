@@ -10,7 +10,7 @@ export type NotebookCell = {
   executionCount: number | null
   outputs: readonly NotebookOutput[]
 }
-export type Notebook = { cells: readonly NotebookCell[]; /** What its code is written in. */ language: string }
+export type Notebook = { cells: readonly NotebookCell[]; /** The programming language of the code cells. */ language: string }
 
 /** Parses a notebook of format 3 or later. Throws if the text isn't a notebook, and skips what it can't read inside one. */
 export function parseNotebook(text: string): Notebook {

@@ -45,7 +45,7 @@ export function NotificationsStep({ hold, onBack, onContinue }: Pick<SetupStepPr
     const look = async () => {
       if ((await rpcClient.notifications.status.call()) === 'allowed') send({ type: 'turnedOn' })
     }
-    const onFocus = () => void look().catch(() => {}) // Without an answer it stays as it was.
+    const onFocus = () => void look().catch(() => {}) // Without an answer, nothing changes.
     addEventListener('focus', onFocus)
     return () => removeEventListener('focus', onFocus)
   }, [isRefused])

@@ -67,7 +67,7 @@ export function createEditSession(services: EditSessionServices) {
     timeoutMs: ANSWER_WITHIN_MS,
     send(message) {
       if (generation === undefined || starting) throw new Error('The page is not open for editing')
-      void tell(generation, message).catch(() => {}) // Then no answer comes.
+      void tell(generation, message).catch(() => {}) // The page then gets no answer.
     },
   })
 
@@ -82,7 +82,7 @@ export function createEditSession(services: EditSessionServices) {
       generation = next
       for (const heard of early.splice(0)) take(heard)
     })
-    opening = loaded.catch(() => {}) // Whoever asked for it hears why.
+    opening = loaded.catch(() => {}) // The caller gets the error from `loaded`.
     return loaded
   }
 
@@ -131,7 +131,7 @@ export function createEditSession(services: EditSessionServices) {
     if (message.type === 'taken') return tellTaken(message.taken)
     // The page is closing. If the save fails, the next edit starts with this text.
     if (message.type === 'keep') return void answer({ ...message, ask: 'save' }).catch(() => {})
-    const reply = (more: { result?: unknown; error?: string }) => tell(from, { type: 'answer', id: message.id, ...more }).catch(() => {}) // The page is gone.
+    const reply = (more: { result?: unknown; error?: string }) => tell(from, { type: 'answer', id: message.id, ...more }).catch(() => {}) // The page has closed.
     return void Promise.resolve(message.request)
       .then((request) => answer(EditorAskSchema.parse(request)))
       .then(

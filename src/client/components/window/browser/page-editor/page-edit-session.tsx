@@ -110,7 +110,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
     const over = new AbortController()
     void followLeftEdits(leftName(path), over.signal, ({ edits, settle }) => {
       const held = HeldSchema.safeParse(edits).data
-      if (held) next.takeUp(held).then(settle, () => {}) // It is offered again.
+      if (held) next.takeUp(held).then(settle, () => {}) // The edits will be offered again.
       else settle()
     })
     const stopFlush = registerFileFlush(path, async () => {

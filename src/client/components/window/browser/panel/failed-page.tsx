@@ -13,7 +13,7 @@ import { PageNotice } from './page-notice.tsx'
 export function FailedPage({ failure, guest }: { failure: PageFailure; guest: GuestHandle | undefined }) {
   const { below, certificate, load, located, targetId, url } = failure
   const changeFailure = useSetAtom(changeFailureAtom)
-  const open = () => void guest?.load(url).catch(() => {}) // Then this stands here again.
+  const open = () => void guest?.load(url).catch(() => {}) // If it fails again, this screen comes back.
   const again = (
     // After a refused certificate, the previous page is still loaded, so reloading would load that one.
     <Button onClick={certificate === undefined ? () => guest?.reload() : open} size="sm" type="button">
@@ -23,7 +23,7 @@ export function FailedPage({ failure, guest }: { failure: PageFailure; guest: Gu
   const trust = () =>
     rpcClient.browser.trustCertificate.call({ targetId, url }).then(
       (isTrusted) => isTrusted && open(),
-      () => {}, // The page is gone.
+      () => {}, // The page has closed.
     )
   const hasPage = guest !== undefined && guest.url() !== '' && guest.url() !== 'about:blank'
   const back = hasPage && (

@@ -64,7 +64,7 @@ export function watchFailures({ change, guest, lastLoad, locate }: FailureServic
     }
     change(() => failure)
     const tell = (located: LocatedTypedPath) => change((now) => (now === failure && !hasStopped ? { ...now, located } : now))
-    locate(url)?.then(tell, () => {}) // The page's own reason stands.
+    locate(url)?.then(tell, () => {}) // The failure keeps the reason that the page gave.
   }
   const note = (status: number, url: string) => void (noted = status >= 400 ? { status, url } : undefined)
   async function judge() {
@@ -98,7 +98,7 @@ export function watchFailures({ change, guest, lastLoad, locate }: FailureServic
     else note(last.httpResponseCode, last.url)
     void judge()
   }
-  lastLoad().then(catchUp, () => {}) // It is told with the next load.
+  lastLoad().then(catchUp, () => {}) // The next load reports it.
   return () => {
     hasStopped = true
     for (const stop of stops) stop()

@@ -51,7 +51,7 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
     if (!windowTabs.state().tabs.some((tab) => tab.id === id)) return
     windowTabs.apply((state) => pageNavigated(state, id, url))
     const guest = getGuest(targetOf(id))
-    if (guest) guest.load(url).catch(() => {}) // Its tab says why.
+    if (guest) guest.load(url).catch(() => {}) // The tab itself shows the error.
     else begin(id, url)
   }
 
@@ -116,7 +116,7 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
       const tab = windowTabs.state().tabs.find((one) => one.id === id)
       if (tab?.kind !== 'page') return false
       const { url } = tab
-      openPage({ targetId: targetOf(id), ...(url && url !== 'about:blank' ? { restoreUrl: url } : {}) }).catch(() => {}) // Its tab says so.
+      openPage({ targetId: targetOf(id), ...(url && url !== 'about:blank' ? { restoreUrl: url } : {}) }).catch(() => {}) // The tab itself shows the error.
       return true
     },
     takeKeyboardOnArrival: (id) => services.takeKeyboardOnArrival(targetOf(id)),

@@ -45,7 +45,7 @@ export async function keepingScroll<Answer>(guest: Pick<GuestHandle, 'on' | 'run
   }
   const stop = guest.on('did-stop-loading', () => {
     stop()
-    if (guest.url() === url) guest.run(holdAt(own)).then(arrive, arrive) // Or it went meanwhile.
+    if (guest.url() === url) guest.run(holdAt(own)).then(arrive, arrive) // An error means that the page has closed.
     else arrive()
   })
   try {
@@ -61,5 +61,5 @@ export async function keepingScroll<Answer>(guest: Pick<GuestHandle, 'on' | 'run
 export function scrollOnArrival(guest: Pick<GuestHandle, 'run'>, by: Place): void {
   const place = onTheirWay.get(guest)
   if (place) Object.assign(place, { x: place.x + by.x, y: place.y + by.y })
-  else guest.run(`scrollBy({ left: ${by.x}, top: ${by.y}, behavior: 'instant' })`).catch(() => {}) // It is gone.
+  else guest.run(`scrollBy({ left: ${by.x}, top: ${by.y}, behavior: 'instant' })`).catch(() => {}) // The page has closed.
 }

@@ -21,9 +21,9 @@ export type Agent = {
   /** By the names that the model uses. */
   agentTools: Readonly<Record<string, ModelTool>>
   getTools: () => ModelTool[]
-  /** Returns the current system prompt. A session that began with another one is told everything anew. */
+  /** Returns the current system prompt. A session that began with another one gets a new baseline. */
   systemPrompt?: () => string
-  /** Returns the messages that start a session's history when it is told everything anew. */
+  /** Returns the messages that start a session's history whenever it gets a new baseline. */
   getMessages: (of: OfSession & { model: AIGatewayModel }) => Promise<SessionMessage[]>
 }
 

@@ -79,7 +79,7 @@ export function writeDraftFile(file: string, draft: DraftFile): void {
   writeWholeFile(file, renderDraftFile({ ...draft, others }))
 }
 
-/** Returns the draft in a file, or nothing if the file is missing, unreadable or not a draft. */
+/** Returns the draft in a file, or undefined if the file is missing, unreadable or not a draft. */
 export function readDraftFile(file: string): DraftFile | undefined {
   try {
     return parseDraftFile(readFileSync(file, 'utf8'), new Date())

@@ -5,7 +5,7 @@ import type { Stats } from 'node:fs'
 import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { holdWithin, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 
-// Copies of earlier versions of a file, in a folder of their own: `moon.svg/v3.svg` is the third version of moon.svg. They lie in the
+// Copies of earlier versions of a file, in a folder of their own: `moon.svg/v3.svg` is the third version of moon.svg. They are in the
 // chat's work folder, where its agent writes as well, so a link there must not lead a copy elsewhere. A copy has its file's permissions: it
 // stays as private, and a file restored from it gets them back.
 

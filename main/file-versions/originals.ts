@@ -174,7 +174,7 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, mode, place, wa
   }
   const found = places.asFound(place)
   const before = turn.files.findLast((entry) => entry.hostPath === hostPath)
-  // What somebody else wrote there since the turn's last step is theirs, and goes with no copy but this one.
+  // Anything that somebody else has written there since the turn's last step is theirs, and this is its only copy.
   const isOthers = bytes !== undefined && typeof before?.left === 'string' && before.left !== hashOf(bytes)
   if (turn.seen.has(found) && !isOthers) return
   turn.seen.add(found)

@@ -90,8 +90,8 @@ type Replaced = {
 }
 
 /**
- * Works on a file where it really lies, in a folder held open, so that an agent can't swap the folder meanwhile. The chat must have changed
- * the file there, even if the folder was closed to it since, or be allowed to write there now.
+ * Works on a file at its real path, in a folder held open, so that an agent can't swap the folder meanwhile. The chat must have changed the
+ * file there, even if the folder was closed to it since, or be allowed to write there now.
  */
 export const atFile = <Answer>({ mayWrite }: OpenChat, { file, real }: Placed, work: (at: string) => Promise<Answer>): Promise<Answer> => {
   const judge = (place: string) => {

@@ -106,7 +106,7 @@ export function asWritten(asked: string, page: string, { temps = [] }: ViewRule)
   return own === undefined || !name || isAtOrIn(own, asked) ? asked : path.join(own, path.relative(name, asked))
 }
 
-/** Whether a page may load only itself, because it lies in a folder of downloads. */
+/** Whether a page may load only itself, because it is in a folder of downloads. */
 export async function isDroppedPage(page: string, { disk, downloads = theseDownloads }: LocalPageServices): Promise<boolean> {
   const dropped = await downloads()
   const places = [path.dirname(page), ...dropped]

@@ -3,14 +3,14 @@ import type { Stats } from 'node:fs'
 /** A file or folder that the person has just put somewhere through the app. */
 type PersonsFile = {
   at: string
-  /** Of a text that was saved: what it is now, and the file that it was written over. */
+  /** For a text that was saved: its new content, and the file that it replaced. */
   saved?: { bytes: Uint8Array; was: Stats | undefined }
 }
 type Follower = (file: PersonsFile) => void
 
 const followers = new Set<Follower>()
 
-/** Hears of all that the person saves and makes, so that it is not taken for the doing of a program that runs meanwhile. */
+/** Learns about everything that the person saves and creates, so that it isn't attributed to a program that runs at the same time. */
 export function followPersonsFiles(follower: Follower): () => void {
   followers.add(follower)
   return () => void followers.delete(follower)

@@ -16,7 +16,7 @@ export type ViewRule = {
   refused: readonly string[]
   /** Open even inside a refused folder. */
   viewable: readonly string[]
-  /** The chats' work folders. They need an exception because they lie in a folder whose name is that of a workspace's records. */
+  /** The chats' work folders. They need an exception because they are in a folder whose name is that of a workspace's records. */
   work: readonly string[]
   /** Folders that hold a temporary folder for each chat. Its agents know that one as `/tmp`. */
   temps?: readonly string[]

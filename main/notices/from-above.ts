@@ -9,7 +9,7 @@ export type NoticesServices = Pick<
   /** The release channel that the person chose. */
   channel: () => string | undefined
   isWindowFocused: () => boolean
-  /** Set if the open workspace's folder had lost its records, so that this launch started it anew. */
+  /** Set if the open workspace's folder had lost its records, so that this launch created new ones. */
   startedOver: () => { at: number; path: string } | undefined
   /** Set if this launch should have moved the workspace's folder but couldn't. */
   moveNotMade: () => MoveNotMade | undefined

@@ -73,7 +73,7 @@ export const NoticesStoreSchema = z.object({
    */
   etag: z.string().optional(),
   readBy: z.string().optional(),
-  /** A workspace folder that had lost its records and was started anew. */
+  /** A workspace folder that had lost its records and got new ones. */
   startedOver: z.object({ at, path: z.string() }).optional().catch(undefined),
   /** The person's folder couldn't be moved and is still where it was. */
   moveNotMade: MoveNotMadeSchema.optional().catch(undefined),

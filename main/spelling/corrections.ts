@@ -16,7 +16,7 @@ export function correctionsOf(word: string, dictionaries: readonly Dictionary[],
   const isOwn = [word, plain].some((one) => ownWords.has(one) || ownWords.has(one.toLowerCase()))
   if (!able.length || isOwn || able.some(({ isRight }) => isRight(plain))) return undefined
   const lists = able.map((dictionary) => suggestionsOf(plain, dictionary))
-  // It isn't known in which language the person is writing, so take each language's first suggestion before any second one.
+  // The language that the person is writing in isn't known, so take each language's first suggestion before any second one.
   const inTurn = Array.from({ length: MOST }, (_, rank) => lists.flatMap((list) => list.slice(rank, rank + 1))).flat()
   const written = word === plain ? inTurn : inTurn.map((one) => one.replaceAll("'", '’'))
   return [...new Set(written)].slice(0, MOST)

@@ -63,8 +63,8 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
     const holdsOnly = (place: string, names: readonly string[]) =>
       readEntries(place).every((name) => names.includes(name) || isFileManagerRecord(name))
     const whole = Array.from(taken).flatMap(([folder, files]) => (holdsOnly(path.join(dir, folder), files) ? [folder] : []))
-    // Move the folder as a whole, because the next launch couldn't tell to whom an empty folder belongs. Anything else that the person
-    // keeps there stays.
+    // Move the folder as a whole, because the next launch couldn't tell who owns an empty folder. Anything else that the person keeps there
+    // stays.
     const isWhole = dir === shown ? holdsOnly(dir, whole) : !isLeft
     const inShown = () =>
       Array.from(taken, ([folder, files]) =>

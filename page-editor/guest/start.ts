@@ -28,7 +28,7 @@ const NAMES: Names = { param: PAGE_EDIT_PARAM, boot: PAGE_EDITOR_BOOT_CHANNEL, h
 /** Runs in every page. It does little unless the page's address says that the page is open for editing. */
 export const startScript = (): string => `(${start.toString()})(${JSON.stringify(NAMES)})`
 
-/** It is sent to the page as text, so it may use nothing from outside itself. */
+/** This function is sent to the page as text, so it can't use anything from outside itself. */
 const start = (names: Names) => (channel: EditorChannel) => {
   if (top !== self) return
   const early: (EarlyWords[number] & { at: number })[] = []

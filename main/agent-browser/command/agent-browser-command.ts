@@ -43,7 +43,7 @@ export const createAgentBrowserCommand =
       const inFolders = { files: prepared.files, fs: context.fs, layout, sessionId }
       if (kind.kind === 'read') return resultOf(await started()(prepared.args, given))
       if (kind.kind === 'headless') {
-        // Without a window, nothing applies the folder rules to local pages.
+        // No window is open, so nothing would apply the folder rules to local pages.
         if (opensFile(prepared.args)) return failed(refusal('files open only in a window of Tesselwick, and there is none.'))
         const run = onCopies(started(), inFolders)
         return asAgentSpells(layout, resultOf(await run(prepared.args, given)))

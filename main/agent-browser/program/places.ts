@@ -3,7 +3,7 @@ import { folderForSockets } from '@tesselwick/desktop/launches/claim-place.ts'
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 
-// Anyone who can reach a daemon's socket can drive its tabs. So the sockets lie in the app's data in the home folder, which is closed to
+// Anyone who can reach a daemon's socket can drive its tabs. So the sockets are in the app's data in the home folder, which is closed to
 // agents and their programs, or in an equally closed folder if that path is too long for a socket.
 
 /** The longest path below the root: a socket made by a browser that the program starts. */

@@ -115,7 +115,7 @@ export async function runningAskDriver(): Promise<AskDriver> {
 }
 
 /**
- * Runs the passes of one chat one at a time. Callers that arrive while a pass waits to begin share that pass, which reads everything anew.
+ * Runs the passes of one chat one at a time. Callers that arrive while a pass waits to begin share that pass, which reads everything again.
  */
 function createPasses(run: (chatId: ChatId) => Promise<void>) {
   const waiting = new Map<ChatId, Promise<void>>()

@@ -48,7 +48,7 @@ export async function macosFolderCard(asker: PermissionAsker, hostPath: string):
   const asking = Promise.withResolvers<'asking'>()
   const look = mac.lookAsTheApp(folder, () => asking.resolve('asking'))
   const found = await withinTimeout(Promise.race([look, asking.promise]), LOOK_PATIENCE_MS)
-  // If the look goes on, nobody is left to hear of its failure.
+  // If the look fails later, nothing needs to know.
   look.catch(() => {})
   const status = found === 'system' ? mac.macosRefusalStatus(folder) : found === 'asking' ? 'macos-asking' : undefined
   if (!status) return undefined

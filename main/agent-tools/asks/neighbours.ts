@@ -38,7 +38,7 @@ export type AskWakes = {
   workingNow(chatId: ChatId, sessionId: SessionId): boolean
 }
 
-/** Returns the page that an ask's tab shows now, or nothing if the tab is gone. */
+/** Returns the page that an ask's tab shows now, or undefined if the tab is gone. */
 export type PageNow = (chatId: ChatId, ask: PermissionAskRecord) => Promise<PermissionAskRecord['page']>
 export const pageOfAsk = joint<PageNow>('pageOfAsk', async () => undefined)
 
@@ -68,12 +68,12 @@ export type AskedApps = {
   /** Whether this workspace can sign in to apps by itself. */
   maySignIn: () => boolean
   load(slug: string): Promise<Result<AskedApp>>
-  /** Returns an app's guide with the set-up prompts that are still in it, or nothing if there is no guide. */
+  /** Returns an app's guide with the set-up prompts that are still in it, or undefined if there is no guide. */
   guide(slug: string): Promise<{ promptsLeft: string[] } | undefined>
   recordConnection(slug: string, standing: ConnectionStanding): Promise<void>
   /** Records that the person declined the app, and notifies whoever follows the apps. */
   decline(slug: string): Promise<void>
-  /** Returns the app's row with its current connection, or nothing once the app or its connection is gone. */
+  /** Returns the app's row with its current connection, or undefined once the app or its connection is gone. */
   progress(slug: string): Promise<SignInProgress[number] | undefined>
   eventOf(slug: string, event: 'connected' | 'declined' | 'failed'): Promise<AppEvent>
 }

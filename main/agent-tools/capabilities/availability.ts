@@ -17,7 +17,7 @@ export function callerRole(chatId: ChatId, sessionId: SessionId): SessionRole {
 type Placed = Pick<Capability, 'name' | 'where'>
 
 /**
- * Returns why a session with this role can't call the capability here, or nothing if it can. Tools, commands and scripts all refuse in
+ * Returns why a session with this role can't call the capability here, or undefined if it can. Tools, commands and scripts all refuse in
  * these words.
  */
 export function unavailableReason(capability: Placed, role: SessionRole): string | undefined {

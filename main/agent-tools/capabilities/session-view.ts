@@ -12,7 +12,7 @@ import { CapabilityFailure } from './capability.ts'
 
 type Of = { chatId: ChatId; sessionId: SessionId }
 
-/** Returns what the model sees of a session, or nothing if its history can't be read. */
+/** Returns what the model sees of a session, or undefined if its history can't be read. */
 export const readModelWindow = async (of: Of): Promise<SessionMessage[] | undefined> => (await readSession(of))?.window
 
 /** Returns a session's whole history, and the part of it that the model sees. */

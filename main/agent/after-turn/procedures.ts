@@ -13,7 +13,8 @@ const ofChat = z.object({ id: ChatIdSchema })
 /** Procedures for a chat at rest, below `workspace.chats`. */
 export const chatsAtRest = {
   /**
-   * Gives the chat a new name. Returns the new title and the chat's place in the list, or nothing if there is nothing to name it from yet.
+   * Gives the chat a new name. Returns the new title and the chat's place in the list, or an empty object if there is nothing to name it
+   * from yet.
    */
   retitle: procedure.input(ofChat).handler(async ({ errors, input: { id } }): Promise<{ title?: string; listed?: ChatListPosition }> => {
     const title = await retitleAsAsked(id).catch((error: unknown) => {

@@ -13,7 +13,7 @@ type BaselineDue = 'none' | 'half' | 'older-shape' | 'rolled-over'
 /** The roles in a baseline: `system` holds the agent's instructions, `user` describes its surroundings. */
 const BASELINE_ROLES = ['system', 'user']
 
-/** Returns why a session needs a new baseline, or nothing if its current one still holds. */
+/** Returns why a session needs a new baseline, or undefined if its current one still holds. */
 export function baselineDue({
   baseline,
   rolledOverAfterMessageId,

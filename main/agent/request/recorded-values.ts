@@ -30,7 +30,7 @@ export async function currentChatApps(): Promise<ToldApps | undefined> {
   )
 }
 
-/** Returns the fingerprint of each workspace skill by `skill:<name>`, or nothing if there is no skills room. */
+/** Returns the fingerprint of each workspace skill by `skill:<name>`, or undefined if there is no skills room. */
 export async function currentSkills(): Promise<Record<string, string> | undefined> {
   const skills = await skillsSource()?.workspaceSkills()
   return skills && Object.fromEntries(Object.entries(skills).map(([name, fingerprint]) => [`skill:${name}`, fingerprint]))

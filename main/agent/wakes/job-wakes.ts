@@ -41,8 +41,8 @@ export function startJobWakes(workspaceRef: WorkspaceActorRef): () => void {
 }
 
 /**
- * Returns the ended processes that the session hasn't read about. They count as told from then on. After a stop, the agent hears of them
- * with the person's next message.
+ * Returns the ended processes that the session hasn't read about, and marks them as reported. After a stop, the agent reads about them with
+ * the person's next message.
  */
 function jobsPart(sessionId: SessionId): Pick<DataPart<'jobEvent'>, 'data' | 'type'> | undefined {
   const ended = unreportedBackgroundProcesses(sessionId)

@@ -26,7 +26,7 @@ type ContextBudget =
     }
 type Occupancy = { tokens?: number | undefined; modelId?: string | undefined }
 
-/** Returns the size of a model's context window, or nothing if it is unknown. */
+/** Returns the size of a model's context window, or undefined if it is unknown. */
 export function effectiveContextLength(model: AIGatewayModel): number | undefined {
   const window = reportedContextLength(model) ?? model.contextLength
   const cap = Number(process.env[OVERRIDE_ENV_VAR])
@@ -71,7 +71,7 @@ export function occupancyIn(messages: readonly SessionMessage[]): Occupancy | un
   return usage && { modelId, tokens: usage.inputTokens }
 }
 
-/** Returns the warning for the agent when room is low or gone. It is written anew for each request. */
+/** Returns the warning for the agent when there is little or no space left. Each request gets a new one. */
 function contextBudgetNotice(budget: ContextBudget, notesPath: string): string | undefined {
   if (budget.status !== 'warn' && budget.status !== 'exhausted') return undefined
   const [remaining, usable] = [budget.remaining, budget.usable].map((count) => count.toLocaleString('en-US'))

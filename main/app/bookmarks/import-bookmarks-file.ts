@@ -10,7 +10,7 @@ const FormerBookmarkSchema = BookmarkSchema.omit({ order: true })
 
 /**
  * Imports an earlier build's bookmarks, each dated to its last change, so that anything that a device did since wins. Returns how many
- * there were, or nothing if there is no such file. A file with unreadable bookmarks is kept under another name.
+ * there were, or undefined if there is no such file. A file with unreadable bookmarks is kept under another name.
  */
 export async function importBookmarksFile(file: string, store: Pick<SyncedStore, 'apply'>): Promise<number | undefined> {
   const read = await readFormerFile(file)

@@ -106,7 +106,7 @@ export function createKeptStateStore(options: KeptStateStoreOptions): KeptStateS
   return store
 }
 
-/** Returns the object in a kept file, or nothing if the file can't be read. A file with anything else is set aside. */
+/** Returns the object in a kept file, or undefined if the file can't be read. A file with anything else is set aside. */
 export function readObject(file: string, logger: Pick<Logger, 'warn'>): KeptValues | undefined {
   let text: string
   try {

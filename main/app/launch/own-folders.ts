@@ -13,7 +13,7 @@ import { isRootInAnothersHome, userDataFolder } from './user-data-folder.ts'
 const LEVELS = { '.': 1, machines: 2, browser: 2 }
 
 /**
- * Returns why the app can't store its data on this computer and what to do about it, or nothing if it can. Starting anyway would lose the
+ * Returns why the app can't store its data on this computer and what to do about it, or undefined if it can. Starting anyway would lose the
  * person's work, or show them an app without their chats and sign-ins.
  */
 export function whyNotStart(): string | undefined {

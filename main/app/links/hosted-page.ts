@@ -50,7 +50,7 @@ export async function fetchHostedPage(id: HostedPage['id'], options: FetchOption
   }
 }
 
-/** Returns a body's bytes, or nothing if it is too large. */
+/** Returns a body's bytes, or undefined if it is too large. */
 export async function readUpTo(body: ReadableStream<Uint8Array>, maxBytes: number = MAX_BYTES): Promise<Uint8Array | undefined> {
   const chunks: Uint8Array[] = []
   let length = 0

@@ -27,7 +27,7 @@ export async function presentNotification(system: Shows, { body, title }: Conten
 const SCRIPTED_CLICK_MS = 1500
 type TestAnswer = 'clicked' | 'timed-out'
 
-/** Shows a notification for the person to click. Returns whether they did in time, or nothing if notifications can't be shown. */
+/** Shows a notification for the person to click. Returns whether they did in time, or undefined if notifications can't be shown. */
 export async function showTestNotification(
   system: Shows,
   { comeForward, isClickScripted, timeoutMs }: { comeForward: () => unknown; isClickScripted?: boolean; timeoutMs: number },

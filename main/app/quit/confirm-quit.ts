@@ -56,7 +56,7 @@ function namedLines(names: readonly string[]): string[] {
 const MAX_PAGE_NAME_LENGTH = 80
 
 /**
- * Returns the warning shown before these pages close, or nothing if there are none. Names are shortened, because a page can choose any
+ * Returns the warning shown before these pages close, or undefined if there are none. Names are shortened, because a page can choose any
  * name.
  */
 export function pageEntriesDetail(names: readonly string[]): string | undefined {
@@ -67,7 +67,7 @@ export function pageEntriesDetail(names: readonly string[]): string | undefined 
 
 type QuitPrompt = { message: string; detail: string }
 
-/** Returns what to ask the person before the app quits, or nothing if the quit interrupts no work. */
+/** Returns what to ask the person before the app quits, or undefined if the quit interrupts no work. */
 export function quitPrompt({ agentCount, jobNames }: { agentCount: number; jobNames: readonly string[] }): QuitPrompt | undefined {
   const paragraphs: string[] = []
   if (agentCount > 0) paragraphs.push('Active tasks will be interrupted and you may lose in-progress work.')

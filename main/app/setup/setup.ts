@@ -52,7 +52,7 @@ export const answerSetup = (step: SetupStep): void => keep(answered(recordNow(),
 export const answerSetupByPlacing = (): void => keep(answeredByPlacing(recordNow()))
 export const finishSetup = (): void => keep(finished(recordNow()))
 
-/** Whoever set their workspace up with a test build was greeted as somebody new then. */
+/** Welcomes people back who set up their workspace with a test build, which welcomed them as newcomers. */
 export function greetTesters(): void {
   if (isSkipped()) return
   const { 'welcome-back': _before, ...others } = recordNow().answered

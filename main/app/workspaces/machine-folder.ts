@@ -15,7 +15,7 @@ const UNKNOWN_OWNER = 'unknown'
 
 const ownerFile = (machineDir: string) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.owner)
 
-/** Returns the workspace that owns a machine folder, or nothing if it has no owner yet. */
+/** Returns the workspace that owns a machine folder, or undefined if it has no owner yet. */
 export function readOwner(machineDir: string): string | undefined {
   const read = readJsonRecordSync(ownerFile(machineDir))
   if (read.kind === 'missing') return undefined

@@ -25,7 +25,7 @@ function checkPng(file: Buffer) {
   return { error: `the PNG is ${width}px; an icon needs at least ${MIN_PNG_SIZE}px, or draw it as an SVG.` }
 }
 
-/** Its own width and height don't matter: with a view box, it scales to any square. */
+/** The picture's own width and height don't matter: with a view box, it scales to any square. */
 function checkSvg(tag: string) {
   const [, , box = ''] = /\sviewBox\s*=\s*(["'])(.*?)\1/is.exec(tag) ?? []
   const [, width, height] = /^\s*[^\s,]+[\s,]+[^\s,]+[\s,]+([\d.]+)[\s,]+([\d.]+)\s*$/.exec(box) ?? []

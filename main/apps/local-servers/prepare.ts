@@ -137,7 +137,7 @@ async function serverReach(folder: string, args: readonly string[] = []): Promis
   const isAskedFor = (place: string | null) => place !== null && reachOf(rules, place, 'write').level === 'ask'
   const allowed = named.filter((place) => isAskedFor(place) && isAskedFor(canonicalizeThroughMissing(place)))
   const grants = allowed.map((place): Rule => ({ level: 'allow', path: place, source: 'grant' }))
-  // The chat that starts the server passes it files that lie there.
+  // The chat that starts the server passes it files that are there.
   const turn = getTurnContext()
   const readWrite = [folder, ...(turn ? [chatTempDir(turn.chatId)] : []).filter((temp) => statsAt(temp))]
   return { readOnly, readWrite, rules: { ...rules, rules: [...rules.rules, ...grants] } }

@@ -14,7 +14,7 @@ export const localServerDir = (slug: string): string =>
   path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.appServers, slug)
 
 /**
- * Names the package that the server's folder belongs to. The file lies beside the folder, because the server can write anything inside it.
+ * Names the package that the server's folder belongs to. The file is next to the folder, because the server can write anything inside it.
  */
 const ownerFile = (slug: string) => `${localServerDir(slug)}.owner`
 

@@ -103,8 +103,8 @@ export async function removeApp(slug: string): Promise<void> {
 }
 
 /**
- * Also lets go here of what was removed on another computer. Otherwise, an agent that sets the app up again would find it connected. Returns
- * a function that stops this.
+ * Also disconnects here what was removed on another computer. Otherwise, an agent that sets the app up again would find it connected.
+ * Returns a function that stops this.
  */
 export function followRemovals(): () => void {
   const look = () => void letGoOfRemoved().catch(captureFor('apps'))

@@ -6,7 +6,7 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../workspace-config.ts'
 let shared: { folder: string; isReady: Promise<unknown> } | undefined
 
 /**
- * Creates a folder for files that are read or written outside every sandbox. It lies in the app's own data, because agents can reach the
+ * Creates a folder for files that are read or written outside every sandbox. It is in the app's own data, because agents can reach the
  * temporary folders. There, one of their programs could read a file, replace it, or put a link in its place through which the app would
  * overwrite any of the person's files. The caller removes the folder. Leftovers of an earlier run are deleted when the first one is
  * created.

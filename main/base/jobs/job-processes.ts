@@ -139,7 +139,7 @@ export function createJobProcesses<Served extends Jobs>(settings: JobSettings): 
     next()
   }
 
-  /** Its last messages may still arrive, but its job has ended anyway. */
+  /** The worker's last messages may still arrive, but its job has ended anyway. */
   function drop(worker: Worker, reason?: unknown) {
     if (!workers.delete(worker)) return
     clearTimeout(worker.timer)

@@ -19,7 +19,7 @@ export type NativeModule = {
 }
 type Answer = string | Promise<string>
 
-/** Both files lie beside the bundled main process if the build includes them, or beside this file in development. */
+/** Both files are next to the bundled main process if the build includes them, or next to this file in development. */
 const pieceAt = (name: string): string | undefined => {
   const at = path.join(import.meta.dirname, name)
   return process.platform === 'darwin' && existsSync(at) ? at : undefined

@@ -10,7 +10,7 @@ import type { DataPart, SessionMessagePart } from '@tesselwick/workspace/lib/ses
 export type NotePart = { [Name in DataPartName]: Pick<DataPart<Name>, 'data' | 'type'> }[DataPartName]
 
 /**
- * Writes news into a session as a message of its own, which the agent reads in its next turn, whoever starts that. Readers see it at once.
+ * Writes news into a session as a message of its own, which the agent reads in its next turn, whoever starts it. Readers see it at once.
  * Rejects if it couldn't be written.
  */
 export async function saveNote(chatId: ChatId, sessionId: SessionId, part: NotePart): Promise<SessionMessage> {

@@ -73,7 +73,7 @@ function blockerOf(facts: IdleRestartFacts, timings: IdleRestartTimings): IdleRe
   if (update.type === 'none') return 'no-update'
   if (update.type === 'busy') return 'update-busy'
   if (attempts >= timings.maxAttempts) return 'attempts-used'
-  // One that lies ahead of the clock says only that the clock was set back.
+  // A time in the future only says that the clock was set back.
   if (lastAt !== undefined && lastAt <= now && now - lastAt < timings.spacingMs) return 'restarted-recently'
   if (work !== 'idle') return work === 'busy' ? 'work-busy' : 'work-unknown'
   if (windows.focused && person.lockedSince === undefined) return 'focused'

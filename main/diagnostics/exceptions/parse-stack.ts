@@ -67,7 +67,7 @@ function functionName(text: string | undefined): string {
   if (text === undefined) return UNKNOWN_FUNCTION
   let written = text
   let dot = text.lastIndexOf('.')
-  // Of two dots, one belongs to the method's name.
+  // If there are two dots, the second belongs to the method's name.
   if (dot > 0 && text[dot - 1] === '.') dot--
   if (dot <= 0) return text === '<anonymous>' ? UNKNOWN_FUNCTION : text
   let owner = text.slice(0, dot)

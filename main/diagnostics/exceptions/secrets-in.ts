@@ -47,7 +47,7 @@ const PASSWORD = String.raw`(?:passw(?:or[dt]|d)|passphrase|passcode|pwd|\bpw|${
 /** Matches `DB_PASS`, but not `bypass`. */
 const NAMED = String.raw`(?:${PASSWORD}|secret|(?<!by|com|sur|tres)pass)`
 const PASSWORD_KEYWORDS = ['pass', 'pw', 'secret', ...PASSWORD_WORDS.split('|')]
-/** What may stand between a name and its value, including in Markdown, XML and the syntax of other languages. */
+/** What may come between a name and its value, including in Markdown, XML and the syntax of other languages. */
 const SETS = String.raw`[*_]{0,2}\\*["'\x60]?\s{0,3}(?:[:=：]>?|>)[*_]{0,2}\s{0,3}\\*`
 const isPassword = (value: string) => !NO_PASSWORD.test(value) && !isPlaceholder(value)
 /** The app's own ids reveal nothing, and a log is useless without them. */

@@ -10,7 +10,7 @@ import { rememberedHash, statHash } from '../keep-version.ts'
 import type { Made, OwnVersion, TurnPlaces } from '../noted-versions.ts'
 import { carried, movesFrom, type Moves } from './carried.ts'
 
-/** Identifies a thing on disk. The id survives a restart, which may number the disks anew. */
+/** Identifies a file or folder on disk. The id survives a restart, which may change the numbers of the disks. */
 export async function idOf(at: string): Promise<string | undefined> {
   const identity = await identityOf(at).catch(() => null)
   if (!identity) return undefined

@@ -28,7 +28,7 @@ type UndoOfReply = {
   isUndone: boolean
 }
 
-/** What lies at a place, with the hashes that may identify its content; null if nothing is there. */
+/** What is at a place, with the hashes that may identify its content; null if nothing is there. */
 export type Seen = { hashes: readonly string[]; id: string; isFolder: boolean } | null
 
 type Change = { note: number; found: string | null; left: string | null }

@@ -5,7 +5,7 @@ import { COMPUTER_FILE_HOST } from '../../../src/shared/app-files.ts'
 import type { Disk } from '../disk/disk.ts'
 import { isRefusedByName, type ViewRule } from '../view-rule.ts'
 
-/** Sent by a window as a drag of files begins. The window stands still until the answer comes. */
+/** Sent by a window when a drag of files begins. The window is blocked until the answer arrives. */
 const START_FILE_DRAG_CHANNEL = 'drag-files'
 /** The paths, the dragged one first. */
 const StartFileDragSchema = z.array(z.string())
@@ -31,7 +31,7 @@ type DragBridge = {
 }
 
 /**
- * Returns what a drag carries out of a window, by type: the files that exist at this moment, or nothing if there are none. By then the
+ * Returns what a drag carries out of a window, by type: the files that exist at this moment, or undefined if there are none. By then the
  * window's page already has the files themselves, for programs that don't take text.
  */
 export function registerFileDragHandler(

@@ -5,7 +5,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 export type FileIdentity = {
   /** The number of its disk. */
   dev: number
-  /** Its number on that disk. */
+  /** The number of the file on that disk. */
   ino: string
   /**
    * When it was created, in nanoseconds. Needed because a disk gives the number of a deleted file to the next new one. Absent where the

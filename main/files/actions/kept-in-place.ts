@@ -61,9 +61,7 @@ export function refuseBusy(paths: readonly string[], { leftovers, platform }: Pi
   if (busy) throw new FileActionError('FILE_SYSTEM_ERROR', `Something is still being copied into “${path.basename(busy)}”.`)
 }
 
-/**
- * Also undefined if a file now stands in place of a folder on the way, or if the account may not look. The app can't change anything there.
- */
+/** Also undefined if a file has replaced a folder on the way, or if the account may not look. The app can't change anything there. */
 function lookAt(at: string): Stats | undefined {
   try {
     return lstatSync(at)

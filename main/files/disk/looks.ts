@@ -110,10 +110,10 @@ async function describe({ folder, names }: { folder: string; names: string[] }):
   return { found, rows: names.map((name, at) => (own[at] ? rowOf(name, links.get(path.join(folder, name)) ?? plain(own[at])) : null)) }
 }
 
-/** What lies at a path, with links followed. */
+/** What is at a path, with links followed. */
 const examine = async ({ at }: { at: string }): Promise<Found> => foundOf(statSync(at))
 
-/** What lies at a path, if it is a regular file, which can be opened without waiting. `blocks` is the space that it takes on its disk. */
+/** What is at a path, if it is a regular file, which can be opened without waiting. `blocks` is the space that it takes on its disk. */
 async function regularFile({ at }: { at: string }): Promise<(Found & { blocks: number }) | null> {
   const stats = statSync(at)
   return stats.isFile() ? { ...foundOf(stats), blocks: stats.blocks } : null
@@ -250,7 +250,7 @@ function ownStats(at: string): Stats | undefined {
   try {
     return lstatSync(at, { throwIfNoEntry: false })
   } catch {
-    // It is listed all the same, like an entry that can't be looked at.
+    // List the entry anyway, like one that can't be examined.
     return undefined
   }
 }

@@ -17,7 +17,7 @@ type Skipped = { source: string; why: Extract<PlaceStep, { step: 'skip' }>['why'
 export type PlaceOutcome = {
   placed: Placed[]
   skipped: Skipped[]
-  /** What was replaced, and where it lies in the trash if that is known. */
+  /** What was replaced, and where it is in the trash if that is known. */
   trashed: { from: string; inTrash: string | null }[]
   /** Why some things were not placed, and where that left them. */
   failure: string | null

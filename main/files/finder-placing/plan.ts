@@ -85,7 +85,7 @@ export function planPlacing(request: PlaceRequest): { refusal: string } | { step
       steps.push({ step: 'skip', source: source.path, why: 'answered' })
       continue
     }
-    // It appeared after the person was asked.
+    // This file appeared after the person was asked.
     if (holder && !answer) return { refusal: `Something named “${source.name}” is already there.` }
     let replaces: FileIdentity | undefined
     if (holder && answer === 'replace') {
@@ -111,7 +111,7 @@ export function planPlacing(request: PlaceRequest): { refusal: string } | { step
   return { steps }
 }
 
-/** Leaves out sources that lie in another source's folder: they go with it. */
+/** Leaves out sources that are in another source's folder: they go with it. */
 function sourcesToPlace({ sources }: PlaceRequest): PlaceSource[] {
   const folders = sources.filter(isFolder)
   return sources.filter(({ above }) => !folders.some(({ identity }) => above.some((one) => isSameThing(one, identity))))

@@ -106,7 +106,7 @@ export function watchFolder(folder: string, services: { disk: Disk }): FolderWat
       known = found
       if (!isOther && watcher) return
       begin()
-      // It changed since it was read, and nobody reported that.
+      // The folder has changed since it was read, and no change was reported.
       if (isOther) all()
     },
     end() {

@@ -37,7 +37,7 @@ try {
   await measure({
     name: 'hearing of one changed file among 50,000',
     ours: async () => {
-      // It rests after each change that it tells.
+      // The feed pauses after each change that it reports.
       const next = events.next()
       await sleep(500)
       const began = performance.now()

@@ -22,7 +22,7 @@ export async function reread(
   for (const entry of folder.entries) {
     const key = entry.name.normalize('NFC')
     if (!asked.has(key)) continue
-    // It may be another file whose name only looks the same.
+    // This may be another file whose name only looks the same.
     if (asked.get(key) !== entry.name) return readWhole()
     held.set(key, entry)
   }

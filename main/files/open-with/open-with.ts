@@ -99,7 +99,7 @@ export function createOpenWith(services: OpenWithServices) {
     return shown.map(({ appName, appPath, isDefault }, index) => ({ appName, appPath, iconUrl: icons[index], isDefault }))
   }
 
-  /** The icons of programs. All new ones are drawn in one go. Outdated ones are redrawn together, in the background. */
+  /** The icons of programs. All new ones are drawn together. Outdated ones are redrawn together, in the background. */
   async function resolveIcons(appPaths: readonly string[]): Promise<(string | null)[]> {
     const cache = await openedCache()
     const draw = (wanted: readonly string[]) => {

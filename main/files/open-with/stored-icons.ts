@@ -23,7 +23,7 @@ export async function storeIcon(picture: Uint8Array, extension: keyof typeof TYP
     })
     return `${APP_PROTOCOL}://${FILE_OPEN_ICON_HOST}/${name}`
   } catch {
-    // For example, the disk is full. The program goes without an icon.
+    // The disk may be full. The program then has no icon.
     return null
   }
 }

@@ -102,7 +102,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
     return tell(guest, boot)
   }
 
-  /** Puts a picture beside its page, unless it already lies there. */
+  /** Puts a picture beside its page, unless it is already there. */
   async function placePicture(guest: Guest, { generation, path: page }: PageEdit, id: number, asked: PictureAsk) {
     const picture = { folder: path.dirname(page), name: asked.name, content: Buffer.from(asked.content, 'base64') }
     const placed = await ((await isThere(picture)) ? Promise.resolve({ path: picture.name }) : addPicture(picture)).then(

@@ -44,7 +44,7 @@ export function createFileThumbnails(services: ThumbnailServices) {
     if (isInMacosAppContainer(hostPath, services)) return null
     const file = await disk.look('regularFile', { at: hostPath })
     const { kind, modifiedAt } = file ?? (await disk.look('examine', { at: hostPath }))
-    // It may be a pipe, which would block whoever opens it.
+    // The file may be a pipe, and opening that could block forever.
     if (!file && kind !== 'folder') return null
     const isDrawn = file !== null && renderedKindOf(hostPath) !== undefined
     const key = keyOf(hostPath, modifiedAt, size, DRAWING, ...(isDrawn ? [theme] : []))

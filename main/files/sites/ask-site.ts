@@ -17,7 +17,7 @@ type Asked = {
   signal: AbortSignal
   /** Whether a site may be asked without encryption. */
   plain?: boolean
-  /** The host and port of a site that the person has opened. It may lie in their own network, but not on this computer. */
+  /** The host and port of a site that the person has opened. It may be in their own network, but not on this computer. */
   trustedHost?: string
 }
 

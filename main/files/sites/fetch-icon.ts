@@ -26,7 +26,7 @@ export async function fetchIcon(url: string, { accepts, maxBytes, trustedHost }:
     letGo(answer)
     return undefined
   } catch {
-    // It can't be reached, or not in time.
+    // The icon can't be reached, or not in time.
     return undefined
   }
 }

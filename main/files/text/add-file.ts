@@ -17,7 +17,7 @@ type AddedFile = { folder: string } & ({ from: string } | { name: string; conten
 
 type AddServices = TextServices & { leftovers: Leftovers }
 
-/** Puts a file beside the document that shows it, under a free name. If the file already lies there, it is used as it is. */
+/** Puts a file beside the document that shows it, under a free name. If the file is already there, it is used as it is. */
 export async function addFile(added: AddedFile, services: AddServices): Promise<{ path: string }> {
   const folder = await reach(added.folder, services)
   if ('name' in added) {

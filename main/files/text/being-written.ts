@@ -48,7 +48,7 @@ function orNot<Answer>(look: () => Answer): Answer | false {
   try {
     return look()
   } catch {
-    // It was closed in the meantime.
+    // The program has closed the file in the meantime.
     return false
   }
 }

@@ -39,7 +39,7 @@ function stepsOf(length: number, size: number): { at: number; skip: number }[] {
 
 type Place = { left: number; top: number; skip: { x: number; y: number } }
 
-/** Copies a piece into the picture, leaving out what lies outside. Returns the piece's size without the skipped part. */
+/** Copies a piece into the picture, leaving out what is outside. Returns the piece's size without the skipped part. */
 export function drawPiece(image: Bitmap, piece: Bitmap, { left, skip, top }: Place): SurfaceSize {
   const placed = { width: Math.max(0, piece.width - skip.x), height: Math.max(0, piece.height - skip.y) }
   const columns = Math.min(placed.width, image.width - left)

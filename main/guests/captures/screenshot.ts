@@ -63,7 +63,7 @@ async function readViewport({ send }: Ask) {
   return { innerWidth, ratio, area: { x, y, width: innerWidth, height: innerHeight, scale: 1 } }
 }
 
-/** Cuts off what lies below or to the right of the largest possible picture. The caller can tell by the picture's size. */
+/** Cuts off what is below or to the right of the largest possible picture. The caller can tell by the picture's size. */
 function cutToLimit(area: Clip, ratio: number): Clip {
   const most = Math.ceil(MAX_SCREENSHOT_PIXELS / (area.scale * ratio))
   const cut = { ...area, width: Math.min(area.width, most), height: Math.min(area.height, most) }

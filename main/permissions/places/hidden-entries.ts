@@ -28,8 +28,8 @@ const READABLE = [
 ].flatMap((names) => names.split(' '))
 
 /**
- * `searchPath` lists the folders of the person's programs. If one lies in a hidden folder it stays readable, but the rest of that hidden
- * folder doesn't.
+ * `searchPath` lists the folders of the person's programs. A program folder inside a hidden folder stays readable, but the rest of the
+ * hidden folder doesn't.
  */
 export function readableHiddenPlaces(home: string, platform: NodeJS.Platform, searchPath = process.env['PATH'] ?? ''): string[] {
   const paths = pathsOf(platform)

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 
-// Resolves paths on this computer, and looks up what lies there.
+// Resolves paths on this computer, and looks up what is there.
 
 /** As many links in a row as operating systems follow. */
 const MAX_LINKS = 40
@@ -38,7 +38,7 @@ function namesIn(folder: string) {
   try {
     return new Set(readdirSync(folder))
   } catch {
-    // The folder can't be listed, but what lies in it may still be open.
+    // The folder can't be listed, but what is in it may still be open.
     return undefined
   }
 }
@@ -141,7 +141,7 @@ export function isClosedDiskRoot(folder: string, platform: NodeJS.Platform = pro
   return path.win32.parse(folder).root !== '' && path.win32.resolve(folder) === path.win32.parse(path.win32.resolve(folder)).root
 }
 
-/** What lies at a path, with links followed; undefined if nothing does or it may not be looked at. */
+/** What is at a path, with links followed; undefined if nothing is there or the app may not look. */
 export function statsAt(hostPath: string): Stats | undefined {
   try {
     return statSync(hostPath)

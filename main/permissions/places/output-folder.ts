@@ -12,8 +12,8 @@ export function outputFolderPath(): string {
 export const filesFolderPath = () => path.join(outputFolderPath(), 'Files')
 
 /**
- * Creates the folder, because agents are told about it before anything lies there. If the workspace's disk is missing, nothing is created
- * in its place.
+ * Creates the folder, because agents are told about it before anything is there. If the workspace's disk is missing, nothing is created in
+ * its place.
  */
 export async function ensureFilesFolder(): Promise<void> {
   // Either the folder exists, or the one around it is missing. A command that needs the folder will report that.

@@ -20,7 +20,7 @@ type Asked = {
 }
 
 /**
- * The folder that a card asks for. It lies one level below the folder of the rule that asks. That way the person sees a folder that they
+ * The folder that a card asks for. It is one level below the folder of the rule that asks. That way the person sees a folder that they
  * made, and not all of Documents or something five levels down.
  */
 function folderToAskFor({ hostPath, isDirectory, rule, rules }: Asked): string {

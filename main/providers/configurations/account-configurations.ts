@@ -7,8 +7,8 @@ import { captureServerException } from '../../base/capture-exception.ts'
 const connectionsOf = (kind: string) => joint<() => readonly AIProviderConfig[]>(`accountConnections of ${kind}`, () => [])
 
 /**
- * Sign-ins that act as connections, in the order in which routing prefers them. The connections are created anew for every request, so that
- * a renewed token is used at once.
+ * Sign-ins that act as connections, in the order in which routing prefers them. Every request creates the connections again, so that a
+ * renewed token is used at once.
  */
 export const accountConnections = {
   tesselwick: connectionsOf('tesselwick'),

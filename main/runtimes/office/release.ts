@@ -38,7 +38,7 @@ export const lockFile = (): string => path.join(officeRoot(), 'install.lock')
 
 /** Lies in the folder of a version. The version counts as installed as long as this file exists. */
 export const INSTALL_RECORD = 'install.json'
-/** Lies in the folder of each version. For the person's own LibreOffice, it lies beside those folders. */
+/** Lies in the folder of each version. For the person's own LibreOffice, it is next to those folders. */
 export const PROFILE_FOLDER = 'profile'
 export const OWN_PROFILE_FOLDER = 'own-profile'
 

@@ -10,7 +10,7 @@ import { SKILL_COPY_IGNORE } from './package/ignore-rules.ts'
 import { BUNDLED_SOURCES } from '../../../src/shared/skill-sources.ts'
 import { getSkillSources } from '../../base/skills/skill-sources.ts'
 
-// The skills that come with the app lie in a folder that can't be written to. They are used from a copy, beside which packages can be
+// The skills that come with the app are in a folder that can't be written to. They are used from a copy, beside which packages can be
 // installed.
 
 type Places = Pick<WorkspaceConfig, 'registryDir' | 'rootDir' | 'runtimeDir' | 'systemSkillsDir'>

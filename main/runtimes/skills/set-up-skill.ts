@@ -15,7 +15,7 @@ type Failure = { exitCode: number; output: string }
 type OfSkill = { chatId: ChatId; signal: AbortSignal; skillDir: string }
 /** Installs the packages that skills need. */
 type SkillEnvironments = {
-  /** Returns the copy of the skill that lies beside its packages. */
+  /** Returns the copy of the skill that is next to its packages. */
   node: (skill: OfSkill) => Promise<{ dir: string } | { error: Failure }>
   /** Returns no folder, since the shell's `python` finds the environment by itself. */
   python: (skill: OfSkill) => Promise<{ error?: Failure }>

@@ -20,7 +20,7 @@ export const noProgram = (name: string): ShellCommandResult => ({
   stderr: `${name}: this computer has no ${name}. Tell the person if the work needs it; they can install it.\n`,
 })
 
-/** Allows starting a program that lies in a folder closed to the agent, since the app itself may use it. */
+/** Allows starting a program that is in a folder closed to the agent, since the app itself may use it. */
 export function withProgramOpen<Answer>(program: string, work: () => Answer): Answer {
   const { nativeReach } = currentCall()
   return nativeReach ? withinCall({ nativeReach: { ...nativeReach, readOnly: [...nativeReach.readOnly, program] } }, work) : work()

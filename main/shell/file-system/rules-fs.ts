@@ -176,7 +176,7 @@ export class RulesFs implements ShellFileSystem {
     })
   }
 
-  /** What lies at a path. Doesn't report a refusal, because the call that follows will meet it again. */
+  /** What is at a path. Doesn't report a refusal, because the call that follows will meet it again. */
   async #lookAt(given: string): Promise<FsStat | undefined> {
     try {
       return await this.stat(given)
@@ -447,7 +447,7 @@ async function removeEmpty({ at, folder, name }: Place, handle: FileHandle) {
     await folder.confirm(name, handle)
     if (!(await handle.stat()).size) await unlink(at)
   } catch {
-    // It is gone, or something else lies there.
+    // It is gone, or something else is there.
   }
 }
 

@@ -75,7 +75,7 @@ async function buildBashFs(
   return linkedFs(homeWalkBudget.wrap(mounted, shellPath(home), isOutsideWalk), links)
 }
 
-/** A single file that was granted lies in no mount, but can still be written. */
+/** A single file that was granted is in no mount, but can still be written. */
 function isMounted(layout: Layout, roots: Mount[], path: string) {
   const hostPath = hostPathOf(path)
   return (

@@ -5,7 +5,7 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-con
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { isOpenToAgents } from './shared-folder.ts'
 
-// Reads texts that agents get without asking, such as a project's instructions. These files lie in the workspace, where agents can write
+// Reads texts that agents get without asking, such as a project's instructions. These files are in the workspace, where agents can write
 // too, and could be replaced with links. So agents must never be told anything from a file that their own tools can't read.
 
 /** A file's text, up to `mostBytes`; undefined if there is none or agents may not read it. */

@@ -11,7 +11,7 @@ export type FinishedProgram = ProgramEnd & {
   file: string
   stdout: Buffer
   stderr: string
-  /** Its standard error, even if the script discards it. */
+  /** The program's standard error, even if the script discards it. */
   complaints?: string
   isMaxBuffer: boolean
 }

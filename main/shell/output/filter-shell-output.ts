@@ -6,7 +6,7 @@ const URL_USERINFO_PATTERN = /(:\/\/)[^\s/?#"'`<>]+@/g
  */
 const CREDENTIAL_FIELD_PATTERN =
   /(\b[\w-]{0,40}(?:token|password|passwd|passphrase|secret|api[-_]?key|access[-_]?key|private[-_]?key|secret[-_]?key))=(?:"[^"\n]+"|'[^'\n]+'|[^\s&;,"'`<>()=][^\s&;,"'`<>()]*)/gi
-/** What stands in place of a value in code: nothing, a variable, or the output of another command. */
+/** What code can have in place of a literal value: nothing, a variable, or the output of another command. */
 const REFERENCE_PATTERN =
   /^(?:(?:[Nn]one|null|nil|undefined|[Tt]rue|[Ff]alse|["']?(?:\$?\{[A-Za-z_][\w.]*\}|\$[A-Z_]{2,})["']?)[\])}:/]*|\$)$/
 /** A member or a call with a name that suggests a credential, as in `self.access_token` and `get_secret(`. */

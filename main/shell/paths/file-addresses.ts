@@ -4,7 +4,7 @@ import { classifyHostPath } from './layout.ts'
 
 export const fileUrlOfHostPath = fileUrlOf
 
-/** The agent's path for the file behind a `file:` address; null if it lies in none of the layout's folders. */
+/** The agent's path for the file behind a `file:` address; null if it is in none of the layout's folders. */
 export function agentPathOfFileUrl(layout: Layout, address: string): string | null {
   const hostPath = hostPathOfFileUrl(address)
   const found = hostPath === undefined ? null : classifyHostPath(layout, hostPath)

@@ -13,7 +13,7 @@ type MountLink = { from: string; to: string }
 type Present = { mount: Mount; real: string }
 
 /**
- * The folders from which a shell's file system is built. None of them lies inside another, and a mount that is a link becomes a link to its
+ * The folders from which a shell's file system is built. None of them is inside another, and a mount that is a link becomes a link to its
  * target. Creates the chat's work folder and its writable skill folders if they are missing. Other missing folders are left out.
  */
 export async function mountRoots(layout: Layout): Promise<{ roots: Mount[]; links: MountLink[] }> {

@@ -32,7 +32,7 @@ export function pathRefusal(layout: Layout, shellPathGiven: string, op: FolderOp
   return ruleRefusal({ hostPath: held.hostPath, op, rules: layout.rules, spell, isDirectory, ...options })
 }
 
-/** Returns a check for whether the agent may read what really lies at a host path. */
+/** Returns a check for whether the agent may read what is really at a host path. */
 export const mayReadIn =
   (layout: Layout) =>
   (real: string): boolean =>

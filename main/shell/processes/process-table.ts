@@ -6,7 +6,7 @@ export type ProcessRow = {
   ppid: number
   pgid: number
   name?: string
-  /** It has ended, but its parent hasn't collected its status yet. */
+  /** The process has ended, but its parent hasn't collected its status yet. */
   isZombie?: boolean
 }
 export type ProcessTable = ReadonlyMap<number, ProcessRow>

@@ -74,7 +74,7 @@ export function wrapNativeCommand(
   reach: NativeReach | null | undefined = currentCall().nativeReach,
   services: WrapServices = {},
 ): WrappedCommand {
-  // The app's own program may lie in a folder that is closed to the agent.
+  // The app's own program may be in a folder that is closed to the agent.
   const held = reach && program === process.execPath ? { ...reach, readOnly: [...reach.readOnly, program] } : reach
   const wrapped: WrappedCommand = held ? wrap(program, args, held, services) : { kind: 'unwrapped', file: program, args: [...args] }
   if (!services.before) recordProgramStart(program, reach === null ? 'skipped' : sandboxOf(wrapped))

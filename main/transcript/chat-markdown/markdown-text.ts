@@ -61,7 +61,7 @@ export const picture = (label: string, href: string): string => `!${link(label, 
 
 const encoded = (text: string) => text.replace(/[()\\]/g, (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`)
 
-/** Returns a web address for use in a link, or nothing if it isn't a web page's. */
+/** Returns a web address for use in a link, or undefined if it isn't a web page's. */
 export function pageHref(address: string): string | undefined {
   const url = URL.parse(address)
   if (!url?.host || !/^https?:$/.test(url.protocol)) return undefined

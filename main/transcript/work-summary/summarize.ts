@@ -74,7 +74,7 @@ export function createSummarize({ askModel, reads, savePart }: WorkSummaryNeeds)
   }
 }
 
-/** Returns the line in a model's answer, or nothing if there is none. */
+/** Returns the line in a model's answer, or undefined if there is none. */
 export function summaryFrom(answer: string | undefined): string | undefined {
   const line = answeredLine(answer ?? '')
   return line && clipLine(withoutOuterQuotes(line), LONGEST_SUMMARY)

@@ -53,7 +53,7 @@ export async function convertChatRecords(
   return report
 }
 
-/** Returns why a chat couldn't be converted, or nothing if it has its records. */
+/** Returns why a chat couldn't be converted, or undefined if it has its records. */
 function whyNotConverted({ outcome }: Pick<ConvertedChat, 'outcome'>): string | undefined {
   switch (outcome.kind) {
     case 'different':

@@ -144,7 +144,7 @@ async function write({ app, chat, device, folder, read, scratch, store, there }:
 
 /**
  * Returns where a chat's records lack something from its store. The records may contain more. Compares only ids and their order, because
- * each reading of a store ends its unfinished calls anew, so two readings never match completely.
+ * each reading of a store ends its unfinished calls again, so two readings never match completely.
  */
 async function sameShape(chatFolder: string, { sessions }: Pick<ChatDbRead, 'sessions'>): Promise<Difference[]> {
   const differences: Difference[] = []

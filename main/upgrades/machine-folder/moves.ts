@@ -37,7 +37,7 @@ export function plannedMoves({ machineDir, workspacePath }: { machineDir: string
   const { dataDir } = workspaceLayout(workspacePath)
   const settings = workspaceSettingsDirOf(workspacePath)
   const { browser, keys, permissions, preferences, state, window } = WORKSPACE_MACHINE_ENTRIES
-  // This file lies among the person's own files, and may be one of them.
+  // This file is among the person's own files, and may be one of them.
   const topLevelPermissions = path.join(workspacePath, TOP_LEVEL_PERMISSIONS)
   const machine = (...names: string[]) => path.join(machineDir, ...names)
   const settingsTo = (names: readonly string[], folder: string) =>

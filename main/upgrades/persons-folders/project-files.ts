@@ -38,7 +38,7 @@ export function convertProjectsToProjectFiles({ device, rootDir }: Projects): Up
   return report
 }
 
-/** Returns a line for the log, or nothing if the folder has no such files. Deletes them only after the record has been read back. */
+/** Returns a line for the log, or undefined if the folder has no such files. Deletes them only after the record has been read back. */
 function convertProjectFolder({ device, folder, rootDir }: Projects & { folder: string }): string | undefined {
   const file = path.join(folder, PROJECT_FILE_NAME)
   const own = path.join(folder, PRIVATE_FOLDER_NAME)

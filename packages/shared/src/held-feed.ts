@@ -10,7 +10,7 @@ export function heldFeed<Batch>({
   /** Starts listening and returns a function that stops it. Calls `wake` whenever there is something new. */
   listen: (wake: () => void) => () => void
   signal?: AbortSignal
-  /** Returns everything that is held, or nothing if there is no news. */
+  /** Returns everything that is held, or undefined if there is no news. */
   take: () => Batch | undefined
 }): AsyncIterableIterator<Batch, void, void> {
   let isOver = false

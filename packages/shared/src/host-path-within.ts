@@ -1,6 +1,6 @@
 import { foldCase } from './folder-names.ts'
 
-// Whether a path lies in a folder, judged only by how both are written. Rules on what agents may reach, pages and lists all use this one
+// Whether a path is in a folder, judged only by how both are written. Rules on what agents may reach, pages and lists all use this one
 // answer. Resolve links and Windows' short names in both paths first.
 
 /** Whether a system's disks usually ignore the case of names. */
@@ -79,7 +79,7 @@ function plainWindowsPath(hostPath: string): string {
   return isWhole ? `${root}\\${way}` : way || '.'
 }
 
-/** Resolves "." and "..". Nothing lies above a root. */
+/** Resolves "." and "..". Nothing is above a root. */
 function walked(written: readonly string[], isWhole: boolean): string[] {
   const names: string[] = []
   for (const name of written) {

@@ -47,7 +47,7 @@ export function readKeys(block: string, ownKeys: ReadonlySet<string>): (Keys & {
   }
 }
 
-/** The lines of each key, and those between it and the previous key. Nothing if keys don't begin their lines, as in braces. */
+/** The lines of each key, and those between it and the previous key. Undefined if keys don't begin their lines, as in braces. */
 function linesOfKeys(block: string, items: readonly Pair[]): { above: string; lines: string }[] | undefined {
   const text = `${block}\n`
   const startOf = (node: unknown) => (isNode(node) ? node.range?.[0] : undefined)

@@ -85,7 +85,7 @@ const key = (label: string, keyword: string, pattern: RegExp): SecretRule => ({
   plausible: isGenerated,
 })
 
-/** What may stand between a name and its value. In JSON within a JSON string, quotes are preceded by backslashes. */
+/** What may come between a name and its value. In JSON within a JSON string, quotes are preceded by backslashes. */
 const QUOTE = String.raw`(?:\\{0,7}["'\x60])?`
 const SETS = String.raw`${QUOTE}\s{0,3}[:=]\s{0,3}${QUOTE}`
 

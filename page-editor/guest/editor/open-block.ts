@@ -150,7 +150,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     block,
     entry,
     texts,
-    /** Returns elements without text, such as line breaks, that lie entirely within a range. */
+    /** Returns elements without text, such as line breaks, that are entirely within a range. */
     elementsIn(range: AbstractRange): Element[] {
       const live = document.createRange()
       live.setStart(range.startContainer, range.startOffset)

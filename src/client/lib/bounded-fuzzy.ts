@@ -3,8 +3,7 @@ import UFuzzy from '@leeoniya/ufuzzy'
 /** With more terms than this, the search is exact, since the cost of fuzzy matching grows with each term. */
 const MOST_FUZZY_TERMS = 4
 /**
- * Of a longer term, only the start is matched loosely, and the whole term must occur as typed. The cost grows with the square of its
- * length.
+ * Only the start of a longer term is matched loosely, and the whole term must occur as typed. The cost grows with the square of its length.
  */
 const LONGEST_FUZZY_TERM = 30
 /** A character that occurs in no searched text. */
@@ -29,7 +28,7 @@ type BoundedFuzzy = {
 
 /** Creates a fuzzy matcher whose cost stays limited, however many and however long the search terms are. */
 export function boundedFuzzy(options?: UFuzzy.Options): BoundedFuzzy {
-  // Its patterns for all scripts take long to compile, so this waits until the first search.
+  // The library's patterns for all scripts take long to compile, so this waits until the first search.
   let made: UFuzzy | undefined
   const matcher = () => (made ??= new UFuzzy({ ...EVERY_SCRIPT, ...options }))
   const parted = (needle: string) => {
@@ -72,7 +71,7 @@ export function joinFuzzyFields(fields: readonly string[]) {
   return { haystack, splitRanges }
 }
 
-/** Returns the parts of ranges that lie within a piece of the text, relative to the start of that piece. */
+/** Returns the parts of ranges that are within a piece of the text, relative to the start of that piece. */
 export function rangesWithin(ranges: readonly number[] | null | undefined, start: number, length: number): number[] | undefined {
   if (!ranges) return undefined
   const own: number[] = []

@@ -42,7 +42,7 @@ export function createLink(port: WebSocket): StandardRPCLink<object> {
   )
 }
 
-/** Caches namespaces. The library creates one anew, with all its helpers, each time that it is accessed. */
+/** Caches namespaces. The library creates a new one, with all its helpers, at every access. */
 export function keepingNamespaces<Client extends object>(client: Client): Client {
   const kept = new Map<string | symbol, unknown>()
   return new Proxy(client, {

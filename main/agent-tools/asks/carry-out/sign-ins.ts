@@ -8,7 +8,7 @@ import { closeAsk, type Driving } from './driving.ts'
 
 export const isSignIn = (state: AskState): state is AskState<SignInAskRecord> => state.ask.kind === 'sign-in'
 
-/** Returns a card's rows with the current state of the apps' connections, or nothing when none of the apps is left. */
+/** Returns a card's rows with the current state of the apps' connections, or undefined when none of the apps is left. */
 export async function signInProgress({ apps }: Pick<SignInAskRecord, 'apps'>): Promise<SignInProgress | undefined> {
   const known = askedApps()
   // Without the apps room, keep what the card last said.
@@ -66,7 +66,7 @@ async function eventsOf(rows: SignInProgress, event: AppEvent | undefined): Prom
   return event ? [event, ...told] : told
 }
 
-/** Returns the rows of the chat's unfinished sign-in cards, or nothing when none waits. */
+/** Returns the rows of the chat's unfinished sign-in cards, or undefined when none waits. */
 export async function openSignInsOf({ asks }: Driving, chatId: ChatId): Promise<SignInProgress | undefined> {
   const live = (await asks.chatAskStates(chatId)).filter(isSignIn).filter((state) => state.live)
   const cards = await Promise.all(live.map(async ({ ask }) => (ask.device === asks.device ? signInProgress(ask) : ask.apps)))

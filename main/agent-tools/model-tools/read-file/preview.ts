@@ -57,8 +57,8 @@ export async function previewImage({ bytes, measured, region, signal, target }: 
 }
 
 /**
- * Returns a browser command's screenshot for the model, or nothing if it can't be shown, since the command has already said where the file
- * is. It is read under the chat's rules, because a program of the agent may have replaced it by a link.
+ * Returns a browser command's screenshot for the model, or undefined if it can't be shown, since the command has already said where the
+ * file is. It is read under the chat's rules, because a program of the agent may have replaced it by a link.
  */
 export async function browserScreenshot(
   { fs }: Pick<ToolFs, 'fs'>,

@@ -11,7 +11,7 @@ export const MAX_BYTES = 50 * 1024
 
 type TextRead = Omit<Extract<ReadFileOutput, { state: 'text' }>, 'state' | 'filePath' | 'modifiedAt' | 'regionIgnored'>
 
-/** Returns the requested lines, or nothing if the file isn't text. */
+/** Returns the requested lines, or undefined if the file isn't text. */
 export async function readLines(
   given: Uint8Array,
   { limit, offset }: Pick<ReadFileInput, 'limit' | 'offset'>,

@@ -36,7 +36,7 @@ export function titleSourceText(message: Pick<SessionMessage, 'parts'>): string 
 type Conversation = { message: SessionMessage; laterMessages: string[]; reply: string }
 
 /**
- * Returns the conversation to name a chat from, or nothing while it lacks a question or an answer. If the person `asked` for a name, what
+ * Returns the conversation to name a chat from, or undefined while it lacks a question or an answer. If the person `asked` for a name, what
  * the agent said before a failed or stopped reply is enough.
  */
 export function conversationIn(messages: readonly SessionMessage[], { asked }: { asked: boolean }): Conversation | undefined {

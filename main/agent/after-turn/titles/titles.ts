@@ -127,7 +127,7 @@ type Renamed =
   | { kind: 'gave way' | 'none'; title?: undefined }
   | { kind: 'failed'; title?: undefined; error: unknown }
 
-/** Names a chat after its conversation. Returns the stored title, or nothing if there is nothing to name it from. */
+/** Names a chat after its conversation. Returns the stored title, or undefined if there is nothing to name it from. */
 export async function retitleChat(given: OfSession & { keep?: boolean }): Promise<string | undefined> {
   return (await rename(given)).title
 }

@@ -60,7 +60,7 @@ function appNote({ app }: ViewContext): string {
     return 'When the user sent this, the window showed the Apps screen: the directory of apps, connected ones first. Nothing in particular is in view unless they name an app.'
   }
   const { name, reading, slug, standing } = app
-  // If the page stands beside its chat, the window doesn't know this.
+  // If the page is beside its chat, the window doesn't know this.
   const stands = standing === 'unknown' ? '' : `, which is ${describeStanding(standing)}`
   const shown = `When the user sent this, the window showed the page of the app ${quoted(name)} (slug ${line(slug)})${stands}. "This app", "this", and "it" refer to it.`
   if (!reading) return shown

@@ -11,10 +11,7 @@ import { endedEvent, messagesOf } from './task-event.ts'
 
 const NEVER = new Date(0)
 
-/**
- * If a process was killed just after a task had finished, nobody was told. The chat then hears of the task with its first turn in the next
- * process.
- */
+/** If a process was killed just after a task had finished, the chat wasn't told. It is told with its first turn in the next process. */
 export function tellUntoldEnds(): TurnHook {
   /** Later ends are reported when they happen. */
   const launchedAt = new Date()

@@ -8,7 +8,7 @@ import { answeredCalls, clearedInput, type ClearableResult } from './rendered-re
 export type Saving = { messageId: MessageId; tokens: number }
 type Clearing = { results: number; through: MessageId }
 
-// After each clearing, the provider has to read the request anew from the first cleared message on. So clear a lot at once.
+// After each clearing, the provider has to read the request again from the first cleared message on. So clear a lot at once.
 export const CLEAR_FROM_FRACTION = 0.8
 const CLEAR_TO_FRACTION = 0.5
 const MIN_CLEARED_FRACTION = 0.1

@@ -21,7 +21,7 @@ export type WorkspaceUpgrades = {
     workspace: ResolvedWorkspace
     home?: string
   }): OpenedWorkspace
-  /** Moves what lies beside the data folder to the workspace's new folder. If it had to be copied, the originals go into `aside`. */
+  /** Moves what is beside the data folder to the workspace's new folder. If it had to be copied, the originals go into `aside`. */
   moveTheRest(given: { done: string[]; from: string; to: string; aside?: string }): void
   /** Updates the paths that the app has stored, after folders have moved. */
   rewriteStoredPaths(given: { machineDir: string; moves: { from: string; to: string; isWhole?: boolean }[]; rootDir: string }): string[]

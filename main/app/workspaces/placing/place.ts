@@ -52,7 +52,7 @@ async function place(picked: PickedPlace): Promise<Placed> {
 }
 
 /**
- * Returns the workspace that needs a folder, or nothing if this folder was already set and only has to start. If that start failed, the
+ * Returns the workspace that needs a folder, or undefined if this folder was already set and only has to start. If that start failed, the
  * person may pick another folder.
  */
 function runToPlace({ path: target }: PickedPlace): UnplacedRun | undefined {

@@ -4,7 +4,7 @@ import { extensionIdOf } from '../extension-id.ts'
 /** What the store says about an extension's current package. */
 export type StorePackage = {
   id: string
-  /** Of the whole package, in hexadecimal. */
+  /** The hash of the whole package, in hexadecimal. */
   sha256: string
   url: string
   version: string

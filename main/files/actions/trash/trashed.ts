@@ -19,7 +19,7 @@ export async function findTrashed(asked: TrashAsked): Promise<string | null> {
   return null
 }
 
-/** Whether a thing still lies in the trash as it was put there. */
+/** Whether a thing is still in the trash as it was put there. */
 async function isStillTrashed(
   trashed: string,
   { from, identity }: Pick<Trashed, 'from' | 'identity'>,

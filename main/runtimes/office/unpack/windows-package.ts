@@ -15,7 +15,7 @@ export async function unpackMsi(file: string, destination: string, run = systemR
   await settleMsiImage(destination, path.basename(file))
 }
 
-/** It takes a property's value in quotes only behind the name, where the usual quoting of arguments puts none. */
+/** The installer only accepts quotes around a property's value, not around the whole argument, where they would usually go. */
 const msiAdminInstallArgs = (file: string, destination: string) => ['/a', `"${file}"`, '/qn', '/norestart', `TARGETDIR="${destination}"`]
 
 const isFolder = (place: string) => statSync(place, { throwIfNoEntry: false })?.isDirectory() ?? false

@@ -63,7 +63,7 @@ function eachFolderOnce(found: readonly FoundSkill[]): FoundSkill[] {
 const skillManifestKey = ({ compatibility, content, description, modelInvocable, name, title, userInvocable }: FoundSkill) =>
   JSON.stringify([name, title, description, compatibility ?? null, modelInvocable, userInvocable, content])
 
-/** Of identical copies, keeps the one from the best source. */
+/** Keeps only one of several identical copies: the one from the best source. */
 async function dedupeIdenticalCopies(skills: readonly FoundSkill[]): Promise<FoundSkill[]> {
   const alike = Map.groupBy(skills, skillManifestKey)
   const identities = await Promise.all(

@@ -67,7 +67,7 @@ export async function guardOfThisComputer(workspaceDir: string): Promise<Guard> 
   return { home: os.homedir(), platform, open: platform === 'darwin' ? [workspaceDir, ...(await loadedFolders())] : [] }
 }
 
-/** The folder that the person has to agree to first, if a source or a linked skill lies in a guarded place. */
+/** The folder that the person has to agree to first, if a source or a linked skill is in a guarded place. */
 export async function skillFolderToSkip(
   folder: string,
   { home, open, platform }: Guard,

@@ -35,7 +35,7 @@ export async function listJobs(args: readonly string[], sessionId: SessionId): P
       shortDuration(atLeastOneSecond(process.durationMs)),
       shownCommand(process.command),
     ]),
-    // Its running time is unknown, because it may have started long after its command.
+    // The program's running time is unknown, because it may have started long after its command.
     ...left.map(({ command, pid }) => [String(pid), ...inLong([pid]), 'running', '-', shownCommand(command)]),
   ]
   const widths = rows[0].map((_cell, column) => Math.max(...rows.map((row) => row[column].length)))

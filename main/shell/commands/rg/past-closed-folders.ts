@@ -13,7 +13,7 @@ type Search = {
 }
 
 /**
- * Adds those of the chat's folders that lie behind a closed one. The sandbox lets a program pass through a closed folder but not list it.
+ * Adds those of the chat's folders that are behind a closed one. The sandbox lets a program pass through a closed folder but not list it.
  * So a search that starts above would miss them, without a message if errors are discarded. Paths are recognized by their existence on
  * disk, so no list of ripgrep's options is needed here.
  */

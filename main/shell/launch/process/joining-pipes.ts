@@ -48,7 +48,7 @@ function startMaker(): Maker {
   createInterface({ input: child.stdout })
     .on('line', (line) => started.waiting.shift()?.(line))
     .on('error', end)
-  // It ends when this process closes its input, and mustn't keep this process running.
+  // The shell ends when this process closes its input, and mustn't keep this process running.
   child.unref()
   for (const stream of [child.stdin, child.stdout]) (stream as unknown as { unref: () => void }).unref()
   return started

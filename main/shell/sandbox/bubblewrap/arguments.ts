@@ -171,7 +171,7 @@ function removeStandIns({ mounts }: MountPlan): void {
       const isStandIn = found?.isFile() && found.size === 0 && (found.mode & 0o777) === STAND_IN_MODE && found.uid === process.getuid?.()
       if (isStandIn) rmSync(mount.at, { force: true })
     } catch {
-      // Its folder is gone too.
+      // The folder around it is gone too.
     }
   }
 }

@@ -4,7 +4,7 @@ import { outermostFirst, type Access, type HeldPlace } from '../held-places.ts'
 
 // Decides what a program in the sandbox sees of the disk. Everything that this depends on is passed in; nothing is looked up here.
 
-/** What lies at a place. Links aren't followed. */
+/** What is at a place. Links aren't followed. */
 export type PlaceKind = 'file' | 'folder' | 'link' | 'socket'
 
 /** The disk as the program inside could access it. Places that it couldn't enter count as missing. */

@@ -18,7 +18,7 @@ export const thisDisk: DiskView = {
   real: (path) => canonicalizeThroughMissing(path),
 }
 
-/** What lies at a path, without following links. */
+/** What is at a path, without following links. */
 type Glance = { identity: string; changedAt: number; link?: string }
 export type LookAt = (path: string) => Glance
 

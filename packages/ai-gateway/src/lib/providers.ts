@@ -134,7 +134,7 @@ export const PROVIDERS = {
       defaultBaseURL: 'https://openrouter.ai/api',
       keyFormat: 'sk-or-...',
       keyURL: 'https://openrouter.ai/settings/keys',
-      // Paths that aren't in the first version yet lie beside it.
+      // Paths that aren't in the first version yet are next to it.
       folders: { '/alpha/': '/alpha/', '': '/v1' },
     },
     tags: ['imageGeneration', 'recommended', 'webSearch'],
@@ -230,7 +230,7 @@ export const PROVIDERS = {
     api: {
       defaultBaseURL: 'https://api.deepinfra.com/v1',
       keyURL: 'https://deepinfra.com/dash/api_keys',
-      // The chat paths lie in a folder of their own, beside the models.
+      // The chat paths are in a folder of their own, next to the models.
       chatFolder: '/openai',
     },
     tags: ['imageGeneration'],

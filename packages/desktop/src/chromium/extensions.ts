@@ -27,7 +27,7 @@ type Held = {
   installed: ExtensionInstalled | null
   /** How many of its requests for access are still unanswered. */
   asks: number
-  /** It has been granted more access than it was loaded with. */
+  /** The extension has been granted more access than it was loaded with. */
   isOutdated?: boolean
   reload?: NodeJS.Timeout
 }
@@ -155,7 +155,7 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     await cp(from, copy, { recursive: true })
     const worker = manifest.background?.service_worker
     if (worker) {
-      // The file lies beside the extension's own worker, so that the relative paths in that still work.
+      // The file is next to the extension's own worker, so that the relative paths in that still work.
       const within = path.posix.dirname(worker.replace(/^\/+/, ''))
       const script = await firstScript()
       // The browser keeps a worker from one run to the next as long as its name stays the same.

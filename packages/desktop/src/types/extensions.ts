@@ -45,8 +45,8 @@ export type ExtensionPress = {
 }
 
 /**
- * What an extension is told as it loads (`runtime.onInstalled`). Without it, the extension hears of an update of the browser, and sets up
- * its menus and alarms again. The browser itself would say "install" at each start, and extensions would show their welcome pages again.
+ * What an extension is told as it loads (`runtime.onInstalled`). By default, it is told that the browser was updated, and sets up its menus
+ * and alarms again. The browser itself would say "install" at each start, and extensions would show their welcome pages again.
  */
 export type ExtensionInstalled = { reason: 'install' } | { reason: 'update'; previousVersion: string }
 export type ExtensionAccess = { origins: string[]; permissions: string[] }

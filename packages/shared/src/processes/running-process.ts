@@ -40,7 +40,7 @@ export function runningPid(mark: string, asked: Asked = {}): number | undefined 
   return program === undefined || program.toLowerCase() === path.basename(process.execPath).toLowerCase() ? pid : undefined
 }
 
-/** Whether the computer has restarted since a mark was made. Nothing if the mark doesn't say. */
+/** Whether the computer has restarted since a mark was made. Undefined if the mark doesn't say. */
 export function isOfEarlierBoot(mark: string, { platform = process.platform, readFile = readText }: Asked = {}): boolean | undefined {
   const boot = platform === 'linux' ? /\n(\w+):/.exec(mark)?.[1] : undefined
   return boot === undefined ? undefined : boot !== bootId(readFile)

@@ -10,7 +10,7 @@ export function parseMessage(text: string): Message {
 }
 
 /**
- * Whether a Markdown file is a message: its headers say whom it is for, and text follows them after an empty line or the end of the front
+ * Whether a Markdown file is a message: its headers name a recipient, and text follows them after an empty line or the end of the front
  * matter.
  */
 export function isMessageDocument(text: string): boolean {

@@ -137,7 +137,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
         {isUnsaved ? (
           <SaveFailedPill
             onRetry={() => {
-              // Someone who asks for another try wants to hear the result, even if the reason is the same.
+              // If the person tries again, show the result even if the reason is the same.
               told.current = undefined
               session?.saveAgain()
             }}

@@ -41,7 +41,7 @@ try {
       name: `one of 2,000 pieces late in one ${kind} of a thousand parts, against one at its beginning`,
       ours: () => run((bench, text) => bench.stream(1800, 1900, text), kind),
       floor: () => run((bench, text) => bench.stream(0, 100, text), kind),
-      // The browser lays out all rows of a table anew for each one that comes.
+      // The browser lays out all rows of a table again whenever one is added.
       atMost: kind === 'table' ? 8 : 4,
       runs: 2,
     })

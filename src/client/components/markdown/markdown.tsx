@@ -84,7 +84,7 @@ const BlockRun = memo(
 
 type BlockProps = { block: MarkdownBlock; isArriving: boolean }
 
-/** Its key is its position, so it keeps its content while later blocks arrive. */
+/** The key is the block's position, so it keeps its content while later blocks arrive. */
 const PlacedBlock = memo(({ block, isArriving }: BlockProps) => (
   <DrawnOrPlain text={() => block.source} version={isArriving || block.source}>
     <Block block={block} isArriving={isArriving} />

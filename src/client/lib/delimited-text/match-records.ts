@@ -70,7 +70,7 @@ export function matchRecords(before: Records, after: Records): number[] {
     while (next < end && places[next] === NONE) next++
     const from = first ? (places[first - 1] ?? NONE) + 1 : 0
     const to = next < counts.before ? (places[next] ?? NONE) : counts.after
-    // If the same number of records lies between the same neighbours, they are the same ones, unless one may have replaced another.
+    // If there are as many records between the same neighbours as before, they are the same ones, unless one may have replaced another.
     if (to - from === next - first)
       for (let record = first; record < next; record++) {
         const place = from + record - first

@@ -12,7 +12,7 @@ import { questionStates } from './question/question-states.ts'
 export type DebugPage = {
   id: string
   label: string
-  /** Its address, without a slash at the end. */
+  /** The page's address, without a slash at the end. */
   to: DebugPageAddress
   group: (typeof debugGroups)[number]['id']
   /** One line about it. */

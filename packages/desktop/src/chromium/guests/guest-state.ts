@@ -84,7 +84,7 @@ export function trackGuest(one: HeldGuest) {
       change({ isLoading: false, stage: 'idle' })
       news.publish('finished', undefined)
     }
-    // End the load only after `looked`: a listener may go back from the page as soon as it hears of its end.
+    // End the load only after `looked`: a listener may go back from the page as soon as the load ends.
     void looked.then(end)
   }
 

@@ -18,7 +18,7 @@ import { askedIn, factsIn, firstLine, newestLast, type Held } from './message-fa
 /** What the chat list knows about a chat from its own session. A row adds what is only in memory. Times are in milliseconds. */
 export type ChatDigest = {
   session: SessionRow
-  /** The session's asks and answers. Their state also depends on the time, so it is worked out anew for each row. */
+  /** The session's asks and answers. Their state also depends on the time, so each row computes it again. */
   asks: AskRecords
   /** What the agent worked with. Sites include those that the browser of the chat or of one of its tasks visited. */
   used: Held
@@ -44,7 +44,7 @@ const digests = cacheByChatGeneration<ChatDigest | undefined>({ keepWhen: (diges
 
 /**
  * Returns a chat's digest, reading the chat only if its own session has changed. Shared by all code that looks at every chat: the list, and
- * the check for asks. Nothing if the chat can't be read.
+ * the check for asks. Undefined if the chat can't be read.
  */
 export function chatDigest(chatId: ChatId, sessionId: SessionId): Promise<ChatDigest | undefined> {
   return digests(chatId, sessionId, async () => {

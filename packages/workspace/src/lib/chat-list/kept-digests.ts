@@ -40,7 +40,7 @@ const tables = workspaceTables((database) => {
 })
 
 /**
- * Identifies the current state of a chat's files. Nothing once this process has written to the chat. Includes the code's version, the
+ * Identifies the current state of a chat's files. Undefined once this process has written to the chat. Includes the code's version, the
  * workspace's folder and the device, because each of them can change what is read from the same files.
  */
 export function stampOfUnchanged(chatId: ChatId): string | undefined {
@@ -121,8 +121,8 @@ function keepSome() {
 
 /**
  * A stamp that changes whenever a record file in a chat's folder does. Files only grow, but some sync services create a file at its full
- * length and fill it later, so its modification time counts too. `also` is mixed into the stamp. Nothing if the folder or one of its files
- * can't be read.
+ * length and fill it later, so its modification time counts too. `also` is mixed into the stamp. Undefined if the folder or one of its
+ * files can't be read.
  */
 function filesStamp(chatFolder: string, also = ''): string | undefined {
   try {

@@ -75,7 +75,7 @@ export async function chatSessions(chatId: ChatId): Promise<SessionRow[]> {
   return [...sessions.filter(({ id }) => id === own), ...sessions.filter(({ id }) => id !== own)]
 }
 
-/** Whether a session is the chat's own or that of one of its tasks. Nothing if it doesn't belong to the chat. */
+/** Whether a session is the chat's own or that of one of its tasks. Undefined if it doesn't belong to the chat. */
 export async function sessionRole(chatId: ChatId, sessionId: SessionId): Promise<'chat' | 'task' | undefined> {
   const own = sessionOfChat(chatId)
   if (!own || own === sessionId) return own && 'chat'
@@ -83,7 +83,7 @@ export async function sessionRole(chatId: ChatId, sessionId: SessionId): Promise
   return session.ok && session.value.parentId === own ? 'task' : undefined
 }
 
-/** The model selected in the chat, or nothing if none was chosen. */
+/** The model selected in the chat, or undefined if none was chosen. */
 export async function chatModelURI(chatId: ChatId): Promise<string | undefined> {
   return (await ownSession(chatId))?.settings.model?.value
 }
@@ -96,7 +96,7 @@ export async function chatStartedWithApp(chatId: ChatId): Promise<string | undef
 /** The file in a chat's record folder where one computer keeps what isn't part of the records. */
 export const chatStatePath = (recordFolder: string, device: DeviceId) => path.join(recordFolder, `state.${device}.json`)
 
-/** The chat's own session from its records. Nothing if they can't be read. */
+/** The chat's own session from its records. Undefined if they can't be read. */
 async function ownSession(chatId: ChatId): Promise<FoldedSession | undefined> {
   const own = sessionOfChat(chatId)
   const read = own && (await withChatRecords(chatId, (records) => records.read(chatId)))

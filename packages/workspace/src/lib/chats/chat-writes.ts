@@ -28,7 +28,7 @@ export type ChatWrites = {
   saveMessageWithParts(message: SessionMessage, chatId: ChatId): Written<SessionMessage>
   /** Keeps a part in memory while it is still arriving. Once complete, it is written to disk. */
   savePart<Part extends SessionMessagePart>(part: Part, chatId: ChatId): Written<Part>
-  /** Passes the current part to `change` and writes the result. Returns that, or nothing if the chat has no such part. */
+  /** Passes the current part to `change` and writes the result. Returns that, or undefined if the chat has no such part. */
   updatePart(
     ids: PartIds & { chatId: ChatId },
     change: (part: SessionMessagePart) => SessionMessagePart,

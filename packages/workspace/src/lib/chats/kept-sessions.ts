@@ -44,7 +44,7 @@ export function keptSessions(): Map<string, KeptSession> {
 /** The coarsest clock of any disk. Within one step, a second change to a folder would go unnoticed. */
 const CLOCK_STEP_MS = 2_000
 
-/** Identifies the current state of a folder's list of files. Nothing if the folder changed just now or can't be read. */
+/** Identifies the current state of a folder's list of files. Undefined if the folder changed just now or can't be read. */
 export function folderStamp(folder: string): string | undefined {
   try {
     const stats = lstatSync(folder)

@@ -83,7 +83,7 @@ function moveAside(file: string): string {
 let open: { database: DatabaseSync; file: string } | undefined
 let failedFile: string | undefined
 
-/** The open workspace's database, opened on first use. Nothing if the workspace has none or it can't be opened. */
+/** The open workspace's database, opened on first use. Undefined if the workspace has none or it can't be opened. */
 export function workspaceDb(): DatabaseSync | undefined {
   const file = hasWorkspaceConfig() ? getWorkspaceConfig().workspaceDbFile : undefined
   if (file === undefined) return undefined

@@ -12,7 +12,7 @@ export function textForMessage({ parts }: Pick<SessionMessage, 'parts'>): string
 }
 
 /**
- * The text of the agent's last reply, or nothing if that has none. Also nothing if the reply or one of its calls failed or was stopped,
+ * The text of the agent's last reply, or undefined if that has none. Also nothing if the reply or one of its calls failed or was stopped,
  * because its text may not reflect the result.
  */
 export function lastAssistantTextIn(messages: readonly SessionMessage[]): string | undefined {

@@ -50,7 +50,7 @@ export function recordsFor(
   return lines
 }
 
-/** Parses a line of a synced file. Nothing if it is damaged or comes from another build. */
+/** Parses a line of a synced file. Undefined if it is damaged or comes from another build. */
 export function readSyncedLine(text: string): Line | undefined {
   return SyncedLineSchema.safeParse(jsonOf(text)).data
 }

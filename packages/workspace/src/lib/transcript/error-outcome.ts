@@ -21,7 +21,7 @@ const ABORT_CAUSES: Readonly<Record<string, string>> = {
 
 const causeOfStop = (reason = 'unknown') => (Object.hasOwn(ABORT_CAUSES, reason) ? ABORT_CAUSES[reason] : ABORT_CAUSES.unknown)
 
-/** Who or what stopped a reply, whether in its text or in a call. Nothing if it ended by itself. */
+/** Who or what stopped a reply, whether in its text or in a call. Undefined if it ended by itself. */
 export function stopOfReply({ metadata: { error }, parts }: TranscriptMessage): string | undefined {
   if (error) return error.kind === 'aborted' ? (error.reason ?? 'unknown') : undefined
   const stops = parts.flatMap((part) => (part.type === 'step' && part.stoppedBy) || [])
@@ -29,7 +29,7 @@ export function stopOfReply({ metadata: { error }, parts }: TranscriptMessage): 
 }
 
 /**
- * Says who stopped a turn: the person, or the chat that started it as a task. Nothing if the app did, because the turn can continue then.
+ * Says who stopped a turn: the person, or the chat that started it as a task. Undefined if the app did, because the turn can continue then.
  */
 export function stoppedBy({ phase, replies }: Pick<Turn, 'phase' | 'replies'>): string | undefined {
   const last = replies.at(-1)
@@ -37,7 +37,7 @@ export function stoppedBy({ phase, replies }: Pick<Turn, 'phase' | 'replies'>): 
   return reason === 'person' || reason === 'agent' ? causeOfStop(reason) : undefined
 }
 
-/** How to show a failed reply, depending on what followed. Nothing if the reply didn't fail. */
+/** How to show a failed reply, depending on what followed. Undefined if the reply didn't fail. */
 export function errorOutcomeOf(
   message: TranscriptMessage,
   {

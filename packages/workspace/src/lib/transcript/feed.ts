@@ -78,7 +78,7 @@ export class TranscriptProjection {
     return { kind: 'reset', ...page }
   }
 
-  /** The changes to send to the reader, given the new versions of changed messages. Nothing if the reader wouldn't see any. */
+  /** The changes to send to the reader, given the new versions of changed messages. Undefined if the reader wouldn't see any. */
   update({
     changed,
     removed,

@@ -140,7 +140,7 @@ export function toolStep(call: ToolPart, siblings: readonly { type: string }[]):
   })
 }
 
-/** Converts a thought to a step. Nothing if it has no text. */
+/** Converts a thought to a step. Undefined if it has no text. */
 export function thoughtStep({ metadata, state, text: words }: ReasoningPart): StepPart | undefined {
   if (!/\S/.test(words)) return undefined
   return {
@@ -242,7 +242,7 @@ function stepSites(tool: string, input: StepInput, output: StepOutput, status: S
   return [...new Set(addresses.flatMap((address) => siteOf(address) ?? []))]
 }
 
-/** The website of an address, without "www.". Nothing if it isn't a web address. */
+/** The website of an address, without "www.". Undefined if it isn't a web address. */
 function siteOf(address: string): string | undefined {
   const url = URL.parse(address)
   if (!url || !['http:', 'https:'].includes(url.protocol)) return undefined

@@ -39,7 +39,7 @@ const READ_THOUGH_HIDDEN: ReadonlySet<string> = new Set<`data-${DataPartName}`>(
   'data-workSummary',
 ])
 
-/** Converts a message for readers. Nothing if it isn't part of the conversation. */
+/** Converts a message for readers. Undefined if it isn't part of the conversation. */
 export function transcriptMessage(message: SessionMessage, writtenOn?: WrittenOn): TranscriptMessage | undefined {
   const { id, metadata, parts, role } = message
   if (role !== 'user' && role !== 'assistant') return undefined

@@ -12,7 +12,7 @@ import { usePageSelection } from './use-page-selection.ts'
 type AskSelectionProps = {
   path: string
   children: ReactNode
-  /** Describes in words where a selection lies, or returns undefined if it can't be asked about. */
+  /** Describes in words where a selection is, or returns undefined if it can't be asked about. */
   locate?: (range: Range) => string | undefined
   /** The viewer marks the places of asks itself, and also finds them again. */
   hasOwnMarks?: boolean

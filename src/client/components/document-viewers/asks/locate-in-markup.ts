@@ -16,7 +16,7 @@ export const firstPageOf = (label: string): number | undefined => {
   return found === undefined ? undefined : Number(found)
 }
 
-/** Names the pages or slides that a range lies on, or returns undefined if it is outside them. */
+/** Names the pages or slides that a range is on, or returns undefined if it is outside them. */
 export function locateInMarkup({ endContainer, startContainer }: Pick<Range, 'endContainer' | 'startContainer'>): string | undefined {
   for (const { attribute, first, name } of WRAPPERS) {
     const numberOf = (node: Node) => {

@@ -26,7 +26,7 @@ export type TableAnswer =
   /** With an id, only that request failed. */
   | { failed: string; id?: number }
 
-/** The window measures its rows again each time that it hears of more, so it is told only once their number has grown by this factor. */
+/** The window measures its rows again at every update, so it only gets one when their number has grown by this factor. */
 const TOLD_BY = 4
 const HELD_CELLS = 20_000
 const HELD_BESIDE = { least: 40, most: 200 }

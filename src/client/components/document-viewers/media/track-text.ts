@@ -12,7 +12,7 @@ export function captionsLabel(video: string, file: string): string | undefined {
   try {
     return new Intl.DisplayNames(displayLocale, { type: 'language' }).of(language[1]) ?? language[1]
   } catch {
-    // It isn't a language code.
+    // The text isn't a language code.
     return language[1]
   }
 }

@@ -24,7 +24,7 @@ export function usePacedItems<Item>(items: readonly Item[], folder: string): rea
     const take = () => setTaken({ at: performance.now(), ...latest.current })
     const timer = setTimeout(take, taken.at + pause - performance.now())
     return () => clearTimeout(timer)
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- What changes meanwhile must not begin the wait anew.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- Other changes must not restart the wait.
   }, [taken, waits])
   return isDue ? items : taken.items
 }

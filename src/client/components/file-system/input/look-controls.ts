@@ -30,7 +30,7 @@ export function createLookControls(listing: Listing) {
         if (!lead?.startsWith(folder) || lead === folder) listing.commit(selectOnly(folder))
       }
       if (before !== 'columns' || lead === null || props.path !== undefined) return
-      // Of the columns, keep the folder that the person was in.
+      // When leaving the column view, keep the folder that the person was in.
       if (lead.endsWith('/') && !several) listing.walk(lead, null)
       else listing.update({ folder: pathParent(lead) })
     },

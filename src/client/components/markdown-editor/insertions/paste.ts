@@ -154,7 +154,7 @@ function pasteText(ctx: Ctx, view: EditorView, text: string): boolean {
     if (isWords && !text.includes('\n')) view.dispatch(tr.insertText(text).scrollIntoView())
     else view.dispatch(tr.replaceSelection(Slice.maxOpen(content)).scrollIntoView())
   } catch {
-    // It can't be parsed as Markdown, so insert the plain text.
+    // The text can't be parsed as Markdown, so insert it as it is.
     view.dispatch(tr.insertText(text).scrollIntoView())
   }
   return true

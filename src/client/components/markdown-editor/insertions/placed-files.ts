@@ -4,7 +4,7 @@ import type { Node, Schema } from '@milkdown/kit/prose/model'
 export interface PlacedFile {
   image: boolean
   name: string
-  /** Its address relative to the document's folder. */
+  /** The file's address relative to the document's folder. */
   src: string
 }
 

@@ -16,7 +16,7 @@ const NEIGHBOURS_SPARED = 12
 /** How the last saved text was made. */
 export interface SpliceRecord {
   note: string
-  /** The number of blocks that kept their source. `serialized` is the number of those written anew. */
+  /** The number of blocks that kept their source. `serialized` is the number of those written again. */
   preserved: number
   serialized: number
 }

@@ -54,7 +54,7 @@ type Parts = { starts: number[]; inside?: Token[]; opening: string; levels: numb
 function partsOf(token: Token, lines: string[], line: number): Parts | undefined {
   const [first] = token.raw.split('\n', 1)
   if (!lines[line].endsWith(first)) return undefined
-  // Of the text before the token on its line, only the markers of quotes are kept, because lists are opened by separate lines.
+  // Keep only the quote markers before the token on its line, because lists are opened by separate lines.
   const marks = lines[line].slice(0, lines[line].length - first.length).replace(/[^>\t]/g, ' ')
   if (isOf('list', token)) return { ...startsOf(token.items, line), opening: '', levels: 1 }
   if (isOf('blockquote', token)) return { ...startsOf(token.tokens, line), opening: '', levels: 1 }

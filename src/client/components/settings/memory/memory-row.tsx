@@ -71,7 +71,7 @@ async function forget(name: string): Promise<void> {
   const { forget: forgetNamed, putBack } = rpcClient.workspace.memories
   try {
     const memories = await forgetNamed.call({ names: [name] })
-    // It has already been forgotten elsewhere.
+    // The memory has already been forgotten elsewhere.
     if (!memories.length) return
     const undo = () => void putBack.call({ memories }).catch((cause: unknown) => toast.error(`Couldn’t bring back “${name}”`, { cause }))
     toast(`Forgot “${name}”`, { action: { label: 'Undo', onClick: undo } })

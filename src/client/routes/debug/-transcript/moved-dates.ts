@@ -1,6 +1,6 @@
 /**
- * A copy of a value in which every date lies so many milliseconds later. What was one object at two places still is; `moved` keeps
- * that so from one call to the next.
+ * A copy of a value in which every date is moved by `byMs` milliseconds. What was one object at two places still is; `moved` keeps that so
+ * from one call to the next.
  */
 export function movedDates<Value>(value: Value, byMs: number, moved = new WeakMap<object, unknown>()): Value {
   const move = (from: unknown): unknown => {

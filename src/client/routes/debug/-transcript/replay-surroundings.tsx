@@ -26,7 +26,7 @@ const PIECES: TurnPieces = { ChatName, PagePicture: DebugPagePicture, ProjectNam
 const SERVICES: TranscriptServices = { StepRead: RecordedStepRead }
 const NO_WAYS_OUT: ErrorServices = {}
 
-/** The files of a chat that never ran get a place, without which some would not be drawn. None lies there. */
+/** The files of a chat that never ran get a place, without which some would not be drawn. None is there. */
 const writtenPaths = ({ filePaths }: { filePaths: string[] }) =>
   Promise.resolve(Object.fromEntries(filePaths.map((path) => [path, `/home/maren/Choir/${path}`])))
 

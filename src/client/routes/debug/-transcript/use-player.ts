@@ -29,7 +29,7 @@ export function usePlayer({ frameCount, rate, speed, stage, times }: PlayerInput
   const last = frameCount - 1
   const [index, setIndex] = useState(0)
   const [isPlaying, setPlaying] = useState(false)
-  /** The time of the playback that has gone by; a pause takes none. */
+  /** How much of the playback has passed, without pauses. */
   const elapsed = useRef(0)
 
   const tick = useEffectEvent((ms: number) => {

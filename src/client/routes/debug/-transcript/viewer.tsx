@@ -165,8 +165,8 @@ const loadNothing = () => {}
 const DRIFT_MS = 3000
 
 /**
- * A transcript only ever goes on, so that one that is taken back is drawn anew, as another draft. Its clocks count up to now: what
- * it shows is moved there from when it was.
+ * A transcript can only grow, so going back draws another one from the start. Its clocks count up to now, so its dates are moved to the
+ * present.
  */
 function useDraft(frames: readonly Frame[], index: number) {
   const [shown, setShown] = useState(() => ({ draft: 0, index, ...movingTo(frames[index]) }))

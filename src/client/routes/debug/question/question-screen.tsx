@@ -51,7 +51,7 @@ function Answered({ answer, questions = [COACH] }: AnsweredProps) {
   return <ToolCallBody part={part} />
 }
 
-/** Can be answered; then it says what the agent would be told, and begins anew on a press. */
+/** The card can be answered. It then shows what the agent would be told, and another click starts over. */
 function Answerable({ questions }: { questions: readonly ChooseQuestion[] }) {
   const [answer, setAnswer] = useState<QuestionAnswer>()
   if (answer) {

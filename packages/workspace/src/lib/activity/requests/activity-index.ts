@@ -91,7 +91,7 @@ function makeActivityTable(database: DatabaseSync): void {
   })
 }
 
-/** The index of the open workspace, or nothing if there is no database. */
+/** The index of the open workspace, or undefined if there is no database. */
 export const openStore = workspaceTables((database) => {
   makeActivityTable(database)
   return database

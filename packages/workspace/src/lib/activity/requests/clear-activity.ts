@@ -123,7 +123,7 @@ async function forget(files: readonly MonthFile[], isGoing: (row: ActivityRow | 
   return removal
 }
 
-/** Returns the removed requests, or nothing if the file stays as it is. */
+/** Returns the removed requests, or undefined if the file stays as it is. */
 function rewriteWithout({ device, file }: MonthFile, isGoing: (row: ActivityRow | undefined) => boolean): ActivityRow[] | undefined {
   const lines = readFileSync(file, 'utf8')
     .split('\n')

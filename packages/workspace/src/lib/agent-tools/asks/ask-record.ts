@@ -103,7 +103,7 @@ const AskStageSchema = z.discriminatedUnion('is', [
     answer: AnswerReferenceSchema.optional(),
     /** Set once every session that waited has been told. */
     woken: z.literal(true).optional(),
-    /** Its notes start no turn. */
+    /** The ask's notes don't start a turn. */
     quiet: z.literal(true).optional(),
   }),
 ])

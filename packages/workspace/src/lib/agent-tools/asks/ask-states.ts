@@ -91,7 +91,7 @@ function unusedAnswers(ask: AskRecord, answers: readonly AskAnswer[]): GivenAnsw
 export const isYesUnderWay = (stage: AskStage): boolean =>
   stage.is === 'waiting' || (stage.is === 'taken' && stage.answer.kind === 'permission' && stage.answer.decision !== 'declined')
 
-/** The answer that led to this stage, as a list of one. Nothing if there was none. */
+/** The answer that led to this stage, as a list of one. Undefined if there was none. */
 function referenceOf(stage: AskStage): AnswerReference[] | undefined {
   return (stage.is === 'taken' || stage.is === 'waiting') && stage.answer ? [stage.answer] : undefined
 }

@@ -33,7 +33,7 @@ const PermissionAskSchema = DrawnAskSchema.extend({
   target: z.string(),
   /** The ask is for a single file, not for a folder. */
   isFile: z.literal(true).optional(),
-  /** If `target` is a link or lies behind one: the real folder, which a yes opens too. */
+  /** If `target` is a link or is behind one: the real folder, which a yes opens too. */
   leadsTo: z.string().optional(),
   page: PageSeenSchema.optional(),
   programs: z.array(z.string()).optional(),

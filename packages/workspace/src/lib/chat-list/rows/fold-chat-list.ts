@@ -3,8 +3,8 @@ import type { ChatListEvent, ChatListRow, HeldChatList } from './chat-list-row.t
 type Keep = (held: ChatListRow, next: ChatListRow) => ChatListRow
 
 /**
- * The list after an event. Nothing if a change doesn't apply to the held list; then read the whole list again. Rows that the event doesn't
- * name stay the same objects. For each row that it names, `keep` chooses between the held and the new object.
+ * The list after an event. Undefined if a change doesn't apply to the held list; then read the whole list again. Rows that the event
+ * doesn't name stay the same objects. For each row that it names, `keep` chooses between the held and the new object.
  */
 export function foldChatList(
   held: HeldChatList | undefined,

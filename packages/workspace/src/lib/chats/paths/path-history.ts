@@ -35,13 +35,13 @@ export function inThisWorkspace(given: string, { here, writers }: Pick<PathHisto
   return given
 }
 
-/** The name of the computer whose home folder contains this path. Nothing if the path also exists on this computer. */
+/** The name of the computer whose home folder contains this path. Undefined if the path also exists on this computer. */
 export function computerHolding(given: string, history: PathHistory): string | undefined {
   if (!given.startsWith('/') || inThisWorkspace(given, history) !== given) return undefined
   return history.writers.find(({ home }) => home && home !== history.home && relativeWithin(home, given) !== undefined)?.computer
 }
 
-/** If a path lies in a folder that was moved, returns its new path. */
+/** If a path is in a folder that was moved, returns its new path. */
 export function underCurrentName(given: string, moved: readonly MovedFolder[] = []): string {
   for (const { from, to } of moved) {
     const rest = from.map((old) => relativeWithin(old, given)).find((found) => found !== undefined)

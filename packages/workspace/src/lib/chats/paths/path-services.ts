@@ -16,7 +16,7 @@ export type ChatPathServices = {
   toldEnvironments: (
     chatId: ChatId,
   ) => Promise<{ told: readonly ToldEnvironment[]; copied?: { chat: string; told: readonly ToldEnvironment[] } }>
-  /** Finds an absolute path on disk. Nothing if the permissions of the chat don't allow access to it. */
+  /** Finds an absolute path on disk. Undefined if the permissions of the chat don't allow access to it. */
   absoluteOnDisk: (shellPath: string, chatId: ChatId | undefined) => Promise<string | undefined>
   /** The current place of a file that a task of an earlier build handed over in `output/`. */
   movedOutputOf: (chatId: ChatId, relative: string) => string | undefined

@@ -89,5 +89,5 @@ export function resolvePathWithinChatDir({ dir, filePath }: { dir: string; fileP
   return leadsOut ? undefined : path.resolve(dir, relative)
 }
 
-/** The path with its name as it is written on disk. Nothing if no file exists. */
+/** The path with its name as it is written on disk. Undefined if no file exists. */
 export const spelledOnDisk = (place: string): string | undefined => [place, ...nameVariants(place)].find((spelled) => existsSync(spelled))

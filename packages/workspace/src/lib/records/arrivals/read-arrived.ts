@@ -18,7 +18,7 @@ export type ReadTo = {
 }
 
 /**
- * Reads the lines that were added to a file and notes in `arrival` what changed. Returns how much has been read, or nothing if the file
+ * Reads the lines that were added to a file and notes in `arrival` what changed. Returns how much has been read, or undefined if the file
  * can't be read now.
  */
 export async function readArrived(file: string, seen: ReadTo | undefined, arrival: Arrival): Promise<ReadTo | undefined> {

@@ -340,7 +340,7 @@ async function isOnOwnDisk(folder: string): Promise<boolean> {
   return process.platform === 'linux' && OWN_DISKS.has((await statfs(folder)).type)
 }
 
-/** The names in a folder, or nothing if it doesn't exist. `closed`: the folder exists but belongs to another account. */
+/** The names in a folder, or undefined if it doesn't exist. `closed`: the folder exists but belongs to another account. */
 async function namesIn(folder: string): Promise<string[] | 'closed' | undefined> {
   try {
     return await readdir(folder)

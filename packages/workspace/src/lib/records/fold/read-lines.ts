@@ -48,7 +48,7 @@ export function takeLog(bytes: Uint8Array, cursor: ReadCursor, take: Take<LogRec
   return refused ? { kind: 'refused', reason: 'no-session-header' } : lines
 }
 
-/** The header from the first bytes of a log, or nothing if they don't contain all of it. */
+/** The header from the first bytes of a log, or undefined if they don't contain all of it. */
 export function headerIn(bytes: Uint8Array): LogHeader | undefined {
   const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const record = readLogLine(text.toString('utf8', 0, Math.max(0, text.indexOf(LINE_FEED))))

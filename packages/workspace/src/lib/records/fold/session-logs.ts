@@ -43,7 +43,7 @@ export class SessionLogs {
     for (const each of this.#headers.keys()) this.#grown.add(each)
   }
 
-  /** The header that says how the session began, or nothing until one has arrived. */
+  /** The header that says how the session began, or undefined until one has arrived. */
   root(): LogHeader | undefined {
     this.#root ??= rootHeader(this.#headers)
     return this.#root

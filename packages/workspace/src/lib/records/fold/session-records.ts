@@ -70,7 +70,7 @@ export class SessionRecords {
     return this.#logs.continues()
   }
 
-  /** The session as these records have it, or nothing until the header of one of its logs has arrived. */
+  /** The session as these records have it, or undefined until the header of one of its logs has arrived. */
   folded(settings: FoldedSettings, appTitle: string | undefined): FoldedSession | undefined {
     const root = this.#logs.root()
     if (!root) return undefined

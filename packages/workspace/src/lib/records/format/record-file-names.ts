@@ -20,7 +20,7 @@ const DEVICE = '([a-z]+_[0-9A-Z]+)'
 const LOG = new RegExp(String.raw`^(\w+)\.${DEVICE}(?:\.([2-9]|[1-9]\d{1,8}))?(${CONFLICT_MARKER})?\.jsonl$`)
 const SETTINGS = new RegExp(String.raw`^settings\.${DEVICE}(${CONFLICT_MARKER})?\.jsonl$`)
 
-/** What kind of record file a name in a chat's folder stands for. Nothing if it isn't a record file. */
+/** What kind of record file a name in a chat's folder stands for. Undefined if it isn't a record file. */
 export function parseRecordFileName(name: string): LogFile | SettingsFile | undefined {
   const settings = SETTINGS.exec(name)
   if (settings) {

@@ -9,9 +9,9 @@ import { syncDirectory } from '../../files/write-once.ts'
 export type RecordFormat<Kind> = {
   /** Makes the line for a record with this number, without the line feed. */
   line: (record: Kind, seq: number) => string
-  /** Why the record can't follow the one with number `lastSeq`. Nothing if it can. */
+  /** Why the record can't follow the one with number `lastSeq`. Undefined if it can. */
   misplaced: (record: Kind, lastSeq: number) => string | undefined
-  /** Why this kind of file can't contain the record. Nothing if it can. Pass `line` if the record's line has already been made. */
+  /** Why this kind of file can't contain the record. Undefined if it can. Pass `line` if the record's line has already been made. */
   refusal: (record: Kind, line?: string) => string | undefined
 }
 

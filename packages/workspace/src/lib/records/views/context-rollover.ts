@@ -12,7 +12,7 @@ import type { Rollover } from '../fold/folded-chat.ts'
 /** How many characters of the person's messages are sent again after a reset. Their newest message is always sent. */
 export const RETAINED_CHARACTERS = 40_000
 
-/** The message after which the context window was reset. Nothing if the reset doesn't apply to this model. */
+/** The message after which the context window was reset. Undefined if the reset doesn't apply to this model. */
 export function rolledOverAfter({ after, windows }: Partial<Pick<Rollover, 'after' | 'windows'>>, model?: string): MessageId | undefined {
   return model !== undefined && windows?.[model]?.lifted ? undefined : after
 }
@@ -35,7 +35,8 @@ export const indexOfBoundary = (messages: readonly SessionMessage[], boundary: M
   boundary === undefined ? -1 : messages.findLastIndex(({ id }) => id === boundary)
 
 /**
- * The last step of a reply, if it ended with calls, because the agent hasn't read their results yet. Nothing if the reply ended with text.
+ * The last step of a reply, if it ended with calls, because the agent hasn't read their results yet. Undefined if the reply ended with
+ * text.
  */
 export function carriedStepOf(message: SessionMessage): SessionMessage | undefined {
   if (message.role !== 'assistant') return undefined

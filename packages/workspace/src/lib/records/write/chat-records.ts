@@ -296,7 +296,7 @@ export class ChatRecords {
     return true
   }
 
-  /** The chat as it is in memory. Waits if it is just being read. Nothing if it hasn't been used recently. */
+  /** The chat as it is in memory. Waits if it is just being read. Undefined if it hasn't been used recently. */
   async inMemory(chatId: ChatId): Promise<FoldedChat | undefined> {
     const chat = await this.#chats.get(chatId)?.ready?.catch(() => undefined)
     return chat?.now()

@@ -27,7 +27,7 @@ const CUT_OFF_TOOL_CALL_ERROR_TEXT = 'The reply ended before this call was compl
 export const INTERRUPTED_TOOL_CALL_ERROR_TEXT =
   'The app closed while this call was under way. What it did until then may stand; check before running it again.'
 
-/** The form in which to save a part that was unfinished when its turn ended. Nothing if it isn't worth keeping. */
+/** The form in which to save a part that was unfinished when its turn ended. Undefined if it isn't worth keeping. */
 export function asCutOff(part: SessionMessagePart, now: Date): SessionMessagePart | undefined {
   if (isToolPart(part)) {
     // An interim output isn't saved, so the call stays as it was last written.

@@ -65,7 +65,7 @@ function asOwnLog(name: string, { id, device }: Whose): OwnLog | undefined {
 /** What is needed to continue a log: its header, the number of the last record, its size and its last bytes. */
 type OwnLogRead = { header: LogHeader; lastSeq: number; size: number; end: Buffer }
 
-/** Reads one of this device's logs. Nothing if it isn't as the device left it, or not from this device. */
+/** Reads one of this device's logs. Undefined if the file has changed since the device wrote it, or belongs to another device. */
 async function readOwnLog(dir: string, log: Pick<OwnLog, 'name'>, whose: Whose, cursor?: FileCursor): Promise<OwnLogRead | undefined> {
   try {
     return await withHandle(path.join(dir, log.name), { ownFolder: dir }, (handle) => readFromHandle(handle, whose, cursor))

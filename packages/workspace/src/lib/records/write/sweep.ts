@@ -8,7 +8,7 @@ import { failedCall, INTERRUPTED_TOOL_CALL_ERROR_TEXT } from './current-part.ts'
 type CutOff = { parts: SessionMessagePart[]; message?: SessionMessageRecord }
 
 /**
- * Closes the newest reply that this device left unfinished in a session. Nothing if there is none. Replies and calls of other devices are
+ * Closes the newest reply that this device left unfinished in a session. Undefined if there is none. Replies and calls of other devices are
  * left alone, because those may still be working.
  */
 export function cutOffIn({ messages, writtenBy }: FoldedSession, device: DeviceId, now: Date): CutOff | undefined {

@@ -2,7 +2,7 @@ import { joinedMidTurn } from '../../session-message/predicates.ts'
 import type { TranscriptMessage } from '../transcript-message.ts'
 import type { ProviderWait, TurnLive, TurnRow } from './turn.ts'
 
-/** What a running turn is doing. Nothing if the last row is a task card, which says so itself. */
+/** What a running turn is doing. Undefined if the last row is a task card, which says so itself. */
 export function liveOf(rows: readonly TurnRow[], body: readonly TranscriptMessage[], first: TranscriptMessage): TurnLive | undefined {
   const row = rows.findLast(({ kind }) => kind !== 'note')
   if (row?.kind === 'task') return undefined

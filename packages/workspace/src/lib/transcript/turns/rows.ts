@@ -58,7 +58,7 @@ export function rowsOf(
         add({ kind: 'ask', id: part.metadata.id, part, isOpen })
       } else if (isDataPart(part) && drawsNote(part)) add({ kind: 'note', id: part.metadata.id, part })
     }
-    // A task's news may stand between two attempts.
+    // A task's news may come between two attempts.
     const next = message.metadata.error && body.slice(at + 1).find(({ role }) => role === 'assistant')
     const outcome = errorOutcomeOf(message, { isLive, lastMessageId, next })
     if (outcome && outcome.draws !== 'none') add({ kind: 'error', id: message.id, ...outcome })

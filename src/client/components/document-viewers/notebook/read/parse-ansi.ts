@@ -92,7 +92,7 @@ const SEQUENCE = new RegExp(`${ESCAPE}\\[[\\d;?]*[@-~]`, 'g')
 const ERASE_LINE = `${ESCAPE}[2K`
 const ERASE_REST = new RegExp(`${ESCAPE}\\[0?K`)
 
-/** Of a line that was overwritten, keeps the last text and whatever earlier texts left beyond its end. */
+/** If a line was overwritten, keeps the last text and whatever earlier texts left beyond its end. */
 function lastWritten(line: string): string {
   const writings = line.split('\r')
   let shown = ''

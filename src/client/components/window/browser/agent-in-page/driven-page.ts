@@ -12,7 +12,7 @@ import { latestOf, pagesBeside } from './where-agents-are.ts'
 
 const lastTimesOf = (answers: readonly { data?: AgentActivityReading }[]) => answers.map(({ data }) => data?.lastAt)
 
-/** Of the pages beside the current chat, the one that a session last did something in. */
+/** The page beside the current chat in which a session last did something. */
 export function useDrivenTab(sessionId: SessionId | undefined): PageTab | undefined {
   const chat = useLiveChat()
   const { tabs } = useAtomValue(windowTabsAtom)

@@ -13,7 +13,7 @@ function barsLit(samples: Uint8Array): number {
   return Math.round(Math.min(1, peak * GAIN) * LEVEL_BARS)
 }
 
-/** Shows how loudly the microphone hears the person. */
+/** Shows how loud the microphone's input is. */
 export function MicLevel({ stream }: { stream: MediaStream | undefined }) {
   const [lit, setLit] = useState(0)
   useEffect(() => {

@@ -69,7 +69,7 @@ export function editedPagesIn(store: Store): EditedPages {
 function letTabGo(store: Store, id: string): void {
   const tab = store.get(appTabsAtom).tabs.find((one) => one.id === id)
   if (!tab) return
-  // Its pages are edited in the other window from now on.
+  // The tab's pages are edited in the other window from now on.
   const gone = new Set(editedPagesIn(store)[id])
   store.set(pageEditTabsAtom, (edits) => Object.fromEntries(Object.entries(edits).filter(([page]) => !gone.has(page))))
   for (const group of siteGroupsOf([tab.pathname, ...historyOf(tab).entries])) groupsMovedAway.add(group)

@@ -5,7 +5,7 @@ import { Button } from '../ui/button.tsx'
 import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
 import { useStripActions } from './app-tabs/use-app-tabs.ts'
 
-/** Returns a function that opens the activity screen. It replaces the current tab only if that is a new, empty one. */
+/** Returns a function that opens the activity screen, in the window's tab that has it already or else in a new or empty one. */
 export function useShowActivity(): (options?: { newTab?: boolean }) => void {
   const { open } = useStripActions()
   return ({ newTab = false } = {}) => open(SCREEN_ROUTES.activity, { newTab: newTab || 'reuseBlank' })

@@ -32,6 +32,12 @@ test.each<[string, string[], (actions: Actions) => void, string[]]>([
   ['a new tab gives way', ['/new-tab'], ({ open }) => open(CHAT, { newTab: 'reuseBlank' }), [`${CHAT} *`]],
   ['a chat goes where a chat is', [OTHER], ({ open }) => open(CHAT, { newTab: 'reuseBlank' }), [`${CHAT} *`]],
   ['another kind of screen gets a tab', ['/files'], ({ open }) => open('/activity', { newTab: 'reuseBlank' }), ['/files', '/activity *']],
+  [
+    'or the one that it has, as it was left',
+    ['/files', '/activity?show=pages'],
+    ({ open }) => open('/activity', { newTab: 'reuseBlank' }),
+    ['/files', '/activity?show=pages *'],
+  ],
   ['no tab can show a setting', ['/files'], ({ open }) => open('/settings/general'), ['/files *']],
   ['nor a page', ['/files'], ({ navigate }) => navigate('//evil.test/x'), ['/files *']],
   ['Chat leads to the chat shown last', ['/files', OTHER, CHAT], ({ goToPlace }) => goToPlace('chat'), [`${CHAT} *`, OTHER, CHAT]],

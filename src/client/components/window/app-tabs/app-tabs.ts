@@ -20,7 +20,10 @@ export type StripServices = {
 type OpenInStrip = {
   /** Addresses to put into the new tab's history, oldest first. */
   behind?: readonly string[]
-  /** With "reuseBlank", the current tab is used if it is a new tab or already shows the same kind of screen. */
+  /**
+   * With "reuseBlank", the current tab is used if it is a new tab or already shows the same kind of screen. Otherwise the window's tab that
+   * shows the address is selected, if there is one.
+   */
   newTab?: boolean | 'reuseBlank'
   select?: boolean
 }
@@ -46,6 +49,7 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     if (newTab === 'reuseBlank' && up !== undefined) {
       const { kind } = matchScreen(up)
       if (kind === 'newTab' || kind === matchScreen(address).kind) return navigate(address)
+      if (showTabHere(address, { store })) return
     }
     const pathname = openLinkAddress(address)
     if (pathname === undefined) return

@@ -73,6 +73,8 @@ function createScreenRecorder() {
   let stopWaiting = () => {}
   const { see, stop } = createScreenSettler<ScreenAction>({
     delayMs: SETTLE_MS,
+    // A new chat gets its name while the person looks at it.
+    identityOf: (action) => (action.kind === 'chat' ? action.id : action),
     onSettled(settled) {
       stopWaiting = whenWindowSeen(() => recordWindowAction(settled))
     },

@@ -68,3 +68,17 @@ test.each<[string, [string | null, ms: number][], string[]]>([
   vi.advanceTimersByTime(1000)
   expect(settled).toEqual(told)
 })
+
+test('a chat that gets its name while it is in front is told once, by the newest name', () => {
+  const settled: string[] = []
+  const settler = createScreenSettler<{ id: string; title: string }>({
+    delayMs: 100,
+    identityOf: ({ id }) => id,
+    onSettled: ({ title }) => settled.push(title),
+  })
+  for (const title of ['Plan our tour to Ghent', 'Tour', 'Tour to Ghent']) {
+    settler.see({ id: 'a', title })
+    vi.advanceTimersByTime(60)
+  }
+  expect(settled).toEqual(['Tour'])
+})

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { faultOf } from './window-output.ts'
+import { whyNotShippable } from './window-output.ts'
 
 test.each([
   ['import{a}from"./b.js"', [], ''],
@@ -8,5 +8,5 @@ test.each([
   ['a()', ['/project/src/client/a.ts', '__vite-browser-external:fs'], '__vite-browser-external:fs'],
   ['new URL(`https://esm.sh/a/fonts/`)', [], 'https://esm.sh/'],
 ])('a built file with %s is told: %s', (code, modules, told) => {
-  expect(faultOf('a.js', code, modules) ?? '').toContain(told)
+  expect(whyNotShippable('a.js', code, modules) ?? '').toContain(told)
 })

@@ -1,7 +1,7 @@
 import type { Plugin } from 'vite'
 
 /** Returns why a built file of the window can't be shipped, or undefined if it can. */
-export function faultOf(fileName: string, code: string, modules: string[] = []): string | undefined {
+export function whyNotShippable(fileName: string, code: string, modules: string[] = []): string | undefined {
   const node = modules.find((id) => /^node:|__vite-browser-external/.test(id))
   if (node) return `${fileName} holds something that needs Node.js (${node}); windows run without it`
   if (/\b(?:from|import)\s*\(?\s*["']node:/.test(code)) return `${fileName} imports a module of Node.js; windows run without it`
@@ -59,7 +59,7 @@ export const checkedOutput: Plugin = {
   apply: 'build',
   generateBundle(_options, bundle) {
     for (const [fileName, file] of Object.entries(bundle)) {
-      const fault = file.type === 'chunk' ? faultOf(fileName, file.code, file.moduleIds) : undefined
+      const fault = file.type === 'chunk' ? whyNotShippable(fileName, file.code, file.moduleIds) : undefined
       if (fault) this.error(fault)
     }
   },

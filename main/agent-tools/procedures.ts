@@ -16,7 +16,7 @@ import { answerAsk, answerQuestionAsk, declineSignInAsk, ownWaitingAsk } from '.
 import { runningAskDriver } from './asks/ask-driver.ts'
 import { chatAsks } from './asks/chat-asks.ts'
 import { signInOfCall } from './asks/drawn-asks.ts'
-import { openAsksUntil, changeAt } from './asks/open-asks.ts'
+import { openAsksUntil, createTimedChange } from './asks/open-asks.ts'
 import { letBlockedThrough } from './asks/protection-note.ts'
 import { withOfferOutcome } from './model-tools/offer-feedback.ts'
 import { foldersBlockedByMacos } from '../permissions/places/blocked-by-macos.ts'
@@ -44,7 +44,7 @@ export const asks = {
   live: {
     /** The open cards of a chat, oldest first. */
     open: procedure.input(ofChat).handler(async function* ({ input: { id }, signal }) {
-      const expiry = changeAt()
+      const expiry = createTimedChange()
       const read = async () => {
         const open = await openAsksUntil(id)
         expiry.set(open.until)

@@ -2,7 +2,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
 import { LONGEST_SUGGESTION, maySuggestFor, searchSuggestionsUrl } from '../../src/shared/browser/web-search.ts'
 import { procedure } from '../base/procedures.ts'
-import { bodyOf } from '../files/sites/ask-site.ts'
+import { bodyChunksOf } from '../files/sites/ask-site.ts'
 
 const TIME_LIMIT_MS = 1000
 const MOST_BYTES = 64 * 1024
@@ -38,7 +38,7 @@ export const createSearchSuggestions = ({ addressOf = searchSuggestionsUrl, logg
 async function textOf(answer: Response): Promise<string> {
   const chunks: Uint8Array[] = []
   let size = 0
-  for await (const chunk of bodyOf(answer)) {
+  for await (const chunk of bodyChunksOf(answer)) {
     size += chunk.length
     if (size > MOST_BYTES) throw new RangeError()
     chunks.push(chunk)

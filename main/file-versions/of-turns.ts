@@ -10,7 +10,7 @@ import type { KeepOriginal } from '../shell/file-system/original-keeping-fs.ts'
 import { noteOriginals, tellCutOffTurn, tellEndedTurn } from './cut-off-turns.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } from './originals.ts'
-import { keptOf, placesNow, saveOriginals, saveVersions, type VersionRecord, versionRecords } from './version-records.ts'
+import { keptOf, currentPlacesOf, saveOriginals, saveVersions, type VersionRecord, versionRecords } from './version-records.ts'
 import { keepVersion, rememberedHash, type Known } from './keep-version.ts'
 import { placesOfChat, readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
@@ -97,7 +97,11 @@ async function keepNamedFiles(turn: EndedTurn, wrote: ReadonlySet<string>): Prom
     .join('\n\n')
   const named = [...new Set(await filesNamedIn(text))].filter((each) => !each.endsWith('/')).slice(0, MOST_FILES)
   if (!named.length) return []
-  const [places, records, read] = await Promise.all([placesNow(chatId, named), versionRecords(chatId), readerOfChat({ chatId, sessionId })])
+  const [places, records, read] = await Promise.all([
+    currentPlacesOf(chatId, named),
+    versionRecords(chatId),
+    readerOfChat({ chatId, sessionId }),
+  ])
   const work = workDir(chatId)
   const folder = path.join(work, VERSIONS_FOLDER)
   const done = new Set<string>()

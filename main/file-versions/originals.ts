@@ -10,7 +10,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import type { StepAt } from '../shell/file-system/original-keeping-fs.ts'
 import { currentHash, hashOf, keepVersion, rememberedHash, statHash, type Known } from './keep-version.ts'
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
-import { standsAt, TurnPlacesNow } from './places/turn-places.ts'
+import { realPathOfEntry, TurnPlacesNow } from './places/turn-places.ts'
 import { placesOfChat } from './read-by-rules.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 
@@ -59,7 +59,7 @@ export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: T
     files,
     placeOf: placesOfChat({ chatId }),
     places: new TurnPlacesNow(workDir(chatId)),
-    seen: new Set(files.map(({ hostPath }) => standsAt(hostPath))),
+    seen: new Set(files.map(({ hostPath }) => realPathOfEntry(hostPath))),
     wrote: new Set(),
     written: new Set(),
   })
@@ -140,7 +140,7 @@ const takesMore = ({ bytes, copies }: TurnOriginals) => copies < MOST_ORIGINALS 
 async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Original, 'sessionId'> & { step: StepAt }): Promise<void> {
   const { mode, moves, was } = step
   const { places } = turn
-  const place = standsAt(hostPath)
+  const place = realPathOfEntry(hostPath)
   if (was === 'part') return places.unseen(place)
   if (!moves || was === undefined) {
     // The shell announces its own steps before it takes them, and knows more about them.
@@ -152,7 +152,7 @@ async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Ori
     if (!moves || lstatSync(place, { throwIfNoEntry: false })) await noteFound(turn, { bytes, hostPath, mode, place, was })
   }
   if (!moves) return
-  const moved = moves.map(({ from, to }) => ({ from: standsAt(from), to: standsAt(to) }))
+  const moved = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
   const own = await fewAtOnce(moved, 1, async (move) => ((await isOpen(turn, move.from)) && (await isOpen(turn, move.to)) ? [move] : []))
   for (const file of await places.move(own.flat(), { isDone: was !== undefined, files: turn.files })) turn.written.add(file)
 }

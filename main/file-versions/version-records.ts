@@ -64,7 +64,7 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
     const transcript = await ChatReads.transcript({ chatId, sessionId })
     if (transcript.ok) found.push(...recordsIn(transcript.value, seen))
   }
-  const places = await placesNow(chatId, [...new Set(found.map(({ hostPath }) => hostPath))])
+  const places = await currentPlacesOf(chatId, [...new Set(found.map(({ hostPath }) => hostPath))])
   const asNoted = await ownVersionsOf(chatId)
   const records = found.map((record) => ({ ...asNoted(record), file: places.get(record.hostPath) ?? record.hostPath }))
   return numberInOrder(records.toSorted((one, other) => one.at.getTime() - other.at.getTime()))
@@ -91,7 +91,7 @@ async function ownVersionsOf(chatId: ChatId): Promise<(record: Unnumbered) => Un
   }
 }
 
-export async function placesNow(chatId: ChatId, paths: readonly string[]): Promise<Map<string, string>> {
+export async function currentPlacesOf(chatId: ChatId, paths: readonly string[]): Promise<Map<string, string>> {
   if (!paths.length) return new Map()
   const places = await resolvePlaces({ chatId, filePaths: [...paths] }, versionPaths()())
   return new Map(Array.from(places).flatMap(([given, { here }]) => (here ? [[given, here]] : [])))

@@ -8,7 +8,7 @@ import {
   PRIVATE_FOLDER_NAME,
   WORKSPACE_DATA_ENTRIES,
 } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { canonicalizeThroughMissing, pathsOf } from '../permissions/places/host-paths.ts'
+import { canonicalizeThroughMissing, pathModuleFor } from '../permissions/places/host-paths.ts'
 
 // Which files of this computer the app shows at all. The app's own data stays closed to everybody.
 
@@ -59,7 +59,7 @@ function isPersonsOwn([entry, , ...inside]: string[]): boolean {
 
 /** Judges a path by its name alone. The innermost folder of the rule around it decides. */
 export function isRefusedByName(hostPath: string, rule: ViewRule, platform: NodeJS.Platform = process.platform): boolean {
-  const resolved = pathsOf(platform).resolve(hostPath)
+  const resolved = pathModuleFor(platform).resolve(hostPath)
   if (isRecordByName(resolved, rule, platform)) return true
   const deepest = (folders: readonly string[]) =>
     Math.max(-1, ...folders.filter((folder) => hostPathWithin(folder, resolved, platform) !== null).map((folder) => folder.length))
@@ -84,7 +84,7 @@ export function hostPathOfUrlPath(urlPath: string, rule: Pick<ViewRule, 'work'>,
   const isBackslashSeparator = platform === 'win32' || isWindowsPath
   if (given.includes('\0') || given.includes('//') || given.split(/[/\\]/).includes('..')) return undefined
   if (isBackslashSeparator && given.includes('\\')) return undefined
-  const paths = pathsOf(platform)
+  const paths = pathModuleFor(platform)
   if (!paths.isAbsolute(given) || isRecordByName(given, rule, platform)) return undefined
   return paths.resolve(given)
 }

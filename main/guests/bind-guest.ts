@@ -52,7 +52,7 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
   guest.on('failed', ({ address: url, code: errorCode, name: errorDescription, isMainFrame }) => {
     if (errorCode === ABORTED_LOAD) return
     if (isMainFrame) entry.lastLoad = { url, errorCode, errorDescription }
-    const of = `targetId=${entry.targetId} host=${hostOf(url)}`
+    const of = `targetId=${entry.targetId} host=${hostForLog(url)}`
     logger.error(`did-fail-load ${of} errorCode=${errorCode} errorDescription=${errorDescription}`)
   })
   guest.on('input', (input) => {
@@ -78,7 +78,7 @@ function noteInput(record: GuestRecord, { kind, at, x, y }: GuestInput) {
 }
 
 /** A page's address may contain a secret, and its host is enough for a log. */
-export const hostOf = (address: string) => {
+export const hostForLog = (address: string) => {
   const url = URL.parse(address)
   return url?.host || url?.protocol.slice(0, -1) || 'unknown'
 }

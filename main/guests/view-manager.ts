@@ -8,7 +8,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } from '../../src/shared/browser/targets.ts'
 import type { BrowserViewManager, TargetHost } from '../base/browser-view-manager.ts'
 import { publisher } from '../base/publisher.ts'
-import { bindGuest, hostOf } from './bind-guest.ts'
+import { bindGuest, hostForLog } from './bind-guest.ts'
 import { stopScreencast } from './captures/screencast.ts'
 import { createCommandRoads } from './commands/send-to-guest.ts'
 import { advanceEntry, nextEntryPhase } from './entry-phase.ts'
@@ -208,7 +208,7 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       const entry = entries.get(targetId)
       if (entry) remove(entry)
     },
-    describe: (targetId) => hostOf(guestOf(targetId)?.state().address ?? ''),
+    describe: (targetId) => hostForLog(guestOf(targetId)?.state().address ?? ''),
     info: (line) => logger.info(line),
     isAudible(targetId) {
       const state = guestOf(targetId)?.state()

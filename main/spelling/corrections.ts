@@ -10,7 +10,11 @@ export type Dictionary = {
 const MOST = 5
 
 /** Suggestions for a misspelled word. Undefined if it is correct in one of the languages, or uses none of their alphabets. */
-export function correctionsOf(word: string, dictionaries: readonly Dictionary[], ownWords: ReadonlySet<string>): string[] | undefined {
+export function spellingCorrectionsFor(
+  word: string,
+  dictionaries: readonly Dictionary[],
+  ownWords: ReadonlySet<string>,
+): string[] | undefined {
   const plain = word.replaceAll('’', "'")
   const able = dictionaries.filter(({ language }) => lettersOf(language).test(plain))
   const isOwn = [word, plain].some((one) => ownWords.has(one) || ownWords.has(one.toLowerCase()))

@@ -1,5 +1,5 @@
 import { readdir } from 'node:fs/promises'
-import { correctionsOf, type Dictionary } from './corrections.ts'
+import { spellingCorrectionsFor, type Dictionary } from './corrections.ts'
 import { openDictionaries, readOwnWords, type SpellingPlaces } from './dictionaries.ts'
 
 let held: { key: string; opened: Promise<Dictionary[]> } | undefined
@@ -24,6 +24,6 @@ export const SPELLING_JOBS = {
     for (const { suggestions } of await dictionariesIn(places)) suggestions('speling')
   },
   async correct({ places, word }: { places: SpellingPlaces; word: string }): Promise<string[] | undefined> {
-    return correctionsOf(word, await dictionariesIn(places), await readOwnWords(places.ownWords))
+    return spellingCorrectionsFor(word, await dictionariesIn(places), await readOwnWords(places.ownWords))
   },
 }

@@ -7,7 +7,7 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startJobProcess } from '../base/jobs/job-processes.ts'
 import { readBrowserDictionary } from './browser-dictionary.ts'
-import { correctionsOf, type Dictionary } from './corrections.ts'
+import { spellingCorrectionsFor, type Dictionary } from './corrections.ts'
 import { fileOf } from './dictionaries.ts'
 import { SPELLING_JOBS } from './spelling-jobs.ts'
 import { createSpelling } from './spelling.ts'
@@ -91,7 +91,7 @@ test('a word that is right in one language is right, and each language has its f
     dictionary('en', 'house', ['and', 'an']),
     dictionary('ru', 'дом', ['да']),
   ]
-  const correct = (word: string) => correctionsOf(word, dictionaries, new Set())
+  const correct = (word: string) => spellingCorrectionsFor(word, dictionaries, new Set())
   expect([correct('house'), correct('ahn'), correct('дон')]).toEqual([undefined, ['an', 'and', 'am'], ['да']])
 })
 

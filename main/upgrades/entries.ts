@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync, rmSync, type Dirent } from 'node:fs'
 import path from 'node:path'
-import { arrivingAt, moveEntrySync } from './move-entries.ts'
+import { temporaryCopyOf, moveEntrySync } from './move-entries.ts'
 
 // File helpers for the upgrades. None of them follows links.
 
@@ -64,7 +64,7 @@ function numbered(taken: ReadonlySet<string>, stem: string, ext: string): string
 
 /** Moves a file or folder as a whole to a free place. On another disk, the source is deleted after its copy has been checked. */
 export function moveEntryWhole(source: string, target: string): void {
-  const aside = `${arrivingAt(source)}.gone`
+  const aside = `${temporaryCopyOf(source)}.gone`
   if (moveEntrySync(source, target, aside)) rmSync(aside, { recursive: true, force: true })
 }
 

@@ -24,7 +24,7 @@ export function renameRetrying(source: string, target: string, platform: NodeJS.
 }
 
 /** Returns the temporary name of a copy, so that an unfinished one never has its final name. An interrupted move continues with it. */
-export const arrivingAt = (target: string): string => path.join(path.dirname(target), `.~${path.basename(target)}.moving`)
+export const temporaryCopyOf = (target: string): string => path.join(path.dirname(target), `.~${path.basename(target)}.moving`)
 
 /**
  * Moves a file or folder as a whole to a free place. To another disk, it is copied and checked, and the original is put below `aside`, to
@@ -38,7 +38,7 @@ export function moveEntrySync(source: string, target: string, aside: string): bo
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
   }
-  const arriving = arrivingAt(target)
+  const arriving = temporaryCopyOf(target)
   copyChecked(source, arriving)
   renameRetrying(arriving, target)
   try {

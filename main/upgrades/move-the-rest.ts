@@ -6,7 +6,7 @@ import { mergeEntrySync } from './move-entries.ts'
 
 /** In a moved workspace's old folder, the prefix for originals that were copied to another disk. */
 const ASIDE_PREFIX = `${PRIVATE_FOLDER_NAME}.moved-`
-export const asideIn = (folder: string, time: number): string => path.join(folder, `${ASIDE_PREFIX}${time}`)
+export const asideFolderIn = (folder: string, time: number): string => path.join(folder, `${ASIDE_PREFIX}${time}`)
 
 type Moving = {
   done: string[]
@@ -28,7 +28,7 @@ export function moveTheRest({ aside, done, from, to }: Moving): void {
       mergeEntrySync({
         source,
         target: path.join(to, name),
-        aside: path.join(aside ?? asideIn(from, Date.now()), name),
+        aside: path.join(aside ?? asideFolderIn(from, Date.now()), name),
         onTaken: (left, taken) => done.push(`left ${left}: ${taken} is already there`),
       })
   }

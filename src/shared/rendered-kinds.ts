@@ -1,13 +1,13 @@
-import { extensionOf, picturedAs } from '@tesselwick/shared/file-extensions.ts'
+import { extensionOf, extensionsPicturedAs } from '@tesselwick/shared/file-extensions.ts'
 
 // Which files the app itself makes previews of, and how, by their names alone. The system makes all others.
 
-const PAGE_EXTENSIONS = picturedAs('page')
-const PICTURE_EXTENSIONS = picturedAs('picture')
-const MARKDOWN_EXTENSIONS = picturedAs('markdown')
-const CODE_EXTENSIONS = picturedAs('code')
-const TABLE_EXTENSIONS = picturedAs('table')
-const TEXT_EXTENSIONS = picturedAs('text')
+const PAGE_EXTENSIONS = extensionsPicturedAs('page')
+const PICTURE_EXTENSIONS = extensionsPicturedAs('picture')
+const MARKDOWN_EXTENSIONS = extensionsPicturedAs('markdown')
+const CODE_EXTENSIONS = extensionsPicturedAs('code')
+const TABLE_EXTENSIONS = extensionsPicturedAs('table')
+const TEXT_EXTENSIONS = extensionsPicturedAs('text')
 
 const KINDS = [
   ['page', PAGE_EXTENSIONS],

@@ -1,4 +1,4 @@
-import { bySingleExtension, extensionsOf } from '@tesselwick/shared/file-extensions.ts'
+import { bySingleExtension, extensionsOfTypes } from '@tesselwick/shared/file-extensions.ts'
 
 /** Names from file extensions and code blocks that no grammar has, with the grammar to use for each. */
 export const ALIASES: Readonly<Record<string, string>> = {
@@ -17,7 +17,7 @@ export const PLAIN_TEXT: ReadonlySet<string> = new Set(['plain', 'plaintext', 't
 
 /** The language of a file by its extension. */
 export const EXTENSION_MAP: ReadonlyMap<string, string> = new Map([
-  ...extensionsOf('code').map((extension) => [extension, extension] as const),
+  ...extensionsOfTypes('code').map((extension) => [extension, extension] as const),
   ...bySingleExtension(({ languages }) => languages),
 ])
 

@@ -44,7 +44,10 @@ export class CdpRefusal extends Error {
 export const methodNotFound = (): CdpRefusal => new CdpRefusal('Method not found', METHOD_NOT_FOUND)
 
 /** Builds the answer to a request from the outcome of its work, also when that fails. */
-export async function answerTo({ id, sessionId }: Pick<CdpRequest, 'id' | 'sessionId'>, work: Promise<unknown>): Promise<CdpAnswer> {
+export async function answerCdpRequest(
+  { id, sessionId }: Pick<CdpRequest, 'id' | 'sessionId'>,
+  work: Promise<unknown>,
+): Promise<CdpAnswer> {
   const head = { id, ...(sessionId !== undefined && { sessionId }) }
   try {
     return { ...head, result: (await work) ?? {} }

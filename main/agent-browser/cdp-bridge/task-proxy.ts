@@ -6,7 +6,15 @@ import { isPageWork } from '../../guests/commands/page-work.ts'
 import { MAIN_REFUSALS } from '../../guests/commands/refusals.ts'
 import { programTabId, tabIdOfProgram } from '../tab-ids.ts'
 import { createAttachedTabs, type AttachedTab } from './attached-tabs.ts'
-import { answerTo, CdpRefusal, methodNotFound, parseCdpMessage, type CdpParams, type CdpRequest, type CdpSend } from './cdp-messages.ts'
+import {
+  answerCdpRequest,
+  CdpRefusal,
+  methodNotFound,
+  parseCdpMessage,
+  type CdpParams,
+  type CdpRequest,
+  type CdpSend,
+} from './cdp-messages.ts'
 import { BLANK, contextIdOf, createChatTargets, type ProxyTab } from './chat-targets.ts'
 import { openTab } from './open-tab.ts'
 import type { BridgeServices } from './services.ts'
@@ -214,15 +222,15 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
 
   async function askPage(request: CdpRequest & { sessionId: string }): Promise<void> {
     const { method, params, sessionId } = request
-    const refuse = async (words: string) => send(await answerTo(request, Promise.reject(new CdpRefusal(words))))
+    const refuse = async (words: string) => send(await answerCdpRequest(request, Promise.reject(new CdpRefusal(words))))
     const entry = attached.ownerOf(sessionId)
     if (!entry) return refuse(`No session ${sessionId}`)
     // Bringing the page to the front would interrupt what the person is looking at.
-    if (method === 'Page.bringToFront') return send(await answerTo(request, Promise.resolve()))
+    if (method === 'Page.bringToFront') return send(await answerCdpRequest(request, Promise.resolve()))
     const { tabId } = entry.tab
     const isWork = isPageWork(method, params)
     if (tabId === standIn?.tabId)
-      return isWork ? refuse(NO_TAB) : send(await answerTo(request, Promise.resolve({ result: { type: 'number', value: 1 } })))
+      return isWork ? refuse(NO_TAB) : send(await answerCdpRequest(request, Promise.resolve({ result: { type: 'number', value: 1 } })))
     if (isWork) {
       tabs.noteTabCommand(tabId, of)
       if (standIn || (startTab !== undefined && startTab !== tabId)) inTurn(closeStartTab)
@@ -238,7 +246,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     const { method, sessionId } = request
     if (sessionId === undefined || (method.startsWith('Target.') && method !== 'Target.setAutoAttach'))
       inTurn(async () => {
-        if (socket.readyState === socket.OPEN) send(await answerTo(request, askBrowser(request)))
+        if (socket.readyState === socket.OPEN) send(await answerCdpRequest(request, askBrowser(request)))
       })
     else askPage({ ...request, sessionId }).catch(capture)
   })

@@ -13,7 +13,7 @@ import {
   PROFILES_SUBCOMMAND,
   PROVIDER_FLAG,
   SKILLS_SUBCOMMAND,
-  subcommandOf,
+  browserSubcommandOf,
 } from './words.ts'
 
 type InvocationKind =
@@ -65,7 +65,7 @@ export function classifyInvocation(args: readonly string[], { hasNoWindow }: { h
 const refuse = (text: string): InvocationKind => ({ kind: 'refuse', stderr: refusal(text) })
 
 function notOffered(subcommand: string | undefined, rest: string[]): string | undefined {
-  const { refused } = subcommandOf(subcommand)
+  const { refused } = browserSubcommandOf(subcommand)
   const isMissing = `subcommand '${subcommand}' is not available in this environment.`
   if (refused) return refused === true ? isMissing : `${isMissing} ${refused}`
   // This address would let others reach the chat's tabs from outside.
@@ -98,5 +98,5 @@ const externalBrowserUnavailableMessage = (): string =>
 
 /** `read` with an address fetches it without a browser; `read` alone reads the tab. */
 function isBrowserFreeRead({ subArgs, subcommand }: ParsedInvocation): boolean {
-  return subcommand === 'read' && positionalsOf(subArgs.slice(1), subcommandOf('read')).length > 0
+  return subcommand === 'read' && positionalsOf(subArgs.slice(1), browserSubcommandOf('read')).length > 0
 }

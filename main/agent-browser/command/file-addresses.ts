@@ -8,7 +8,7 @@ import { normalizePath, shellPath } from '../../shell/paths/spelling.ts'
 import { parseAgentBrowserArgs, type Operand } from './invocation.ts'
 import { positionalsOf } from './positionals.ts'
 import type { Respelled } from './program-words.ts'
-import { subcommandOf } from './words.ts'
+import { browserSubcommandOf } from './words.ts'
 
 type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
 
@@ -50,7 +50,7 @@ export const opensFile = (args: readonly string[]): boolean => addressOperands(a
 
 function addressOperands(args: readonly string[]): Operand[] {
   const { subArgs, subcommand } = parseAgentBrowserArgs(args)
-  const { addresses = [], bool, fileFlags = {}, valued = [] } = subcommandOf(subcommand)
+  const { addresses = [], bool, fileFlags = {}, valued = [] } = browserSubcommandOf(subcommand)
   const positionals = positionalsOf(subArgs.slice(1), { bool, valued: [...valued, ...Object.keys(fileFlags)] })
   return addresses.flatMap(({ at, with: words = [] }) => {
     if (words.some((word, index) => positionals[index]?.value !== word)) return []

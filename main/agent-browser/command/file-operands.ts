@@ -7,7 +7,7 @@ import { shellPath } from '../../shell/paths/spelling.ts'
 import { flagName, parseAgentBrowserArgs, type Operand, type ParsedInvocation } from './invocation.ts'
 import { positionalsOf } from './positionals.ts'
 import type { Respelled } from './program-words.ts'
-import { GLOBAL_FLAGS, INIT_SCRIPT_FLAG, SUBCOMMANDS, subcommandOf, type FileUse } from './words.ts'
+import { GLOBAL_FLAGS, INIT_SCRIPT_FLAG, SUBCOMMANDS, browserSubcommandOf, type FileUse } from './words.ts'
 
 /** Says that the word at `index` names a file, after `prefix`. */
 type FileOperand = { index: number; op: FileUse; prefix?: string }
@@ -77,7 +77,7 @@ const unknownFlag = (word: string, subcommand: string) =>
 /** The operands that name files, counted as the program counts them. */
 function fileOperandsOf({ subArgs, subcommand }: ParsedInvocation): FileOperand[] {
   const operands = subArgs.slice(1)
-  const { bool, fileFlags = {}, files = [], valued = [] } = subcommandOf(subcommand)
+  const { bool, fileFlags = {}, files = [], valued = [] } = browserSubcommandOf(subcommand)
   if (subcommand === 'webmcp') return webmcpParamsFile(operands)
   const positionals = positionalsOf(operands, { bool, valued: [...valued, ...Object.keys(fileFlags)] })
   if (subcommand === 'screenshot') return screenshotFile(positionals)

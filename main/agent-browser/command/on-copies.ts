@@ -8,7 +8,7 @@ import { removeTree } from '../../base/files/remove-tree.ts'
 import { guests } from '../../guests/registry.ts'
 import type { Layout, ShellFileSystem } from '../../shell/contracts.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { meantIn } from '../../shell/paths/layout.ts'
+import { linkTargetMapper } from '../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
 import { chosenTempFolders, shellPath } from '../../shell/paths/spelling.ts'
 import { agentFileCopies, agentPictures, keptPicturesName } from '../program/places.ts'
@@ -118,7 +118,7 @@ async function moveInPlace(copy: string, hostPath: string, layout: Layout): Prom
     const refused = unsandboxedOperandRefusal(layout, shellPath(real), 'write')
     if (refused !== undefined) throw new Error(refused)
   }
-  await atPlace(hostPath, { follow: false, judge, meant: meantIn(layout) }, async ({ at }) => {
+  await atPlace(hostPath, { follow: false, judge, meant: linkTargetMapper(layout) }, async ({ at }) => {
     try {
       await rename(copy, at)
     } catch (error) {

@@ -214,5 +214,5 @@ export const INFO_ONLY_FLAGS: ReadonlySet<string> = new Set(['--version', '-V'])
 export const HELP_FLAGS: ReadonlySet<string> = new Set(['--help', '-h'])
 
 /** The table's entry for a word. Words that it doesn't list, such as later additions, are left to the program. */
-export const subcommandOf = (word: string | undefined): Subcommand =>
+export const browserSubcommandOf = (word: string | undefined): Subcommand =>
   word !== undefined && Object.hasOwn(SUBCOMMANDS, word) ? SUBCOMMANDS[word] : {}

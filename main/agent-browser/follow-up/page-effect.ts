@@ -1,5 +1,5 @@
 import { parseAgentBrowserArgs } from '../command/invocation.ts'
-import { subcommandOf } from '../command/words.ts'
+import { browserSubcommandOf } from '../command/words.ts'
 
 /** How an invocation affects what the agent knows of the page: it may have changed the controls, it showed them, or neither. */
 type PageEffect = 'changes' | 'none' | 'reads'
@@ -19,14 +19,14 @@ export function pageEffect(args: readonly string[]): PageEffect {
   const [first] = rest as (string | undefined)[]
   if (subcommand === 'tab') return first === undefined || first === 'list' ? 'none' : 'changes'
   if (subcommand === 'get') return first !== undefined && METADATA_GETS.has(first) ? 'none' : 'reads'
-  const { effect, effectWith } = subcommandOf(subcommand)
+  const { effect, effectWith } = browserSubcommandOf(subcommand)
   if (effectWith && !effectWith.includes(first ?? '')) return 'none'
   switch (effect) {
     case 'acts':
     case 'navigates':
       return 'changes'
     case 'finds':
-      return rest.some((word) => subcommandOf(word).effect === 'acts') ? 'changes' : 'none'
+      return rest.some((word) => browserSubcommandOf(word).effect === 'acts') ? 'changes' : 'none'
     case 'reads':
       return 'reads'
     case undefined:
@@ -39,13 +39,13 @@ export function showsPageText(args: readonly string[]): boolean {
   const { rest, subcommand } = wordsOf(args)
   if (subcommand === 'get') return TEXT_GETS.has(rest[0])
   if (subcommand === 'snapshot') return !rest.some((word) => INTERACTIVE_FLAGS.has(word))
-  return subcommandOf(subcommand).effect === 'reads'
+  return browserSubcommandOf(subcommand).effect === 'reads'
 }
 
 /** Whether the agent will want to look at this page after the change, or at another one. */
 export function staysOnPage(args: readonly string[]): boolean {
   const { subcommand } = wordsOf(args)
-  return subcommand !== 'tab' && subcommandOf(subcommand).effect !== 'navigates'
+  return subcommand !== 'tab' && browserSubcommandOf(subcommand).effect !== 'navigates'
 }
 
 /**

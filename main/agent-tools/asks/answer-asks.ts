@@ -8,7 +8,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { keepNamedInTemp } from '../../shell/paths/named-in-temp.ts'
 import type { AskDriver } from './ask-driver.ts'
 import type { ChatAsks } from './chat-asks.ts'
-import { computerName, isOf } from './drawn-asks.ts'
+import { computerName, isAskOfKind } from './drawn-asks.ts'
 
 // Takes what the person answers on a card. An ask of this computer is carried out before the call settles. An answer to another computer's
 // ask waits in the chat's records until that computer reads it.
@@ -49,7 +49,7 @@ async function throwIfFailed(asks: ChatAsks, chatId: ChatId, askId: string, answ
 export async function answerQuestionAsk(driver: AskDriver, chatId: ChatId, askId: string, answer: QuestionAnswer): Promise<void> {
   const { asks } = driver
   const state = await liveAsk(asks, chatId, askId)
-  if (!state || !isOf(state, 'question') || !answerableElsewhere(state)) throw notFound(QUESTION_ANSWERED)
+  if (!state || !isAskOfKind(state, 'question') || !answerableElsewhere(state)) throw notFound(QUESTION_ANSWERED)
   const { length } = state.ask.questions
   if (answer.replies.length !== length)
     throw badRequest(`The card asks ${length} questions, and the answer has ${answer.replies.length} replies.`)
@@ -85,7 +85,7 @@ const liveAsk = async (asks: ChatAsks, chatId: ChatId, askId: string): Promise<A
 
 async function livePermission(asks: ChatAsks, chatId: ChatId, askId: string): Promise<AskState<PermissionAskRecord>> {
   const state = await liveAsk(asks, chatId, askId)
-  if (!state || !isOf(state, 'permission')) throw notFound(REQUEST_ANSWERED)
+  if (!state || !isAskOfKind(state, 'permission')) throw notFound(REQUEST_ANSWERED)
   return state
 }
 

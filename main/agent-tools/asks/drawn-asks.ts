@@ -65,13 +65,15 @@ async function foundAt(target: string): Promise<Found> {
 }
 
 function drawnAsk(state: AskState, drawer: Drawer): DrawnAsk {
-  if (isOf(state, 'permission')) return permissionAskOf(state, drawer)
-  if (isOf(state, 'question')) return questionAskOf(state, drawer)
+  if (isAskOfKind(state, 'permission')) return permissionAskOf(state, drawer)
+  if (isAskOfKind(state, 'question')) return questionAskOf(state, drawer)
   return signInAskOf(state as AskState<SignInAskRecord>, drawer)
 }
 
-export const isOf = <Kind extends AskRecord['kind']>(state: AskState, kind: Kind): state is AskState<Extract<AskRecord, { kind: Kind }>> =>
-  state.ask.kind === kind
+export const isAskOfKind = <Kind extends AskRecord['kind']>(
+  state: AskState,
+  kind: Kind,
+): state is AskState<Extract<AskRecord, { kind: Kind }>> => state.ask.kind === kind
 
 const baseOf = (state: AskState, { here, nameOf }: Drawer) => ({
   id: state.ask.id,
@@ -157,7 +159,7 @@ export async function signInOfCall(
   partId: string,
   here: DeviceId,
 ): Promise<(SignInAsk & { live: boolean }) | null> {
-  const ofCall = states.flatMap((state) => (isOf(state, 'sign-in') && state.ask.partId === partId ? [state] : []))
+  const ofCall = states.flatMap((state) => (isAskOfKind(state, 'sign-in') && state.ask.partId === partId ? [state] : []))
   const state = ofCall.find(({ live }) => live) ?? ofCall.at(-1)
   return state ? { ...signInAskOf(state, await drawerFor([state], here)), live: state.live } : null
 }

@@ -37,7 +37,7 @@ export async function openQuestions(chatId: ChatId): Promise<QuestionAsk[]> {
 export const closeAsksOf = (chatId: ChatId, sessionId?: SessionId): Promise<void> => chatAsks().closeAsksOf(chatId, sessionId)
 
 /** A change that happens at a certain time. Each reading can set a new time. */
-export function changeAt(): { set: (moment: Date | undefined) => void; subscribe: Subscribe } {
+export function createTimedChange(): { set: (moment: Date | undefined) => void; subscribe: Subscribe } {
   let tell: (() => void) | undefined
   let timer: NodeJS.Timeout | undefined
   return {

@@ -1,5 +1,5 @@
 import type { ScriptNode, SimpleCommandNode } from 'just-bash'
-import { isSimpleCommand, isStatement, nodesIn } from './script-nodes.ts'
+import { isSimpleCommand, isStatement, allScriptNodes } from './script-nodes.ts'
 import { shellParser, type ParseCommand } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 
@@ -22,7 +22,7 @@ function howItUses(command: string, parse: ParseCommand): AmpersandUse {
     return 'none'
   }
   // Statements that leave something running, and commands that hand a shell such a script.
-  const found = nodesIn(script).filter((node) =>
+  const found = allScriptNodes(script).filter((node) =>
     isStatement(node) ? node.background : isSimpleCommand(node) && handsOverBackground(node, parse),
   )
   if (found.length === 0) return 'none'

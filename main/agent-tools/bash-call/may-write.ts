@@ -1,5 +1,5 @@
 import type { SimpleCommandNode } from 'just-bash'
-import { isSimpleCommand, nodesIn } from './script-nodes.ts'
+import { isSimpleCommand, allScriptNodes } from './script-nodes.ts'
 import { shellParser } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 
@@ -8,7 +8,7 @@ export async function mayWrite(command: string): Promise<boolean> {
   if (command.replace(TO_NOWHERE, '').includes('>')) return true
   const parse = await shellParser()
   try {
-    return nodesIn(parse(command)).filter(isSimpleCommand).some(writes)
+    return allScriptNodes(parse(command)).filter(isSimpleCommand).some(writes)
   } catch {
     return true
   }

@@ -3,7 +3,7 @@ import type { ScriptNode, SimpleCommandNode, StatementNode } from 'just-bash'
 type Node = StatementNode | SimpleCommandNode | { type: string }
 
 /** Returns every node of a script, including those nested in substitutions, cases and functions. */
-export function nodesIn(script: ScriptNode): Node[] {
+export function allScriptNodes(script: ScriptNode): Node[] {
   const nodes: Node[] = []
   const waiting: unknown[] = [script]
   while (waiting.length) {

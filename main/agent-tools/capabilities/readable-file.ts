@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import { codeOf, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Layout, ShellCommandContext } from '../../shell/contracts.ts'
 import { atPlace, openPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { hostPathIn, meantIn } from '../../shell/paths/layout.ts'
+import { hostPathIn, linkTargetMapper } from '../../shell/paths/layout.ts'
 import { pathRefusal, unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import { CapabilityFailure } from './capability.ts'
@@ -33,7 +33,7 @@ export async function readableFile(
   const hostPath = hostPathIn(layout, wanted)
   const judge = (real: string) => refuse(pathRefusal(layout, shellPath(real), 'read'))
   try {
-    return await atPlace(hostPath, { follow: true, judge, meant: meantIn(layout) }, async (place) => {
+    return await atPlace(hostPath, { follow: true, judge, meant: linkTargetMapper(layout) }, async (place) => {
       const handle = await openPlace(place, READ_FLAGS)
       try {
         const stats = await handle.stat()

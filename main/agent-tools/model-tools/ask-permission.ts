@@ -14,7 +14,7 @@ import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionRole } from '../../shell/contracts.ts'
 import { MAX_PATH_LENGTH } from '../../shell/file-system/file-error.ts'
-import { meantIn, shellPathIn } from '../../shell/paths/layout.ts'
+import { linkTargetMapper, shellPathIn } from '../../shell/paths/layout.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
 import { chatAsks } from '../asks/chat-asks.ts'
@@ -89,7 +89,7 @@ async function folderToAsk(chatId: ChatId, typed: string): Promise<Decided> {
     return { state: 'refused', message: `${JSON.stringify(given)} is not a full path. Ask for the folder by its full path.` }
   const named = withoutDataVolume(path.resolve(spelled), process.platform)
   const layout = await sessionLayout({ chatId })
-  const own = meantIn(layout)?.(named) ?? named
+  const own = linkTargetMapper(layout)?.(named) ?? named
   // A chat has a temporary folder of its own. It can ask for a folder inside the computer's temporary folder, but not for all of that.
   const isComputers = own !== named && !statsAt(own) && statsAt(named) !== undefined
   if (isComputers && !statsAt(named)?.isDirectory() && TEMP_NAMES.some((name) => path.dirname(named) === name))

@@ -1,6 +1,6 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
-import { letGo } from '../../files/sites/ask-site.ts'
+import { discardBody } from '../../files/sites/ask-site.ts'
 import { charsetOf } from '../../files/sites/charset.ts'
 import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
 import { SKILL_NAMES } from '../../base/skills/skill-record.ts'
@@ -32,7 +32,7 @@ async function failureBody(response: Response): Promise<string | undefined> {
   const contentType = response.headers.get('content-type') ?? ''
   const mediaType = mediaTypeOf(contentType)
   if (!isTextual(mediaType)) {
-    letGo(response)
+    discardBody(response)
     return undefined
   }
   const body = await readBoundedText(response, MAX_ERROR_BODY_BYTES, charsetOf(contentType)).catch(() => undefined)

@@ -3,7 +3,7 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { WebFetchInputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import type { z } from 'zod'
-import { letGo, sentOnTo, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
+import { discardBody, sentOnTo, thisWeb, type WebServices } from '../../files/sites/ask-site.ts'
 import { charsetOf } from '../../files/sites/charset.ts'
 import { isPublicAddress } from '../../files/sites/public-addresses.ts'
 import { failureMessage, unsupportedContentMessage } from './failure-message.ts'
@@ -66,7 +66,7 @@ export async function fetchPage(
     const ask = (userAgent: string) => guardedFetch(address, { headers: headersWith(userAgent), signal }, web)
     let answer = await ask(BROWSER_USER_AGENT)
     if (answer.ok && answer.value.response.status === 403 && answer.value.response.headers.get('cf-mitigated') === 'challenge') {
-      letGo(answer.value.response)
+      discardBody(answer.value.response)
       answer = await ask(CHALLENGE_USER_AGENT)
     }
     if (!answer.ok) return failed(answer.error.message)
@@ -75,7 +75,7 @@ export async function fetchPage(
     const contentType = response.headers.get('content-type') ?? ''
     const mediaType = mediaTypeOf(contentType)
     if (!isTextual(mediaType)) {
-      letGo(response)
+      discardBody(response)
       return failed(unsupportedContentMessage(mediaType))
     }
     const body = await readBoundedText(response, MAX_RESPONSE_BYTES, charsetOf(contentType))
@@ -123,7 +123,7 @@ async function guardedFetch(
     const response = await fetch(current.href, { addresses: near.length ? near : found, ...asked })
     const location = sentOnTo(response)
     if (location === undefined) return ok({ finalUrl: response.url || current.href, response })
-    letGo(response)
+    discardBody(response)
     current = URL.parse(location, current.href)
   }
   return fail(new Error('Too many redirects.'))

@@ -2,7 +2,7 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import { toldText } from '../../shell/file-system/told-text.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import type { ContextPartMaker } from '../contracts.ts'
-import { authorsOf, workspaceInstructionsPath } from '../turn-changes/agents-instructions.ts'
+import { splitInstructionsByAuthor, workspaceInstructionsPath } from '../turn-changes/agents-instructions.ts'
 import { INSTRUCTIONS_BUDGET, instructionsInContext } from '../notes/texts/standing.ts'
 
 /** Reads the person's instructions for all chats and tasks, from the top of the workspace. */
@@ -10,7 +10,7 @@ async function readWorkspaceInstructions(): Promise<DataParts['workspaceInstruct
   const onDisk = workspaceInstructionsPath()
   const file = shellPath(onDisk)
   const text = (await toldText(onDisk, READ_BYTES)) ?? ''
-  const { agents, leftByAgent, own } = await authorsOf(text)
+  const { agents, leftByAgent, own } = await splitInstructionsByAuthor(text)
   const [byAgents, instructions] = [agents, own].map((each) => instructionsInContext({ file, instructions: each }))
   return { file, ...(instructions && { instructions }), ...(leftByAgent && { leftByAgent }), ...(byAgents && { byAgents }) }
 }

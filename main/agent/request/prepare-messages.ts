@@ -7,7 +7,7 @@ import type { ModelMessage, ToolSet } from 'ai'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { modelChangeSincePreviousTurn } from '@tesselwick/workspace/lib/transcript/model-change.ts'
 import { TRANSIENT } from '../../providers/claude/continuation/request-view.ts'
-import { spellingOf } from '../../shell/paths/session-layout.ts'
+import { agentPathWriterFor } from '../../shell/paths/session-layout.ts'
 import type { Agent, PrepareMessages, RequestNote, WindowFitting } from '../contracts.ts'
 import { notesToRecord, requestNoteText } from '../notes/request-notes.ts'
 import { sessionBaseline } from './baseline.ts'
@@ -57,7 +57,7 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     const tools = toolsOf.get(agent) ?? toolsForOutput(agent)
     toolsOf.set(agent, tools)
     const convert = (part: readonly SessionMessage[]) =>
-      toModelMessages([...baseline.value, ...part], { shellPath: spellingOf(chatId), tools })
+      toModelMessages([...baseline.value, ...part], { shellPath: agentPathWriterFor(chatId), tools })
     const past = read.value.filter((message) => !isContext(message))
     const given = { boundary: past.find(({ id }) => id === boundary), chatId, convert, history, model, past, readOnly, sessionId, signal }
     const fitted = fitting

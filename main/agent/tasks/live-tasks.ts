@@ -3,7 +3,7 @@ import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { openAsksUntil, changeAt } from '../../agent-tools/asks/open-asks.ts'
+import { openAsksUntil, createTimedChange } from '../../agent-tools/asks/open-asks.ts'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
 import { publisher } from '../../base/publisher.ts'
 import { atMostEvery } from '../session/at-most-every.ts'
@@ -17,7 +17,7 @@ const COSTS_EVERY_MS = 1000
 
 /** Yields all of a chat's tasks whenever one of them changes. */
 export function liveTasks(chatId: ChatId, signal?: AbortSignal): AsyncGenerator<ListedTask[], void, void> {
-  const expiry = changeAt()
+  const expiry = createTimedChange()
   const read = async () => {
     const open = await openAsksUntil(chatId)
     expiry.set(open.until)

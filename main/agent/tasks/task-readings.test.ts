@@ -6,7 +6,7 @@ import type { NotePart } from '../../base/turns/session-notes.ts'
 import { defaultTaskName } from './add-task.ts'
 import type { Task } from './child-tasks.ts'
 import { nearestChild } from './find-task.ts'
-import { renderSteps, stepsIn } from './list/outline.ts'
+import { renderSteps, outlineStepsIn } from './list/outline.ts'
 import { renderTaskList, selectTasks, type TaskListRow } from './list/task-list.ts'
 import { formatAge, formatSpan, parseListDate } from './list/times.ts'
 import { needsNamedIn, withoutNeedsFences } from './reports/last-words.ts'
@@ -154,7 +154,7 @@ test('the outline of a task has its calls under what they were for, each with wh
     call('read_file', {}, { state: 'output-error' }),
     call('web_search', { query: 'x' }, { state: 'input-available' }),
   ])
-  const lines = renderSteps(stepsIn(session.messages)).split('\n')
+  const lines = renderSteps(outlineStepsIn(session.messages)).split('\n')
   expect(lines.every((line) => /^\d\d:\d\d:\d\d {2}/.test(line))).toBe(true)
   expect(lines.map((line) => line.slice(10))).toEqual([
     'you sent: Compare prices',

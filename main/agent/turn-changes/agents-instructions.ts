@@ -68,7 +68,7 @@ export const noteWorkOnInstructions = (isGoingOn?: () => boolean | Promise<boole
   })
 
 /** Splits the current instructions by who wrote them. */
-export async function authorsOf(text: string): Promise<{ own: string; agents: string; leftByAgent: boolean }> {
+export async function splitInstructionsByAuthor(text: string): Promise<{ own: string; agents: string; leftByAgent: boolean }> {
   await noteWorkOnInstructions()
   const lines = new Set(await unseenLines())
   const [agents, own] = [true, false].map((isAgents) =>

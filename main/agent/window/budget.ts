@@ -66,7 +66,7 @@ export function computeContextBudget({
 }
 
 /** Returns the latest prompt size that a provider measured. */
-export function occupancyIn(messages: readonly SessionMessage[]): Occupancy | undefined {
+export function measuredOccupancy(messages: readonly SessionMessage[]): Occupancy | undefined {
   const { modelId, usage } = messages[lastMeasuredIn(messages)]?.metadata ?? {}
   return usage && { modelId, tokens: usage.inputTokens }
 }

@@ -4,7 +4,7 @@ import type { ModelMessage } from 'ai'
 import type { FittingInput } from '../contracts.ts'
 import { cappedOutput, cappedText, withCarriedResultsCapped } from './clearing/carried-results.ts'
 import { clearedInput, renderedOutput } from './clearing/rendered-results.ts'
-import { keptAfterCut, recordRollover, summaryIn } from './rollover.ts'
+import { keptAfterCut, recordRollover, rolloverSummaryIn } from './rollover.ts'
 import { estimatedTokens, textTokens } from '../../base/turns/tokens.ts'
 
 /** The least that a cut must free, as a share of the room. After a smaller cut, the next would soon be due. */
@@ -51,8 +51,8 @@ export async function cutHistory({
   // Leave room for the rest of the request, too.
   const beside = Math.max(0, given.size - whole)
   // If a cut couldn't be written last time, its summary is still there and needn't be paid for again.
-  const asked = summaryIn(newest) ? undefined : fittingForSummary(messages, room - beside)
-  const summary = summaryIn(newest) ?? (asked && (await summarize?.(asked)))
+  const asked = rolloverSummaryIn(newest) ? undefined : fittingForSummary(messages, room - beside)
+  const summary = rolloverSummaryIn(newest) ?? (asked && (await summarize?.(asked)))
   if (signal.aborted) return false
   return Boolean(await recordRollover({ chatId, history, model: model.canonicalId, sessionId, summary, usable: usableTokens }))
 }

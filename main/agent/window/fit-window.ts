@@ -9,7 +9,7 @@ import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-messa
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { noteReportedContextLength } from '@tesselwick/ai-gateway/lib/reported-context.ts'
 import type { FittedMessages, FittingInput, WindowFitting } from '../contracts.ts'
-import { budgetNote, computeContextBudget, effectiveContextLength, occupancyIn, usableTokensOf } from './budget.ts'
+import { budgetNote, computeContextBudget, effectiveContextLength, measuredOccupancy, usableTokensOf } from './budget.ts'
 import { withCarriedResultsCapped } from './clearing/carried-results.ts'
 import { clearedThroughIn, clearOldToolResults, withRecordedClearing } from './clearing/clear-old-results.ts'
 import { lastMeasuredIn } from './clearing/next-clearing.ts'
@@ -78,7 +78,7 @@ async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
   const budget = computeContextBudget({
     contextLength: effectiveContextLength(model),
     modelId: model.canonicalId,
-    occupancy: occupancyIn(history),
+    occupancy: measuredOccupancy(history),
   })
   const isLow = budget.status === 'warn' || budget.status === 'exhausted'
   const closing = isLow && !readOnly ? budgetNote(budget, await agentHandoffNotesPath(chatId, sessionId)) : undefined

@@ -134,9 +134,9 @@ export async function rolloverNote(
   leftOut: readonly SessionMessage[],
   usableTokens: number = Infinity,
 ): Promise<RequestNote> {
-  const marked = leftOut.findLast((message) => summaryIn(message) !== undefined)
+  const marked = leftOut.findLast((message) => rolloverSummaryIn(message) !== undefined)
   const most = usableTokens * TOLD_FRACTION * CHARACTERS_PER_TOKEN
-  const summary = marked && shortened(summaryIn(marked)?.summary ?? '', most)
+  const summary = marked && shortened(rolloverSummaryIn(marked)?.summary ?? '', most)
   const notes = shortened((await readHandoffNotes(chatId, sessionId)) ?? '', most)
   const text = [
     "This conversation grew longer than you can be sent. What came before is left out, except for the user's newest messages and the step you were in. Carry on where you were, and don't mention this to the user.",
@@ -162,7 +162,7 @@ const shortened = (text: string, most: number) =>
   text.length > most ? `${startOfText(text, Math.floor(most / 2))}\n\n[…]\n\n${endOfText(text, Math.floor(most / 2))}` : text
 
 /** Returns the summary of everything up to a message after which the history was to be cut. */
-export function summaryIn({ parts }: SessionMessage): Summary | undefined {
+export function rolloverSummaryIn({ parts }: SessionMessage): Summary | undefined {
   const marker = parts.findLast((part) => part.type === 'data-contextRollover')
   if (marker?.type !== 'data-contextRollover' || marker.data.summary === undefined) return undefined
   return { summary: marker.data.summary, usage: marker.data.summaryUsage ?? {} }

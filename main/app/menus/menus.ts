@@ -9,7 +9,7 @@ import { openExternal } from '../windows/page/open-external.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { createApplicationMenu } from './application-menu.ts'
 import { popUpMenu } from './open-menu.ts'
-import { commandsIn } from './template.ts'
+import { menuCommandsIn } from './template.ts'
 import { createChordRunner, type RunChord } from './run-chords.ts'
 
 /** Where a menu opened by a key appears, below the window's bar. In pixels at normal zoom. */
@@ -92,9 +92,9 @@ export function createMenus({
   current = {
     run,
     openApplicationMenu: openMenu,
-    commands: () => commandsIn(menuNow()).map(({ accelerator, chord, id, label }) => ({ accelerator, chord, id, label })),
+    commands: () => menuCommandsIn(menuNow()).map(({ accelerator, chord, id, label }) => ({ accelerator, chord, id, label })),
     runCommand: (id, window) =>
-      commandsIn(menuNow())
+      menuCommandsIn(menuNow())
         .find((command) => command.id === id)
         ?.click(window),
     setZoom(next) {

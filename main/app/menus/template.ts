@@ -62,9 +62,9 @@ export function drawnMenu(template: readonly MenuTemplate[]): { rows: MenuRow[];
  * Returns the current commands of a menu, each with the labels that lead to it. Leaves out editing commands, which belong to the focused
  * field.
  */
-export const commandsIn = (template: readonly MenuTemplate[], within = ''): (MenuCommand & Required<Pick<MenuTemplate, 'click'>>)[] =>
+export const menuCommandsIn = (template: readonly MenuTemplate[], within = ''): (MenuCommand & Required<Pick<MenuTemplate, 'click'>>)[] =>
   template.flatMap(({ accelerator, chord, click, edit, isDisabled, label = '', submenu }) => {
     const id = `${within}${label}`
-    if (submenu) return commandsIn(submenu, `${id}/`)
+    if (submenu) return menuCommandsIn(submenu, `${id}/`)
     return click && !edit && !isDisabled ? [{ id, label, click, ...(accelerator && { accelerator }), ...(chord && { chord }) }] : []
   })

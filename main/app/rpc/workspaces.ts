@@ -14,7 +14,7 @@ import { APP_NAME } from '../launch/build.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { answerSetupIn } from '../setup/answer-setup-in.ts'
 import { isSetupUp, refreshSetupFacts } from '../setup/setup.ts'
-import { bytesIn, hasRoomToMoveSoon } from '../workspaces/folder-checks/free-space.ts'
+import { folderSize, hasRoomToMoveSoon } from '../workspaces/folder-checks/free-space.ts'
 import { checkFolderPick, checkMoveTarget } from '../workspaces/folder-checks/move-checks.ts'
 import { isSamePlace } from '../workspaces/folder-checks/path-key.ts'
 import { readWorkspaceIdentity } from '../workspaces/identity.ts'
@@ -158,7 +158,7 @@ export const workspaces = {
   }),
   sizes: procedure.handler(async () => {
     const listed = listWorkspaces({ resolved: resolved(), userDataDir: getUserDataDir() })
-    return Promise.all(listed.map(async ({ id, path: folder }) => ({ id, bytes: await bytesIn(workspaceLayout(folder).dataDir) })))
+    return Promise.all(listed.map(async ({ id, path: folder }) => ({ id, bytes: await folderSize(workspaceLayout(folder).dataDir) })))
   }),
   switch: procedure.input(z.object({ id: z.string() })).handler(async ({ errors, input }) => {
     if (resolved()?.pinned) throw errors.UNAUTHORIZED(PINNED)

@@ -46,7 +46,7 @@ import { startPlacedWorkspacesWith } from '../workspaces/placing/place.ts'
 import { getResolvedWorkspace, getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { takeRelaunchMarker } from './automatic-restart.ts'
 import { startNetworkStatus } from './network-status.ts'
-import { readChatAhead, sessionAt } from './read-ahead.ts'
+import { readChatAhead, openSessionAt } from './read-ahead.ts'
 import { checkRecentVersionBump } from './version-change.ts'
 import { upgradeProgress, upgradeTakesLong } from './upgrade-progress.ts'
 import { updatesFromAbove } from './updates-from-above.ts'
@@ -160,7 +160,7 @@ export function openApp(services: AppServices): App {
       return detail === undefined || askIn(windows, { message: 'Close this window?', detail }, { action: 'Close', window })
     },
     opened: () => workspaceOpened,
-    sessionAt,
+    sessionAt: openSessionAt,
     onFailure: (error) => void fail(error),
     openLink: (url, appWindows, comeForward) => {
       const ask = (asks: Parameters<AppWindows['showFromOutside']>[0]) => appWindows.showFromOutside(asks, comeForward)

@@ -6,7 +6,7 @@ import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { transcriptReads } from './transcript-reads.ts'
 
 /** Returns the chat at an address with its session, so that a window that opens there needn't ask for it. */
-export function sessionAt(href: string): OpenSession | undefined {
+export function openSessionAt(href: string): OpenSession | undefined {
   if (!hasWorkspaceRun() || getWorkspaceRun().kind !== 'started') return undefined
   const named = chatOfHref(href)
   const chatId = named && resolveChat(named)
@@ -18,6 +18,6 @@ export function sessionAt(href: string): OpenSession | undefined {
  * Reads the chat that a window is about to open while the browser is still starting. If this fails, the window gets the error when it asks.
  */
 export async function readChatAhead(href: string): Promise<void> {
-  const session = sessionAt(href)
+  const session = openSessionAt(href)
   if (session) await readForWindows(transcriptReads, session)
 }

@@ -33,7 +33,7 @@ import { applyDraftOpsInMain, openDrafts, watchDrafts } from '../drafts/drafts.t
 import { ROOMS } from '../rooms.ts'
 import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
 import { getWorkspacePreferences } from '../workspaces/preferences.ts'
-import { startedRun, type StartedRun } from '../workspaces/run.ts'
+import { markRunStarted, type StartedRun } from '../workspaces/run.ts'
 import { startSendingAskedDrafts } from './asked-drafts.ts'
 import { askMacRegion } from '../windows/page/system-region.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
@@ -135,7 +135,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       timeBootStepSync('startRun', () =>
         stops.push(startRun(started, [afterTurn, ...rooms.flatMap(({ follows }) => follows ?? []), ...followers])),
       )
-      startedRun(started)
+      markRunStarted(started)
     } catch (error) {
       // The next start creates these again, and with two of each, a draft would be sent twice.
       stopAll()

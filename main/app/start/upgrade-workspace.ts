@@ -3,7 +3,7 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { withholdChats } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
-import { connectionsIn } from '../../apps/stores/apps-config.ts'
+import { connectionsFromStore } from '../../apps/stores/apps-config.ts'
 import { appConnectionsIn } from '../../apps/stores/apps-stores.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
@@ -41,7 +41,7 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
       ...createNotedMoves(machineDir, (moves) => workspaceUpgrades.rewriteStoredPaths({ machineDir, moves: [...moves], rootDir })),
       activityDir: path.join(getUserDataDir(), 'activity'),
       appVersion: APP_VERSION,
-      connections: connectionsIn(() => connections),
+      connections: connectionsFromStore(() => connections),
       deviceId,
       filesDir: path.join(rootDir, 'Files'),
       inAppData: workspaceInAppData() || hasOldLayout(id, getUserDataDir()),

@@ -50,7 +50,7 @@ export function placeRun(workspace: OpenedWorkspace): void {
 }
 
 /** Records that the workspace has started. */
-export function startedRun(started: Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>): void {
+export function markRunStarted(started: Pick<StartedRun, 'workspaceConfig' | 'workspaceRef'>): void {
   run = { kind: 'started', workspace: getResolvedWorkspace(), ...started }
 }
 

@@ -1,7 +1,7 @@
 export type AppCheck = { name: string; status: 'pass' | 'fail' | 'skip'; detail: string }
 export type AppTestReport = { slug: string; checks: AppCheck[]; passed: boolean }
 
-export const reportOf = (slug: string, checks: AppCheck[]): AppTestReport => ({
+export const appTestReport = (slug: string, checks: AppCheck[]): AppTestReport => ({
   slug,
   checks,
   passed: checks.every(({ status }) => status !== 'fail'),

@@ -16,7 +16,7 @@ import {
 import { guidePlaceholdersLeft } from '../guides/guides.ts'
 import { listMcpTools } from '../mcp/lists.ts'
 import { loadApp, readAppGuide, readAppSetup } from '../records/read-apps.ts'
-import { type AppCheck, type AppTestReport, reportOf } from './report.ts'
+import { type AppCheck, type AppTestReport, appTestReport } from './report.ts'
 
 /** What is missing after a failed test, for the person to provide. */
 type Missing = Exclude<ConnectionOutcome['status'], 'connected' | 'declined'>
@@ -52,8 +52,8 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
   // The caller gave up, so leave the app's state as it is. A time limit, on the other hand, is a test result.
   if (signal?.aborted && !isTimeout(signal.reason)) throw signal.reason
   const wasDisconnected = before !== undefined && !readConnection(slug)
-  if (wasDisconnected || findCredential(app).credential !== credential) return reportOf(slug, [...checks, OUTDATED])
-  const report = reportOf(slug, [...checks, reached.check])
+  if (wasDisconnected || findCredential(app).credential !== credential) return appTestReport(slug, [...checks, OUTDATED])
+  const report = appTestReport(slug, [...checks, reached.check])
   const [failed] = report.checks.filter(({ status }) => status === 'fail')
   if (failed) recordConnection(slug, { status: missing ?? reached.missing ?? 'failed', error: firstLine(failed.detail) })
   else {
@@ -180,7 +180,7 @@ function testWebApp(
       detail: `This test cannot check the session itself: whether the user is still signed in shows only when a page of the site loads. Work it in the browser: open ${manifest.url} in a tab, where the sign-in holds, or use a tab already open there. \`tesselwick app call\` and \`tesselwick app request\` do not reach a web app.`,
     },
   ]
-  const report = reportOf(slug, checks)
+  const report = appTestReport(slug, checks)
   const failed = checks.find(({ status }) => status === 'fail')
   if (failed) recordConnection(slug, { status: failed.name === 'credential' ? 'needs-sign-in' : 'failed', error: firstLine(failed.detail) })
   return report

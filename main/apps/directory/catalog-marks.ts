@@ -5,9 +5,9 @@ import type { AppCatalogEntry } from './entry.ts'
 import { searchDirectory } from './search.ts'
 
 /** The directory for windows: all services, most used first, or those that match the typed words. */
-export const catalogMarks = (typed = ''): Promise<CatalogMark[]> => marksOf(searchDirectory(getAppCatalog(), typed))
+export const catalogMarks = (typed = ''): Promise<CatalogMark[]> => catalogMarksOf(searchDirectory(getAppCatalog(), typed))
 
-export function marksOf(entries: readonly AppCatalogEntry[]): Promise<CatalogMark[]> {
+export function catalogMarksOf(entries: readonly AppCatalogEntry[]): Promise<CatalogMark[]> {
   return Promise.all(
     entries.map(async (entry) => {
       const { category, domain, home, name, slug, tagline } = entry

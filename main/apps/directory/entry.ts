@@ -76,7 +76,7 @@ export type AppCatalogEntry = z.infer<typeof AppCatalogEntrySchema>
 /** Entries are validated one by one, so that one in a newer format doesn't cost the others. */
 export const AppCatalogDocumentSchema = z.object({ revision: z.string(), entries: z.array(z.unknown()) })
 
-export const homeOf = ({ domain, home }: Pick<AppCatalogEntry, 'domain' | 'home'>): string => home ?? `https://${domain}`
+export const serviceHomePage = ({ domain, home }: Pick<AppCatalogEntry, 'domain' | 'home'>): string => home ?? `https://${domain}`
 
 /** The makers of several services. */
 export const APP_FAMILIES: Readonly<Record<string, string>> = {

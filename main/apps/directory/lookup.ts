@@ -1,6 +1,6 @@
 import type { AppManifest, AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import { getAppCatalog } from './directory.ts'
-import { homeOf, type AppCatalogEntry, type CatalogInterface } from './entry.ts'
+import { serviceHomePage, type AppCatalogEntry, type CatalogInterface } from './entry.ts'
 
 /** The service that an app is for, whatever the app's name is. Two accounts of one service both find it. */
 export function catalogEntryForApp(slug: string, manifest: AppManifest): AppCatalogEntry | undefined {
@@ -20,7 +20,7 @@ export function catalogEntryAt(address: string): AppCatalogEntry | undefined {
   if (!url) return undefined
   const at = partsOf(url)
   const homes = getAppCatalog().flatMap((entry) => {
-    const home = URL.parse(homeOf(entry))
+    const home = URL.parse(serviceHomePage(entry))
     return home ? [{ entry, host: home.host, parts: partsOf(home) }] : []
   })
   // Several products can share a host: the one with the longest matching path wins.

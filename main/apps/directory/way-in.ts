@@ -1,6 +1,6 @@
 import type { AppTestRequest } from '../../../src/shared/apps/manifest.ts'
 import { bundledMacAppHere } from '../../base/mac/mac-apps.ts'
-import { homeOf, type AppCatalogEntry, type CatalogInterface } from './entry.ts'
+import { serviceHomePage, type AppCatalogEntry, type CatalogInterface } from './entry.ts'
 import { hasOwnClient, signsInToApi } from './lookup.ts'
 
 /** How a service is reached. `auth` says where a key goes, in the syntax of the app command's `--auth`. */
@@ -31,7 +31,7 @@ export function catalogWayIn(entry: AppCatalogEntry): WayIn {
   if (withKey?.auth && withKey.keyPage)
     return { kind: 'api', endpoint: withKey.endpoint, auth: withKey.auth, keyPage: withKey.keyPage, ...test }
   if (macApp && bundledMacAppHere(macApp.bundleId)) return { kind: 'mac-app', ...macApp }
-  return { kind: 'web', url: homeOf(entry), ...(signIn && { signIn }) }
+  return { kind: 'web', url: serviceHomePage(entry), ...(signIn && { signIn }) }
 }
 
 /** Whether people can sign in with the server. They can't if it wants a client that each person would have to register. */

@@ -1,5 +1,5 @@
 import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
-import { homeOf } from '../directory/entry.ts'
+import { serviceHomePage } from '../directory/entry.ts'
 import { catalogEntryForApp } from '../directory/lookup.ts'
 
 /** The site whose icon stands for an app: its service's own site, or else that of its address. API hosts have no icon themselves. */
@@ -13,5 +13,5 @@ export function appSiteFor(slug: string, manifest: AppManifest): string | undefi
 /** The page where the person can use the service in the browser if the app's own sign-in fails. */
 export function webInsteadUrl(slug: string, manifest: AppManifest): string | undefined {
   const entry = catalogEntryForApp(slug, manifest)
-  return entry ? homeOf(entry) : appSiteFor(slug, manifest)
+  return entry ? serviceHomePage(entry) : appSiteFor(slug, manifest)
 }

@@ -10,7 +10,7 @@ import { guidePlaceholdersLeft, guideSkeleton } from '../guides/guides.ts'
 import { removeServerDir } from '../local-servers/server-folder.ts'
 import { appIconKey, appKey } from '../records/app-record.ts'
 import { appsStore, subscribeApps, writeApps } from '../records/apps-store.ts'
-import { listApps, loadApp, storedIn } from '../records/read-apps.ts'
+import { listApps, loadApp, storedAppIn } from '../records/read-apps.ts'
 import { writeApp } from '../records/write-apps.ts'
 import { cancelSignInsOf } from '../sign-in/pending-flows.ts'
 import { appChanged } from '../stores/app-changed.ts'
@@ -125,7 +125,7 @@ async function letGoOfRemoved() {
 /** Returns whether the app exists. */
 export async function renameApp(slug: string, name: string): Promise<boolean> {
   const isThere = await writeApps((store) => {
-    const before = storedIn(store, slug)
+    const before = storedAppIn(store, slug)
     return { ops: before ? [{ t: 'set', key: appKey(slug), value: { ...before, name } }] : [], result: before !== undefined }
   })
   appChanged(slug)

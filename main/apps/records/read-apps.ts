@@ -35,19 +35,19 @@ export async function listApps(): Promise<{ apps: AppInfo[]; invalid: InvalidApp
   }
 }
 
-export const loadApp = async (slug: string): Promise<Result<AppInfo, AppError>> => appIn(await appsStore(), slug)
+export const loadApp = async (slug: string): Promise<Result<AppInfo, AppError>> => readAppFrom(await appsStore(), slug)
 
 /** The guide that the agent reads before it uses the app. Null if there is none. */
-export const readAppGuide = async (slug: string): Promise<string | null> => storedIn(await appsStore(), slug)?.guide || null
+export const readAppGuide = async (slug: string): Promise<string | null> => storedAppIn(await appsStore(), slug)?.guide || null
 
 /** The manifest's fields and any that only a later build knows. Null if there is no such app. */
-export const readAppSetup = async (slug: string): Promise<StoredApp['setup'] | null> => storedIn(await appsStore(), slug)?.setup ?? null
+export const readAppSetup = async (slug: string): Promise<StoredApp['setup'] | null> => storedAppIn(await appsStore(), slug)?.setup ?? null
 
 type Readable = Pick<SyncedStore, 'get'>
 
-export function appIn(store: Readable, slug: string): Result<AppInfo, AppError> {
+export function readAppFrom(store: Readable, slug: string): Result<AppInfo, AppError> {
   if (!AppSlugSchema.safeParse(slug).success) return fail(new AppError('invalid-slug', notAnAppId(slug)))
-  const stored = storedIn(store, slug)
+  const stored = storedAppIn(store, slug)
   if (!stored) return fail(new AppError('not-found', `No app is "${slug}". \`tesselwick app list\` lists the apps set up here.`))
   const read = readAppRecord(slug, stored)
   if (read.kind === 'app') return ok(infoOf(stored.name, read.app))
@@ -55,7 +55,7 @@ export function appIn(store: Readable, slug: string): Result<AppInfo, AppError> 
 }
 
 /** What is stored of an app, whether or not its setup is valid. */
-export const storedIn = (store: Readable, slug: string): StoredApp | undefined => StoredAppSchema.safeParse(store.get(appKey(slug))).data
+export const storedAppIn = (store: Readable, slug: string): StoredApp | undefined => StoredAppSchema.safeParse(store.get(appKey(slug))).data
 
 export const readAppRecord = (slug: string, { guide, setup }: Pick<StoredApp, 'guide' | 'setup'>): ReadRecord =>
   appFileOf({ ...setup, id: slug }, guide)

@@ -6,7 +6,7 @@ import { AppManifestSchema, AppSlugSchema, MANIFEST_FIELDS, type AppManifest } f
 import { catalogEntryForApp } from '../directory/lookup.ts'
 import { appIconKey, appKey, APP_PREFIX, StoredAppSchema, type AppRecord, type StoredApp } from './app-record.ts'
 import { writeApps } from './apps-store.ts'
-import { appIn, readAppRecord, storedIn } from './read-apps.ts'
+import { readAppFrom, readAppRecord, storedAppIn } from './read-apps.ts'
 
 type NewApp = {
   slug: string
@@ -21,7 +21,7 @@ type NewApp = {
 /** Sets up an app, or changes how an existing one is reached. Returns the app's name. */
 export function writeApp({ guide, manifest: wanted, name: proposed, replacesGuide = false, slug }: NewApp): Promise<string> {
   return writeApps((store) => {
-    const before = storedIn(store, slug)
+    const before = storedAppIn(store, slug)
     const name = before?.name ?? unusedAppName(proposed, namesOfOthers(store.entries(APP_PREFIX), slug))
     const kept = replacesGuide ? '' : before?.guide
     const record = {
@@ -38,7 +38,7 @@ export function writeApp({ guide, manifest: wanted, name: proposed, replacesGuid
 
 export function writeAppGuide(slug: string, guide: string): Promise<void> {
   return writeApps((store) => {
-    const before = storedIn(store, slug)
+    const before = storedAppIn(store, slug)
     if (!before) throw new Error(`No app is "${slug}", so there is no guide to write.`)
     return { ops: [{ t: 'set', key: appKey(slug), value: { ...before, guide: guide.trim() } }], result: undefined }
   })
@@ -47,7 +47,7 @@ export function writeAppGuide(slug: string, guide: string): Promise<void> {
 /** Replaces the app's whole setup: fields that are left out are removed. */
 export function writeAppSetup(slug: string, setup: Readonly<Record<string, unknown>>): Promise<AppManifest> {
   return writeApps((store) => {
-    const before = storedIn(store, slug)
+    const before = storedAppIn(store, slug)
     if (!before) throw new Error(`No app is "${slug}", so there is no setup to write.`)
     const read = readAppRecord(slug, { guide: before.guide, setup })
     if (read.kind !== 'app') throw new Error(read.kind === 'invalid' ? read.message : 'the setup names no app.')
@@ -63,7 +63,7 @@ export const writeManifest = (slug: string, manifest: AppManifest): Promise<AppM
  */
 export function setAppAccount(slug: string, account?: string): Promise<AppManifest> {
   return writeApps((store) => {
-    const { account: _, ...manifest } = unwrap(appIn(store, slug)).manifest
+    const { account: _, ...manifest } = unwrap(readAppFrom(store, slug)).manifest
     if (!account) return withManifest(store, slug, manifest)
     const home = manifest.type === 'web' ? catalogEntryForApp(slug, manifest)?.accountHome : undefined
     const url = home?.replace('{account}', () => encodeURIComponent(account))
@@ -72,7 +72,7 @@ export function setAppAccount(slug: string, account?: string): Promise<AppManife
 }
 
 function withManifest(store: Pick<SyncedStore, 'get'>, slug: string, wanted: AppManifest) {
-  const before = storedIn(store, slug)
+  const before = storedAppIn(store, slug)
   const read = before && readAppRecord(slug, before)
   if (!before || read?.kind !== 'app') throw new Error(`"${slug}" is not an app.`)
   const manifest = AppManifestSchema.parse(wanted)

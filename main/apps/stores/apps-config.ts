@@ -16,7 +16,7 @@ import {
 /** What other rooms may know about this computer's apps: connections, keys and sign-ins. */
 export function createAppsConfig(): AppsConfig {
   return {
-    connections: connectionsIn(getAppConnectionsStore),
+    connections: connectionsFromStore(getAppConnectionsStore),
     getCredential: (slug) => ownEntry(getAppCredentialsStore().get('credentials'), slug),
     setCredential: (slug, credential) =>
       getAppCredentialsStore().set('credentials', { ...getAppCredentialsStore().get('credentials'), [slug]: credential }),
@@ -44,7 +44,7 @@ export function createAppsConfig(): AppsConfig {
   }
 }
 
-export const connectionsIn = (store: typeof getAppConnectionsStore): AppsConfig['connections'] => ({
+export const connectionsFromStore = (store: typeof getAppConnectionsStore): AppsConfig['connections'] => ({
   get: (slug) => ownEntry(store().get('connections'), slug),
   set: (slug, connection) => store().set('connections', { ...store().get('connections'), [slug]: connection }),
   list: () => store().get('connections'),

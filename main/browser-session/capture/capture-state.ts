@@ -38,7 +38,7 @@ export const either = (one: CaptureKinds, other: CaptureKinds): CaptureKinds => 
   audio: one.audio || other.audio,
   video: one.video || other.video,
 })
-export const isAny = (kinds: CaptureKinds): boolean => CAPTURE_KINDS.some((kind) => kinds[kind])
+export const capturesAnything = (kinds: CaptureKinds): boolean => CAPTURE_KINDS.some((kind) => kinds[kind])
 
 export const createCaptureState = (): PageCaptureState => ({
   ask: null,

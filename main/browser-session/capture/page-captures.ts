@@ -21,7 +21,7 @@ import {
 } from '../../../src/shared/browser/captures.ts'
 import type { BoundGuest } from '../../guests/guest-binders.ts'
 import { guests } from '../../guests/registry.ts'
-import { createCaptureState, either, isAny, kindsOf, captureOriginOf, usingOf, type PageCaptureState } from './capture-state.ts'
+import { createCaptureState, either, capturesAnything, kindsOf, captureOriginOf, usingOf, type PageCaptureState } from './capture-state.ts'
 import { mediaDecision } from './media-decision.ts'
 import type { SiteCapture, SiteCaptureStore } from './site-captures.ts'
 
@@ -61,7 +61,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
   const siteAbout = (guest: Guest, state?: PageCaptureState) => state?.about || captureOriginOf(guest.state().address)
   const isCapturing = (guest: Guest): boolean => {
     const state = states.get(guest.targetId)
-    return state !== undefined && isAny(usingOf(state))
+    return state !== undefined && capturesAnything(usingOf(state))
   }
   const known = (targetId: string) => {
     const guest = guests.contentsOf(targetId)
@@ -177,14 +177,14 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     const state = stateOf(guest)
     if (!frame.isMain) {
       // A frame's devices were either granted to it or passed on by the page around it.
-      if (!isAny(using)) return
+      if (!capturesAnything(using)) return
       state.frames = either(state.frames, using)
       return tell()
     }
-    if (isAny(using) && captureOriginOf(guest.state().address) !== state.granted) return
+    if (capturesAnything(using) && captureOriginOf(guest.state().address) !== state.granted) return
     if (using.audio === state.using.audio && using.video === state.using.video) return
     state.using = using
-    if (!isAny(usingOf(state))) state.paused = false
+    if (!capturesAnything(usingOf(state))) state.paused = false
     logger.info(`media using guest=${guest.targetId} audio=${using.audio} video=${using.video}`)
     tell()
   }
@@ -230,7 +230,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         if (!state) return []
         const { ask, blocked, frames, paused, refused, system } = state
         const using = usingOf(state)
-        if (!isAny(using) && !ask && !refused && !blocked && !system) return []
+        if (!capturesAnything(using) && !ask && !refused && !blocked && !system) return []
         const { address } = contents.state()
         // If a frame from another site asks, the answer is stored for that site.
         const about = ask?.origin ?? siteAbout(contents, state)
@@ -240,7 +240,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
           site: URL.parse(about)?.host ?? '',
           using,
           paused,
-          pausable: !isAny(frames),
+          pausable: !capturesAnything(frames),
           ask: ask && kindsOf(ask.types),
           refused: refused && { audio: refused.audio, video: refused.video },
           blocked,
@@ -294,7 +294,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       if (!guest || !state) return
       state.granted = ''
       state.paused = false
-      if (isAny(state.frames)) {
+      if (capturesAnything(state.frames)) {
         // Only a reload reliably stops what frames capture.
         state.frames = kindsOf([])
         logger.info(`media stopped by reload guest=${guest.targetId}`)
@@ -308,7 +308,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     /** Gives the page silence and a black picture, without its noticing, until it is resumed. */
     pauseCapture(targetId: string, paused: boolean): void {
       const { guest, state } = known(targetId) ?? {}
-      if (!guest || !state || (paused && isAny(state.frames))) return
+      if (!guest || !state || (paused && capturesAnything(state.frames))) return
       state.paused = paused
       sendToPage(guest, PAGE_CAPTURE_PAUSE_CHANNEL, paused)
       logger.info(`media paused=${paused} guest=${guest.targetId}`)

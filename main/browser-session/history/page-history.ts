@@ -174,7 +174,7 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
     setTitle: (visits, title) => giveAll('title', visits, title),
     setFavicon: (visits, favicon) => giveAll('favicon', visits, favicon),
     titleOf(url) {
-      const names = { url, twin: twinOf(url) }
+      const names = { url, twin: urlWithOtherEnding(url) }
       return (seenTitle.get(names) ?? fetchedTitle.get(names))?.title as string | undefined
     },
     setFetchedTitle(url, title, at) {
@@ -273,7 +273,7 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
 }
 
 /** The other spelling of a page's address, with or without a slash at the end. */
-export const twinOf = (url: string): string => (url.endsWith('/') ? url.slice(0, -1) : `${url}/`)
+export const urlWithOtherEnding = (url: string): string => (url.endsWith('/') ? url.slice(0, -1) : `${url}/`)
 
 const hostOf = (url: string) => URL.parse(url)?.hostname ?? ''
 

@@ -9,7 +9,7 @@ import { describeComputerFiles } from '../../files/folders/described-files.ts'
 import { folderServices } from '../../files/folders/services.ts'
 import type { ViewRule } from '../../files/view-rule.ts'
 import type { HistoryStore } from './history-store.ts'
-import { twinOf } from './page-history.ts'
+import { urlWithOtherEnding } from './page-history.ts'
 
 /** The current state of a file that the person opened. Times are in milliseconds, the size in bytes. */
 type OpenedFile = {
@@ -90,7 +90,7 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
         ),
       /** The title of a page, for a link written as a bare address. Null while it isn't known. */
       title: procedure.input(z.object({ url: z.string() })).handler(({ input: { url }, signal }) => {
-        const names = new Set([url, twinOf(url)])
+        const names = new Set([url, urlWithOtherEnding(url)])
         return livePages(
           () => getHistoryStore().titleOf(url) ?? null,
           signal,

@@ -6,7 +6,14 @@ import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { readText } from '../../base/files/read-text.ts'
 import { diskFailure, downloadFile } from './feed/download.ts'
 import { fetchTrusted, trustedAddress, type FeedSettings } from './feed/feed-settings.ts'
-import { artifactFor, artifactName, parseRelease, releaseFileName, type FeedRelease, type ReleaseArtifact } from './feed/release-file.ts'
+import {
+  releaseArtifactFor,
+  artifactName,
+  parseRelease,
+  releaseFileName,
+  type FeedRelease,
+  type ReleaseArtifact,
+} from './feed/release-file.ts'
 import type { Installer, StagedUpdate } from './installer.ts'
 import { publishedSha512, rejectedStagedArtifact, sha512Of } from './linux/checksum.ts'
 import { StagedUpdateRejectedError, type UpdaterPort } from './port.ts'
@@ -111,7 +118,7 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
       const info = feed && (await newestRelease(feed))
       if (!feed || !info || !isNewer(info.version, runningVersion)) return { newest: info }
       const extension = (await installerNow())?.extension
-      const artifact = extension && artifactFor(info, extension, arch)
+      const artifact = extension && releaseArtifactFor(info, extension, arch)
       if (!artifact) throw new Error(`Version ${info.version} has nothing to install on this computer.`)
       return { newer: { info, artifact, feed } }
     },

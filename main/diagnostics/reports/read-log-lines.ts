@@ -2,7 +2,7 @@ import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
 import { getMainLogFilePath } from '../logging/start-logging.ts'
 
 /** The end of a file as text, starting with its first complete line. */
-export function readEnd(file: string, bytes: number): { text: string; totalBytes: number; truncated: boolean } {
+export function readEndOfFile(file: string, bytes: number): { text: string; totalBytes: number; truncated: boolean } {
   const handle = openSync(file, 'r')
   try {
     const totalBytes = fstatSync(handle).size
@@ -18,7 +18,7 @@ export function readEnd(file: string, bytes: number): { text: string; totalBytes
 /** The complete lines in the last bytes of the app's log, oldest first. Empty if the log can't be read. */
 export function readLogLines(bytes: number, file = getMainLogFilePath()): string[] {
   try {
-    return file === undefined ? [] : readEnd(file, bytes).text.split('\n').filter(Boolean)
+    return file === undefined ? [] : readEndOfFile(file, bytes).text.split('\n').filter(Boolean)
   } catch {
     return []
   }

@@ -5,7 +5,7 @@ import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { Report } from '../../../src/shared/problem-reports/reports.ts'
 import { logger } from '../../base/logger.ts'
 import { getActiveLogFilePath } from '../logging/start-logging.ts'
-import { readEnd } from './read-log-lines.ts'
+import { readEndOfFile } from './read-log-lines.ts'
 import { ReportError, type FeedbackImage } from './send-report.ts'
 
 /** The system's save dialog. */
@@ -46,7 +46,7 @@ const LOG_TAIL_BYTES = 1024 * 1024
 /** The end of the current log. Undefined if there is none. */
 export function readLogTail(file = getActiveLogFilePath()): { text: string; totalBytes: number; truncated: boolean } | undefined {
   try {
-    return file === undefined ? undefined : readEnd(file, LOG_TAIL_BYTES)
+    return file === undefined ? undefined : readEndOfFile(file, LOG_TAIL_BYTES)
   } catch (error) {
     // A new build has no log until its first line.
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') logger.warn('Could not read the log', error)

@@ -19,7 +19,7 @@ export async function idOf(at: string): Promise<string | undefined> {
 }
 
 /** The real path of a place. If the place itself is a link, that link is not followed. */
-export const standsAt = (hostPath: string): string =>
+export const realPathOfEntry = (hostPath: string): string =>
   path.join(canonicalizeThroughMissing(path.dirname(hostPath)) ?? path.dirname(hostPath), path.basename(hostPath))
 
 /**

@@ -183,7 +183,7 @@ export function refuseNoName(name: string, platform: NodeJS.Platform): void {
 
 async function refuseShut(folder: string) {
   const why = await whyShut(folder)
-  if (why) throw new FileActionError('CANNOT_PLACE', sentenceOf(why))
+  if (why) throw new FileActionError('CANNOT_PLACE', toSentence(why))
 }
 
 function refuseOwnData(isOwn: boolean) {
@@ -197,7 +197,7 @@ const taken = (name: string, cause: unknown) =>
 export async function sentence(error: unknown, at = pathOf(error), doing?: 'change' | 'read'): Promise<FileActionError> {
   const why = await whyFailed(error, at, doing)
   const named = at ? why.replace(/\bit\b/, `“${path.basename(at) || at}”`) : why
-  return new FileActionError(isOfTheDisk(error) ? 'STORAGE_ERROR' : 'FILE_SYSTEM_ERROR', sentenceOf(named), error)
+  return new FileActionError(isOfTheDisk(error) ? 'STORAGE_ERROR' : 'FILE_SYSTEM_ERROR', toSentence(named), error)
 }
 const pathOf = (error: unknown) => (error as NodeJS.ErrnoException | null)?.path ?? ''
-export const sentenceOf = (words: string) => `${words[0].toUpperCase()}${words.slice(1)}.`
+export const toSentence = (words: string) => `${words[0].toUpperCase()}${words.slice(1)}.`

@@ -18,7 +18,7 @@ import {
   type BigIntStats,
 } from 'node:fs'
 import path from 'node:path'
-import { holdUnlinked, namedAs, removeHeld, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { holdUnlinked, withRealPath, removeHeld, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW, pathOfOpen, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
 
@@ -111,7 +111,7 @@ function copyFolder(from: Buffer, to: Buffer, found: BigIntStats): void {
   try {
     for (const name of namesIn(source)) copyThing(below(source, name), below(target, name))
   } catch (error) {
-    throw namedAs(namedAs(error, source.at(''), from.toString()), target.at(''), to.toString())
+    throw withRealPath(withRealPath(error, source.at(''), from.toString()), target.at(''), to.toString())
   }
   asFarAsKept(() => chmodSync(to, Number(found.mode) & PERMISSIONS))
   asFarAsKept(() => utimesSync(to, ...timesOf(found)))

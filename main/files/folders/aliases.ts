@@ -1,4 +1,4 @@
-import { pathsOf } from '../../permissions/places/host-paths.ts'
+import { pathModuleFor } from '../../permissions/places/host-paths.ts'
 import type { Found } from '../disk/looks.ts'
 import type { FolderServices } from './services.ts'
 
@@ -15,7 +15,7 @@ export async function resolveThroughAliases(hostPath: string, services: AliasSer
   const found = await examined(hostPath, services)
   if (found) return (found.kind === 'file' && (await aliasTarget(hostPath, found.size, services))) || hostPath
   // Nothing exists at the path as written, but a part of it may be an alias to a folder.
-  const paths = pathsOf(services.platform)
+  const paths = pathModuleFor(services.platform)
   const { root } = paths.parse(hostPath)
   let walked = root
   for (const name of hostPath.slice(root.length).split(paths.sep).filter(Boolean)) {

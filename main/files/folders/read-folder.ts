@@ -13,7 +13,7 @@ import {
 import { displayHostPath, folderOf, joinHostPath, nameOfPath } from '../../../src/shared/host-path.ts'
 import { osConventionsFor } from '../../../src/shared/os-conventions.ts'
 import { iCloudAppFolders, iCloudDrivePath, resolveICloudPath } from '../../permissions/places/icloud.ts'
-import { pathsOf } from '../../permissions/places/host-paths.ts'
+import { pathModuleFor } from '../../permissions/places/host-paths.ts'
 import type { FolderTop, Found, Row } from '../disk/looks.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { isRefusedByName, type ViewRule } from '../view-rule.ts'
@@ -118,7 +118,7 @@ export const followedPath = async (asked: string, services: FolderServices): Pro
 async function hostPathOf(asked: string, services: FolderServices): Promise<string> {
   const { disk, helper, home, platform, run } = services
   const written = expandHomePath(asked, home)
-  const paths = pathsOf(platform)
+  const paths = pathModuleFor(platform)
   if (!paths.isAbsolute(written)) throw Object.assign(new Error(`Not a path of this computer: ${asked}`), { code: 'ENOENT' })
   const isPresent = (at: string) =>
     disk.look('examine', { at }).then(

@@ -1,7 +1,7 @@
 import os from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { SHELL_ESCAPED } from '../../../src/shared/host-path.ts'
-import { pathsOf } from '../../permissions/places/host-paths.ts'
+import { pathModuleFor } from '../../permissions/places/host-paths.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { followedPath } from './read-folder.ts'
@@ -23,7 +23,7 @@ const DATA_VOLUME_FIRMLINKS =
 
 /** Turns typed or pasted text into a path as the system writes it. Returns undefined unless the text is an absolute path. */
 export function hostPathFromTyped(words: string, { home, platform, tmp }: Typist): string | undefined {
-  const paths = pathsOf(platform)
+  const paths = pathModuleFor(platform)
   const isWindows = platform === 'win32'
   const typed = words.trim()
   const text = /^(["'])([^]*)\1$/.exec(typed)?.[2].trim() ?? typed

@@ -25,7 +25,7 @@ import { guests } from '../../guests/registry.ts'
 import { MAX_EDITABLE_CHARS } from '../../../src/shared/text-edits.ts'
 import { loadPage } from '../loaded-pages.ts'
 import { isDroppedPage } from '../local-pages.ts'
-import { bytesOf, mayWrite, reach, TextFileError, versionOf, type TextServices } from '../text/text-files.ts'
+import { readFileBytes, mayWrite, reach, TextFileError, versionOf, type TextServices } from '../text/text-files.ts'
 import { editAddress, isPageEditAddress, pageEdits, showsFile, type PageEdit } from '../../guests/page-edits.ts'
 import { replacePage } from './replace-page.ts'
 
@@ -179,7 +179,7 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
       }
       checkShown()
       const at = await reach(file, textServices())
-      const bytes = await bytesOf(at).catch((error: unknown) => {
+      const bytes = await readFileBytes(at).catch((error: unknown) => {
         throw error instanceof TextFileError && error.code === 'TOO_LARGE' ? new PageEditError(TOO_LARGE) : error
       })
       // If the person has already edited the page, the editor keeps their text whatever happened to the file.

@@ -42,7 +42,7 @@ export async function askSite(
     const answer = await fetch(url.href, { addresses, headers, signal })
     const next = sentOnTo(answer)
     if (next === undefined) return answer
-    letGo(answer)
+    discardBody(answer)
     url = URL.parse(next, url.href)
   }
   return undefined
@@ -55,10 +55,10 @@ export function sentOnTo({ headers, status }: Response): string | undefined {
 }
 
 /** The body of an answer, in chunks as they arrive. Stop reading to drop the rest. */
-export const bodyOf = (answer: Response): AsyncIterable<Uint8Array> => answer.body ?? (async function* () {})()
+export const bodyChunksOf = (answer: Response): AsyncIterable<Uint8Array> => answer.body ?? (async function* () {})()
 
 /** Closes an answer that won't be read. */
-export function letGo({ body }: Response): void {
+export function discardBody({ body }: Response): void {
   // The body may already have failed.
   body?.cancel().catch(() => {})
 }

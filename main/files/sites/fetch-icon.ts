@@ -1,4 +1,4 @@
-import { askSite, bodyOf, letGo, type WebServices } from './ask-site.ts'
+import { askSite, bodyChunksOf, discardBody, type WebServices } from './ask-site.ts'
 
 export type Icon = { bytes: Uint8Array; type: string }
 
@@ -23,7 +23,7 @@ export async function fetchIcon(url: string, { accepts, maxBytes, trustedHost }:
     if (!answer) return undefined
     const type = mediaTypeOf(answer)
     if (answer.ok && type && accepts(type)) return await readIcon(answer, type, maxBytes)
-    letGo(answer)
+    discardBody(answer)
     return undefined
   } catch {
     // The icon can't be reached, or not in time.
@@ -37,7 +37,7 @@ export const fetchSvg = async (url: string, web: WebServices, trustedHost?: stri
 export async function readIcon(answer: Response, type: string, maxBytes: number): Promise<Icon | undefined> {
   const chunks: Uint8Array[] = []
   let size = 0
-  for await (const chunk of bodyOf(answer)) {
+  for await (const chunk of bodyChunksOf(answer)) {
     size += chunk.length
     if (size > maxBytes) return undefined
     chunks.push(chunk)

@@ -1,5 +1,5 @@
 import { decodeEntities, metaContent } from '../text/html-text.ts'
-import { askSite, bodyOf, letGo, thisWeb, type WebServices } from './ask-site.ts'
+import { askSite, bodyChunksOf, discardBody, thisWeb, type WebServices } from './ask-site.ts'
 import { charsetOf, textOfPage } from './charset.ts'
 
 /** For the whole request, including reading. */
@@ -20,7 +20,7 @@ export async function fetchPageTitle(url: string, userAgent: string, web: WebSer
   if (!answer) return undefined
   const type = answer.headers.get('content-type') ?? ''
   if (!answer.ok || !/html/i.test(type)) {
-    letGo(answer)
+    discardBody(answer)
     return undefined
   }
   const html = await readHead(answer, charsetOf(type))
@@ -40,7 +40,7 @@ async function readHead(answer: Response, charset: string | undefined): Promise<
   let bytes = 0
   // In all but the rarest encodings, tags have the same bytes.
   let end = ''
-  for await (const chunk of bodyOf(answer)) {
+  for await (const chunk of bodyChunksOf(answer)) {
     chunks.push(chunk)
     bytes += chunk.length
     end = end.slice(-MAX_TITLE_END_LENGTH) + Buffer.from(chunk).toString('latin1')

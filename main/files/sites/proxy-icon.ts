@@ -1,5 +1,5 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-import { letGo, type WebServices } from './ask-site.ts'
+import { discardBody, type WebServices } from './ask-site.ts'
 import { FETCH_TIMEOUT_MS, fetchSvg, MAX_BITMAP_BYTES, mediaTypeOf, readIcon, type Icon } from './fetch-icon.ts'
 import { changingSvg, forgetSvg, keep, keepSvg, PROXY_ICON_SIZE, readBytes, readStored, writeStored, type IconStore } from './icon-store.ts'
 import { isSvgUrl } from './site-hosts.ts'
@@ -78,7 +78,7 @@ async function askProxy(host: string, { fetch }: Services): Promise<{ icon: Icon
       const icon = await readIcon(answer, type, MAX_BITMAP_BYTES)
       return icon ? { icon, origin: answer.headers.get('content-location') } : 'failed'
     }
-    letGo(answer)
+    discardBody(answer)
     return answer.status === 404 ? 'none' : 'failed'
   } catch {
     // The computer is offline, or there was no answer in time.

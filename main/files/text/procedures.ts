@@ -6,7 +6,7 @@ import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { FileActionServices } from '../actions/services.ts'
-import { sentence, sentenceOf } from '../actions/file-actions.ts'
+import { sentence, toSentence } from '../actions/file-actions.ts'
 import { isRefusal, whyFailed, whyShut } from '../actions/why-failed.ts'
 import { folderSize } from '../folder-size.ts'
 import { folderServices } from '../folders/services.ts'
@@ -87,7 +87,7 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
           if (!isRefusal(error)) throw error
           const why = await whyShut(input.folder)
           const thing = 'from' in input ? input.from : path.join(input.folder, input.name)
-          throw why ? new Error(sentenceOf(why), { cause: error }) : await sentence(error, thing, 'read')
+          throw why ? new Error(toSentence(why), { cause: error }) : await sentence(error, thing, 'read')
         }
       }),
     ),

@@ -12,7 +12,7 @@ import { tellPersonsFile } from '../persons-files.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
 import { applyTextEdits, type TextEdit } from '../../../src/shared/text-edits.ts'
 import { isBeingWritten } from './being-written.ts'
-import { oneWriterAt, stampOf, writeWhole } from './write-whole.ts'
+import { oneWriterAt, fileStampOf, writeWhole } from './write-whole.ts'
 
 export type TextServices = {
   disk: Disk
@@ -73,7 +73,7 @@ export const versionOf = (text: string | Uint8Array): string => hash('sha256', t
 /** `mostChars` is for callers that have no use for a longer text. */
 export async function readText(given: string, services: TextServices, mostChars = Infinity): Promise<ReadText> {
   const at = await reach(given, services)
-  const read = await textOf(await bytesOf(at))
+  const read = await textOf(await readFileBytes(at))
   if (read.content.length > mostChars) throw new TextFileError('TOO_LARGE')
   return (await mayWrite(at)) ? read : { ...read, isLocked: true }
 }
@@ -87,7 +87,7 @@ export const mayWrite = (at: string): Promise<boolean> =>
 
 /** Reads the text again for a caller that has a version of it. Returns null if that is still the current one. */
 export async function readNewerText(given: string, known: string, services: TextServices): Promise<ReadText | null> {
-  const bytes = await bytesOf(await reach(given, services))
+  const bytes = await readFileBytes(await reach(given, services))
   // Most files can be recognized by their bytes, without decoding them.
   if (versionOf(bytes) === known) return null
   const read = await textOf(bytes)
@@ -118,8 +118,8 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
     const at = await reach(given, services)
     return oneWriterAt(at, async () => {
       for (const begun = Date.now(); ;) {
-        const stamp = stampOf(at)
-        const bytes = await bytesOf(at).catch((error: unknown) => {
+        const stamp = fileStampOf(at)
+        const bytes = await readFileBytes(at).catch((error: unknown) => {
           // Create a file only if there is none. One that can't be read holds somebody's text.
           if (baseVersion === undefined && codeOf(error) === 'ENOENT') return undefined
           throw error
@@ -160,7 +160,7 @@ async function bringFolderBack(folder: string): Promise<void> {
 }
 
 function noteOwnFile(at: string) {
-  const stamp = stampOf(at)
+  const stamp = fileStampOf(at)
   if (stamp === undefined) return
   ownStamps.add(stamp)
   const [oldest] = ownStamps
@@ -187,7 +187,7 @@ export async function reach(given: string, services: TextServices): Promise<stri
   return reached
 }
 
-export async function bytesOf(at: string): Promise<Uint8Array> {
+export async function readFileBytes(at: string): Promise<Uint8Array> {
   const file = await openToRead(at)
   try {
     const { mode, size } = await file.stat()

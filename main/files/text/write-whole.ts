@@ -18,7 +18,7 @@ import { whileNoted, writeOver } from './cut-off-writes.ts'
 export const oneWriterAt = <Answer>(at: string, work: () => Promise<Answer>): Promise<Answer> => inTurn(realFile(at), work)
 
 /** A value that changes whenever a file is written or replaced; undefined while there is none. */
-export function stampOf(at: string): string | undefined {
+export function fileStampOf(at: string): string | undefined {
   const found = statSync(at, { bigint: true, throwIfNoEntry: false })
   return found && [found.ino, found.size, found.mtimeNs, found.ctimeNs].join()
 }
@@ -51,7 +51,7 @@ async function writeAt({ at: target, real }: Place, bytes: Uint8Array, { mode, s
   const mark = randomUUID().slice(0, 8)
   const name = fittingName(path.basename(target), (fitting) => `.${fitting}.${mark}.tmp`)
   const like = before ?? (mode === undefined ? undefined : { mode })
-  const mayReplace = () => stampOf(target) === stamp
+  const mayReplace = () => fileStampOf(target) === stamp
   const temporary = path.join(path.dirname(target), name)
   try {
     return await whileNoted(path.join(path.dirname(real), name), () =>

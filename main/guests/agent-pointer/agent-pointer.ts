@@ -14,7 +14,7 @@ type Shown = { queue: PointerAct[]; isSending: boolean; watch?: NodeJS.Timeout }
 const pointers = new WeakMap<GuestEntry, Shown>()
 
 /** Shows the person in the page what the agent does there. The agent doesn't wait for this. */
-export function showAct(entry: GuestEntry, method: string, params: object, frame: string | undefined): void {
+export function showAgentAction(entry: GuestEntry, method: string, params: object, frame: string | undefined): void {
   const act = entry.shown ? actOf(method, params, frame) : undefined
   if (!act) return
   const state = pointers.get(entry) ?? { queue: [], isSending: false }

@@ -2,7 +2,7 @@ import type { Drawing } from '@tesselwick/desktop/types/drawing.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-import { showAct } from '../agent-pointer/agent-pointer.ts'
+import { showAgentAction } from '../agent-pointer/agent-pointer.ts'
 import { handlePrintToPDF } from '../captures/pdf.ts'
 import { endScreencast, startScreencast } from '../captures/screencast.ts'
 import { captureViewportScreenshot } from '../captures/screenshot.ts'
@@ -68,7 +68,7 @@ export async function sendCommand(command: Command): Promise<unknown> {
         logger,
       })
     : forwardToDebugger(command))
-  showAct(entry, method, params, frame)
+  showAgentAction(entry, method, params, frame)
   return result
 }
 

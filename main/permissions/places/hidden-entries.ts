@@ -1,5 +1,5 @@
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
-import { pathsOf } from './host-paths.ts'
+import { pathModuleFor } from './host-paths.ts'
 
 /**
  * Hidden entries of the home folder that agents may read without asking. For all others they have to ask. Files with keys inside these
@@ -32,7 +32,7 @@ const READABLE = [
  * hidden folder doesn't.
  */
 export function readableHiddenPlaces(home: string, platform: NodeJS.Platform, searchPath = process.env['PATH'] ?? ''): string[] {
-  const paths = pathsOf(platform)
+  const paths = pathModuleFor(platform)
   const ofPrograms = searchPath
     .split(paths.delimiter)
     .filter((folder) => paths.isAbsolute(folder) && hostPathWithin(home, folder, platform)?.startsWith('/.'))

@@ -51,7 +51,7 @@ function seenPlace(hostPath: string, { folder, names, places }: SeenPlaces): str
   return places.get(hostPath)
 }
 
-export const pathsOf = (platform: NodeJS.Platform) => (platform === 'win32' ? path.win32 : path.posix)
+export const pathModuleFor = (platform: NodeJS.Platform) => (platform === 'win32' ? path.win32 : path.posix)
 
 /**
  * The real path: follows every link, and appends the names that don't exist yet. A link to a missing file is followed as well, since

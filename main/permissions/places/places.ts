@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import os from 'node:os'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import type { Level, PlaceId } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { pathsOf } from './host-paths.ts'
+import { pathModuleFor } from './host-paths.ts'
 import { iCloudDrivePath } from './icloud.ts'
 import { outputFolderPath } from './output-folder.ts'
 import { passwordPlaces, signInPlaces, windowsActivityPlaces } from './personal-places.ts'
@@ -39,7 +39,7 @@ export const WORK_PLACES: readonly PlaceId[] = ['desktop', 'documents', 'downloa
 
 /** The built-in places of a system, in the order of the settings. */
 export function placePaths(home: string = os.homedir(), platform: NodeJS.Platform = process.platform): Place[] {
-  const paths = pathsOf(platform)
+  const paths = pathModuleFor(platform)
   const at = (...names: string[]) => names.map((name) => paths.join(home, name))
   const common: Place[] = [
     { id: 'output', paths: [reRooted(outputFolderPath(), home, platform)] },
@@ -79,7 +79,7 @@ export function placePaths(home: string = os.homedir(), platform: NodeJS.Platfor
 /** Translates a folder in this process's home folder to the same place in another home folder. */
 function reRooted(folder: string, home: string, platform: NodeJS.Platform) {
   const below = hostPathWithin(os.homedir(), folder, platform)
-  return below === null ? folder : pathsOf(platform).join(home, below)
+  return below === null ? folder : pathModuleFor(platform).join(home, below)
 }
 
 let drives: { found: string[]; at: number } | undefined

@@ -1,6 +1,6 @@
 import { comparedPath, isAtOrIn, wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { FolderOperation, Level, Reach, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { seenFrom, pathsOf, THIS_SYSTEM, type PathSystem } from '../places/host-paths.ts'
+import { seenFrom, pathModuleFor, THIS_SYSTEM, type PathSystem } from '../places/host-paths.ts'
 
 /**
  * Whether the agent may read, list or change a path. The shell, the file tools, the sandboxes around programs and the agent's browser all
@@ -11,7 +11,9 @@ export function reachOf(rules: RuleSet, hostPath: string, operation: FolderOpera
   const { platform } = system
   if (platform === 'win32' && /^.{2}.*:/s.test(comparedPath(hostPath, platform))) return { level: 'never', stream: true }
   const own =
-    platform === 'linux' && PROCESS_DATA.test(pathsOf(platform).resolve(hostPath)) ? PROCESS_RULE : escapedAppData(rules, hostPath, system)
+    platform === 'linux' && PROCESS_DATA.test(pathModuleFor(platform).resolve(hostPath))
+      ? PROCESS_RULE
+      : escapedAppData(rules, hostPath, system)
   if (own) return { level: 'never', rule: own }
   const compiled = compiledRules(rules, system)
   return judge(rules, compiled, comparedForm(hostPath, system), operation)
@@ -23,7 +25,7 @@ export function reachOf(rules: RuleSet, hostPath: string, operation: FolderOpera
  */
 export function heldBelow(rules: RuleSet, folder: string, system: PathSystem = THIS_SYSTEM): Held[] {
   const root = comparedForm(folder, system)
-  const { sep } = pathsOf(system.platform)
+  const { sep } = pathModuleFor(system.platform)
   const inside = compiledRules(rules, system).entries.flatMap((entry) =>
     wayBelow(root, entry.root, sep) && !entry.rule.dotEntries ? [{ at: entry.place, place: entry.place }] : [],
   )
@@ -113,7 +115,7 @@ function compile(set: RuleSet, system: PathSystem): Compiled {
   const closing = real.flatMap((entry, index) => (entry && entry !== written[index] && !opens(entry.rule) ? [entry] : []))
   const sure = indexed([...written, ...closing], home, system)
   const couldBePlanted = (link: string) => {
-    const folder = pathsOf(system.platform).dirname(link)
+    const folder = pathModuleFor(system.platform).dirname(link)
     if (judge(set, sure, comparedForm(link, system), 'write').level === 'never') return false
     if (set.changeable?.some((changeable) => isAtOrIn(changeable, folder, system.platform))) return true
     return judge(set, sure, comparedForm(folder, system), 'write').level === 'allow'
@@ -139,7 +141,7 @@ function indexed(entries: Entry[], home: Entry, { platform }: PathSystem): Compi
     const before = index.get(entry.root)
     if (!before || ruleRank(entry.rule) > ruleRank(before.rule)) index.set(entry.root, entry)
   }
-  const { dirname, sep } = pathsOf(platform)
+  const { dirname, sep } = pathModuleFor(platform)
   return { entries, folders, dotEntries, kept, home, links: [], places: new Map(), parentOf: dirname, sep }
 }
 
@@ -202,7 +204,7 @@ export const withoutEscapes = (hostPath: string, platform: NodeJS.Platform = pro
 
 /** Brings all spellings that open the same path on a system to one form. */
 function comparedForm(hostPath: string, { canonical, platform }: PathSystem): string {
-  const paths = pathsOf(platform)
+  const paths = pathModuleFor(platform)
   const compared = comparedPath(paths.isAbsolute(hostPath) ? hostPath : paths.resolve(hostPath), platform)
   // Windows has short forms for long names, such as "PROGRA~1".
   const long = platform === 'win32' && /~\d/.test(compared) ? canonical(compared) : null

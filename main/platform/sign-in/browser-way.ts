@@ -17,7 +17,7 @@ export class SignInError extends Error {
 
 export const randomSecret = () => randomBytes(32).toString('base64url')
 /** The code can be used only with the verifier that matches this challenge. */
-export const challengeOf = (verifier: string) => createHash('sha256').update(verifier).digest('base64url')
+export const codeChallengeOf = (verifier: string) => createHash('sha256').update(verifier).digest('base64url')
 
 /** Throws if a sign-in couldn't be stored. Call it before the person signs in. */
 export async function mustBeKeepable(): Promise<void> {

@@ -1,6 +1,6 @@
 import { readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import { foldCase, folderSafeName } from '@tesselwick/shared/folder-names.ts'
-import { holdChild, placeIn } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { holdChild, placeInHeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
@@ -88,7 +88,7 @@ export function takeBackProject(created: CreatedProject): void {
   forgetProjectRecord(root(), thisDevice(), id)
   try {
     using projects = holdProjects()
-    const place = placeIn(projects, name)
+    const place = placeInHeldFolder(projects, name)
     using folder = holdChild(place)
     for (const file of [PROJECT_FILE_NAME, PROJECT_ID_FILE_NAME]) rmSync(folder.at(file), { force: true })
     rmdirSync(place.at)

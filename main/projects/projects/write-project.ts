@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
-import { holdChild, placeIn, removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { holdChild, placeInHeldFolder, removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -22,7 +22,7 @@ export function writeProjectSync(rootDir: string, device: DeviceId, project: Pro
   using projects = holdShared(rootDir, projectsFolderIn(rootDir), { make: true })
   // Creates a new folder completely. After a crash, one without its id would become another project.
   const isNew = !existsSync(projects.at(project.name))
-  const place = placeIn(projects, isNew ? MAKING_NAME : project.name)
+  const place = placeInHeldFolder(projects, isNew ? MAKING_NAME : project.name)
   if (isNew) removeHeld(place.at)
   if (isNew) mkdirSync(place.at)
   using folder = holdChild(place)

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { AUTH_CALLBACK_PATHS, type LandingPage } from '../../platform/sign-in/callbacks.ts'
 import { createLoopbackSignIn, type CallbackParams } from '../../platform/sign-in/loopback.ts'
 import { readJson } from '../../platform/requests/read-json.ts'
-import { BROWSER_TIMEOUT_MS, challengeOf, mustBeKeepable, openInBrowser, randomSecret } from '../../platform/sign-in/browser-way.ts'
+import { BROWSER_TIMEOUT_MS, codeChallengeOf, mustBeKeepable, openInBrowser, randomSecret } from '../../platform/sign-in/browser-way.ts'
 import { REFRESH_TIMEOUT_MS } from './kept/token-request.ts'
 
 const AUTHORIZE_URL = 'https://openrouter.ai/auth'
@@ -37,7 +37,7 @@ export function connectOpenRouter({
     const page = new URL(authorizeURL)
     page.search = new URLSearchParams({
       callback_url: `http://127.0.0.1:${callbackPort}${AUTH_CALLBACK_PATHS.openrouter}`,
-      code_challenge: challengeOf(verifier),
+      code_challenge: codeChallengeOf(verifier),
       code_challenge_method: 'S256',
       key_label: keyLabel ? `${APP_NAME} (${keyLabel})` : APP_NAME,
       state,

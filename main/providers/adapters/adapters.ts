@@ -2,7 +2,7 @@ import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-confi
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { isWorkersAiProviderConfig } from '@tesselwick/ai-gateway/lib/workers-ai.ts'
 import { readModelList } from '../claude/account/read-model-list.ts'
-import { levelsOf } from '../clients/reasoning-effort.ts'
+import { effortLevelsOf } from '../clients/reasoning-effort.ts'
 import { anthropicAdapter, messagesLibrary } from './anthropic.ts'
 import { googleAdapter } from './google.ts'
 import { cerebrasAdapter, deepInfraAdapter, fireworksAdapter, groqAdapter, togetherAdapter } from './open-model-hosts.ts'
@@ -21,7 +21,10 @@ const claudeAccountAdapter: ProviderAdapter = {
     return createClaudeAccountLanguageModel({ configDir, executablePath, providerConfigId: id })
   },
   dialects: {
-    'claude-account': { levels: levelsOf('low', 'medium', 'high', 'xhigh', 'max'), tell: (effort) => ({ 'claude-account': { effort } }) },
+    'claude-account': {
+      levels: effortLevelsOf('low', 'medium', 'high', 'xhigh', 'max'),
+      tell: (effort) => ({ 'claude-account': { effort } }),
+    },
   },
 }
 
@@ -47,7 +50,7 @@ const PROVIDER_ADAPTERS: Readonly<Partial<Record<AIProviderType, ProviderAdapter
   'claude-account': claudeAccountAdapter,
 }
 
-export const adapterOf = (config: Pick<AIProviderConfig, 'baseURL' | 'type'>): ProviderAdapter =>
+export const providerAdapterOf = (config: Pick<AIProviderConfig, 'baseURL' | 'type'>): ProviderAdapter =>
   (isWorkersAiProviderConfig(config) ? workersAiAdapter : PROVIDER_ADAPTERS[config.type]) ?? {}
 
 /** Collects one property of all adapters, by kind. */

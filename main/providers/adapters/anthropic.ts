@@ -5,7 +5,7 @@ import { logger } from '../../base/logger.ts'
 import { catalogEntry } from '../model-lists/catalog-entry.ts'
 import { fetchAnthropicModels, readAnswer } from '../model-lists/list-requests.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
-import { levelsOf } from '../clients/reasoning-effort.ts'
+import { effortLevelsOf } from '../clients/reasoning-effort.ts'
 import { envVarsOf, type ProviderAdapter, type ProviderInfo } from './provider-adapter.ts'
 
 /** Other makers' models can be used through this library too. */
@@ -20,7 +20,10 @@ export const anthropicAdapter: ProviderAdapter = {
   tryKey: (config) => fetchAnthropicModels(config, { cache: false }),
   library: messagesLibrary,
   dialects: {
-    'anthropic.messages': { levels: levelsOf('low', 'medium', 'high', 'xhigh', 'max'), tell: (effort) => ({ anthropic: { effort } }) },
+    'anthropic.messages': {
+      levels: effortLevelsOf('low', 'medium', 'high', 'xhigh', 'max'),
+      tell: (effort) => ({ anthropic: { effort } }),
+    },
   },
   search: {
     unlisted: 'claude-haiku-4-5',

@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { catalogEntry } from '../model-lists/catalog-entry.ts'
 import { fetchGoogleModels, readAnswer } from '../model-lists/list-requests.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
-import { levelsOf } from '../clients/reasoning-effort.ts'
+import { effortLevelsOf } from '../clients/reasoning-effort.ts'
 import { envVarsOf, shapes, type ProviderAdapter } from './provider-adapter.ts'
 
 const GEMINI_IMAGE_MODEL_ID = 'gemini-3.1-flash-image-preview'
@@ -19,7 +19,7 @@ export const googleAdapter: ProviderAdapter = {
   },
   dialects: {
     'google.generative-ai': {
-      levels: levelsOf('minimal', 'low', 'medium', 'high'),
+      levels: effortLevelsOf('minimal', 'low', 'medium', 'high'),
       tell: (thinkingLevel) => ({ google: { thinkingConfig: { includeThoughts: true, thinkingLevel } } }),
     },
   },

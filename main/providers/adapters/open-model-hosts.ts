@@ -1,4 +1,4 @@
-import { levelsOf } from '../clients/reasoning-effort.ts'
+import { effortLevelsOf } from '../clients/reasoning-effort.ts'
 import { compatibleImageModel, compatibleListReader, named } from './openai-compatible.ts'
 import { envVarsOf, shapes, type ProviderAdapter } from './provider-adapter.ts'
 
@@ -17,7 +17,7 @@ export const groqAdapter: ProviderAdapter = {
     create: async (settings) => (await import('@ai-sdk/groq')).createGroq(settings),
   },
   dialects: {
-    'groq.chat': { levels: levelsOf('none', 'low', 'medium', 'high'), tell: (reasoningEffort) => ({ groq: { reasoningEffort } }) },
+    'groq.chat': { levels: effortLevelsOf('none', 'low', 'medium', 'high'), tell: (reasoningEffort) => ({ groq: { reasoningEffort } }) },
   },
 }
 

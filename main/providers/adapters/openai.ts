@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { catalogEntry } from '../model-lists/catalog-entry.ts'
 import { fetchOpenAIModels, readAnswer } from '../model-lists/list-requests.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
-import { levelsOf, type Dialect } from '../clients/reasoning-effort.ts'
+import { effortLevelsOf, type Dialect } from '../clients/reasoning-effort.ts'
 import { envVarsOf, LOOKS, SHAPE_IN_WORDS, type ProviderAdapter } from './provider-adapter.ts'
 
 const FLARE_IMAGE_MODEL_ID = 'gpt-image-2.6-flare'
@@ -12,7 +12,7 @@ const FLARE_IMAGE_MODEL_ID = 'gpt-image-2.6-flare'
 export const QUALIFIED_FLARE_IMAGE_MODEL_ID = `openai/${FLARE_IMAGE_MODEL_ID}`
 
 const dialect: Dialect = {
-  levels: levelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),
+  levels: effortLevelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),
   tell: (reasoningEffort) => ({ openai: { reasoningEffort } }),
 }
 

@@ -8,7 +8,7 @@ import { z } from 'zod'
 import { catalogEntry, modalityFeatures, pricingPerMillionTokens } from '../model-lists/catalog-entry.ts'
 import { fetchOpenAIModels, fetchWithKey, readAnswer } from '../model-lists/list-requests.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
-import { levelsOf } from '../clients/reasoning-effort.ts'
+import { effortLevelsOf } from '../clients/reasoning-effort.ts'
 import { apiURL } from '../proxy/addresses.ts'
 import { QUALIFIED_FLARE_IMAGE_MODEL_ID } from './openai.ts'
 import { envVarsOf, LOOKS, SHAPE_OPTION, shapes, type ImageMaking, type ProviderAdapter } from './provider-adapter.ts'
@@ -37,7 +37,7 @@ export const openRouterAdapter: ProviderAdapter = {
   tryKey: (config) => fetchWithKey(config, apiURL({ config, path: '/key' }), { cache: false }),
   dialects: {
     'openrouter.chat': {
-      levels: levelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),
+      levels: effortLevelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),
       tell: (effort) => ({ openrouter: { reasoning: { effort } } }),
     },
   },

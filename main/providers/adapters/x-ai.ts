@@ -4,7 +4,7 @@ import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-confi
 import { ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import type { ModelCache } from '../../base/workspace-config.ts'
-import { levelsOf } from '../clients/reasoning-effort.ts'
+import { effortLevelsOf } from '../clients/reasoning-effort.ts'
 import { catalogEntry } from '../model-lists/catalog-entry.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
 import { fetchWithKey, readAnswer } from '../model-lists/list-requests.ts'
@@ -25,7 +25,7 @@ export const xAIAdapter: ProviderAdapter = {
   },
   dialects: {
     'xai.responses': {
-      levels: levelsOf('none', 'low', 'medium', 'high', 'xhigh'),
+      levels: effortLevelsOf('none', 'low', 'medium', 'high', 'xhigh'),
       tell: (reasoningEffort) => ({ xai: { reasoningEffort } }),
     },
   },

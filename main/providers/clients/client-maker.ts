@@ -3,7 +3,7 @@ import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-confi
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { withWholeText } from '@tesselwick/shared/whole-text.ts'
 import { wrapLanguageModel, type LanguageModelMiddleware } from 'ai'
-import { adapterOf, byProvider } from '../adapters/adapters.ts'
+import { providerAdapterOf, byProvider } from '../adapters/adapters.ts'
 import { compatibleLibrary } from '../adapters/openai-compatible.ts'
 import type { ProviderInfo } from '../adapters/provider-adapter.ts'
 import { adapterSettings } from './client-settings.ts'
@@ -39,7 +39,7 @@ export async function aiSDKForProviderConfig(
   workspaceServerURL: string,
   options: ClientOptions = {},
 ): Promise<ClientMaker> {
-  const { makeClients = libraryClients } = adapterOf(config)
+  const { makeClients = libraryClients } = providerAdapterOf(config)
   const client = await makeClients(config, workspaceServerURL, options)
   return (id) => wrapLanguageModel({ model: client(id), middleware: wholeTextAlone })
 }

@@ -1,7 +1,7 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { byProvider } from '../adapters/adapters.ts'
 import type { ModelClient } from './client-maker.ts'
-import { levelsOf, resolveEffort, type Dialect, type ProviderOptions } from './reasoning-effort.ts'
+import { effortLevelsOf, resolveEffort, type Dialect, type ProviderOptions } from './reasoning-effort.ts'
 
 type Reasoning = AIGatewayModel['reasoning']
 
@@ -38,7 +38,7 @@ export function providerOptionsForModel(
 /** By the client's name for its provider. */
 const DIALECTS: Readonly<Record<string, Dialect>> = Object.assign({}, ...Object.values(byProvider(({ dialects }) => dialects)))
 const compatibleDialect: Dialect = {
-  levels: levelsOf('none', 'low', 'medium', 'high'),
+  levels: effortLevelsOf('none', 'low', 'medium', 'high'),
   tell: (reasoningEffort) => ({ openaiCompatible: { reasoningEffort } }),
 }
 

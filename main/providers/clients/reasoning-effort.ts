@@ -7,7 +7,7 @@ type ReasoningEffort = (typeof REASONING_EFFORTS)[number]
 
 /** A provider's names for the efforts that it supports. */
 type EffortLevels = Partial<Record<ReasoningEffort, string>>
-export const levelsOf = (...words: ReasoningEffort[]): EffortLevels => Object.fromEntries(words.map((word) => [word, word]))
+export const effortLevelsOf = (...words: ReasoningEffort[]): EffortLevels => Object.fromEntries(words.map((word) => [word, word]))
 
 /** What a request tells a provider in addition to the messages, by client. */
 export type ProviderOptions = Record<string, NonNullable<Parameters<ModelClient['doStream']>[0]['providerOptions']>[string]>

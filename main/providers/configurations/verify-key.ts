@@ -1,7 +1,7 @@
 import { baseURLWithDefault, lacksKey, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata, isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
-import { adapterOf } from '../adapters/adapters.ts'
+import { providerAdapterOf } from '../adapters/adapters.ts'
 import { fetchOpenAICompatibleModels } from '../model-lists/list-requests.ts'
 import { refuse, refuseFor, type FailedCheck } from './connection-problem.ts'
 
@@ -15,13 +15,13 @@ export async function verifyAPIKey(config: AIProviderConfig): Verified {
   if (!baseURL) return refuse(`Please enter a base URL for ${name}`, { field: 'baseURL' })
   if (lacksKey(config)) return refuseFor(config, errorMessage)
   if (isLocalServer(config.type)) return verifyWithModelsEndpoint(config, `${name} doesn’t appear to be running`)
-  const { verifyKey } = adapterOf(config)
+  const { verifyKey } = providerAdapterOf(config)
   return verifyKey ? verifyKey(config) : verifyWithModelsEndpoint(config, errorMessage)
 }
 
 /** Requests the list of models, or whatever else this provider shows only for a valid key. */
 async function verifyWithModelsEndpoint(config: AIProviderConfig, errorMessage = 'Unable to verify API key'): Verified {
-  const { tryKey = (asked) => fetchOpenAICompatibleModels(asked, { cache: false }) } = adapterOf(config)
+  const { tryKey = (asked) => fetchOpenAICompatibleModels(asked, { cache: false }) } = providerAdapterOf(config)
   const answer = await tryKey(config)
   return answer.ok ? ok(true) : refuseFor(config, errorMessage, answer.error)
 }

@@ -5,7 +5,7 @@ import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts
 import { isWorkersAiProviderConfig } from '@tesselwick/ai-gateway/lib/workers-ai.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
 import { credentialsRefused, refreshExpiredCredentials } from '../accounts/start-accounts.ts'
-import { adapterOf, byProvider } from '../adapters/adapters.ts'
+import { providerAdapterOf, byProvider } from '../adapters/adapters.ts'
 import { fetchAndParseOpenAICompatibleModels } from '../adapters/openai-compatible.ts'
 import { accountConfigurations } from '../configurations/account-configurations.ts'
 
@@ -30,6 +30,6 @@ export const modelListReaders = new Map<string, ModelListReader>(
 )
 
 export function modelListReader(config: AIProviderConfig): ModelListReader {
-  const read = isWorkersAiProviderConfig(config) ? adapterOf(config).readModels : modelListReaders.get(config.type)
+  const read = isWorkersAiProviderConfig(config) ? providerAdapterOf(config).readModels : modelListReaders.get(config.type)
   return read ?? fetchAndParseOpenAICompatibleModels
 }

@@ -1,7 +1,7 @@
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { adapterOf } from '../adapters/adapters.ts'
+import { providerAdapterOf } from '../adapters/adapters.ts'
 import type { ImageClient } from '../adapters/provider-adapter.ts'
 import { adapterSettings } from '../clients/client-settings.ts'
 import { fetchPictures } from './fetch-pictures.ts'
@@ -15,7 +15,7 @@ export async function getAISDKImageModel({
   config,
   workspaceServerURL,
 }: Asked): Promise<Result<ResolvedImageModel, InstanceType<typeof TypedError.NotFound>>> {
-  const { images } = adapterOf(config)
+  const { images } = providerAdapterOf(config)
   if (!images) return fail(new TypedError.NotFound(`Unhandled provider type: ${JSON.stringify(config.type)}`))
   const fetch = fetchPictures(adapterSettings(config, workspaceServerURL).baseURL)
   const settings = adapterSettings(config, workspaceServerURL, fetch)

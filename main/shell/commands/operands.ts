@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../contracts.ts'
-import { canonicalIn, hostPathIn } from '../paths/layout.ts'
+import { canonicalPathInChat, hostPathIn } from '../paths/layout.ts'
 import { appDataBounds } from '../paths/layout-rules.ts'
 import { pathRefusal } from '../paths/refusals.ts'
 import { shellPath } from '../paths/spelling.ts'
@@ -14,7 +14,7 @@ export function operandRefusal(layout: Layout, shellPathGiven: string, { follow 
   const asNamed = pathRefusal(layout, shellPathGiven, 'read')
   if (asNamed !== undefined) return asNamed
   const hostPath = hostPathIn(layout, shellPathGiven)
-  const real = canonicalIn(layout, hostPath, { follow })
+  const real = canonicalPathInChat(layout, hostPath, { follow })
   if (real === null) return `${JSON.stringify(shellPathGiven)} can't be followed to where it leads. Use the path it stands for.`
   return real === hostPath ? undefined : pathRefusal(layout, shellPath(real), 'read')
 }

@@ -26,7 +26,7 @@ export function fileError(code: string, operation: string, shownPath: string): E
 }
 
 /** Replaces the host path in a disk error with the one that the agent used. */
-export function toldAs(error: unknown, operation: string, shownPath: string): unknown {
+export function withShownPath(error: unknown, operation: string, shownPath: string): unknown {
   const code = codeOf(error)
   return code === undefined ? error : fileError(code, operation, shownPath)
 }

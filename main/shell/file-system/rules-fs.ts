@@ -4,16 +4,23 @@ import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { FolderOperation, Reach } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { atPlace, holdChild, openPlace, placeIn, type HeldFolder, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import {
+  atPlace,
+  holdChild,
+  openPlace,
+  placeInHeldFolder,
+  type HeldFolder,
+  type Place,
+} from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ByteString, CpOptions, FsStat, MkdirOptions, RmOptions } from 'just-bash'
 import { macosGuardedRoot, watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
 import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
-import { hostPathIn, meantIn, resolveHostPath, shellPathIn } from '../paths/layout.ts'
+import { hostPathIn, linkTargetMapper, resolveHostPath, shellPathIn } from '../paths/layout.ts'
 import { pathRefusal, type RefusalOptions } from '../paths/refusals.ts'
 import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
-import { fileError, MAX_PATH_LENGTH, toldAs } from './file-error.ts'
+import { fileError, MAX_PATH_LENGTH, withShownPath } from './file-error.ts'
 import { replaceContent } from './replace-content.ts'
 
 type RulesFsOptions = {
@@ -206,7 +213,7 @@ export class RulesFs implements ShellFileSystem {
     const stats = await lstat(place.at)
     if (stats.isSymbolicLink()) this.#judgeHeld(place.real)
     if (!stats.isDirectory()) return unlink(place.at)
-    if (recursive) await inside(place, (folder, names) => eachOf(names, (name) => this.#remove(placeIn(folder, name), true)))
+    if (recursive) await inside(place, (folder, names) => eachOf(names, (name) => this.#remove(placeInHeldFolder(folder, name), true)))
     await rmdir(place.at)
   }
 
@@ -234,7 +241,7 @@ export class RulesFs implements ShellFileSystem {
       if (codeOf(error) !== 'EEXIST') throw error
     })
     await inside(source, (from, names) =>
-      inside(target, (to) => eachOf(names, (name) => this.#copy(placeIn(from, name), placeIn(to, name), true))),
+      inside(target, (to) => eachOf(names, (name) => this.#copy(placeInHeldFolder(from, name), placeInHeldFolder(to, name), true))),
     )
   }
 
@@ -321,9 +328,9 @@ export class RulesFs implements ShellFileSystem {
     const looked = followLook(layout, hostPath)
     try {
       const following = { follow, judge: (real: string) => (real === hostPath ? undefined : judge(real)) }
-      return await atPlace(hostPath, { ...following, meant: meantIn(layout) }, work)
+      return await atPlace(hostPath, { ...following, meant: linkTargetMapper(layout) }, work)
     } catch (error) {
-      throw toldAs(error, operation, given)
+      throw withShownPath(error, operation, given)
     } finally {
       looked?.()
     }

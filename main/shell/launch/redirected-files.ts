@@ -5,7 +5,7 @@ import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { fileError } from '../file-system/file-error.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { hostPathIn, meantIn } from '../paths/layout.ts'
+import { hostPathIn, linkTargetMapper } from '../paths/layout.ts'
 
 type FileUse = 'read' | 'write' | 'append'
 /** Opens a file to which a command's input or output is redirected. */
@@ -33,7 +33,7 @@ export function fileOpener(layout: Layout, fs: ShellFileSystem): OpenFile {
       if (!isOpen(real)) throw fileError('EACCES', 'open', given)
     }
     judge(hostPath)
-    return atPlace(hostPath, { follow: true, judge, meant: meantIn(layout) }, async ({ at }) => {
+    return atPlace(hostPath, { follow: true, judge, meant: linkTargetMapper(layout) }, async ({ at }) => {
       const descriptor = openSync(at, FLAGS[use] | NO_FOLLOW | NO_WAIT)
       if (fstatSync(descriptor).isFile()) return descriptor
       closeSync(descriptor)

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { atPlace, holdWithin, openPlace, placeIn, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { atPlace, holdWithin, openPlace, placeInHeldFolder, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { chatTempDir, TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
@@ -94,7 +94,7 @@ function ignoreAgents() {}
 async function atEntry(ownTemp: string, place: string, work: (entry: Place) => Promise<void>) {
   const entry = placeInOwnTemp(ownTemp, place)
   using folder = holdWithin(ownTemp, path.dirname(entry), { make: true })
-  await work(placeIn(folder, path.basename(entry)))
+  await work(placeInHeldFolder(folder, path.basename(entry)))
 }
 
 /** The largest file to copy for the commands of a call. */

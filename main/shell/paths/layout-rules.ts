@@ -14,7 +14,7 @@ import { runtimeLayout } from '../../base/runtime-layout.ts'
 import type { Layout } from '../contracts.ts'
 import { appDataFolders } from '../../permissions/grants/folder-access.ts'
 import type { ToolFolders } from '../environment/tool-folders.ts'
-import { repositoriesIn } from './repositories.ts'
+import { gitControlFilesIn } from './repositories.ts'
 import { chosenTempFolders } from './spelling.ts'
 
 type OfChat = {
@@ -75,7 +75,7 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
     rules: [
       ...rules,
       ...appRules(set.rules),
-      ...repositoriesIn(changeable).map((place) => rule('readOnly', place, { keeps: 'repository' })),
+      ...gitControlFilesIn(changeable).map((place) => rule('readOnly', place, { keeps: 'repository' })),
     ],
   }
 }

@@ -109,15 +109,15 @@ export function shellPathIn({ ownTemp }: Pick<Layout, 'ownTemp'>, hostPath: stri
 }
 
 /** Returns a function that maps the target of a link in the chat to its host path; undefined if both are always the same. */
-export const meantIn = (layout: Layout): ((place: string) => string) | undefined =>
+export const linkTargetMapper = (layout: Layout): ((place: string) => string) | undefined =>
   layout.ownTemp === undefined ? undefined : (place) => hostPathIn(layout, place)
 
 /**
  * The real path as a chat sees it. Like `canonicalizeThroughMissing`, but a link into `/tmp` leads to the chat's own folder. Without
  * `follow`, a link at the end of the path isn't followed.
  */
-export function canonicalIn(layout: Layout, hostPath: string, { follow = true } = {}): string | null {
-  const meant = meantIn(layout)
+export function canonicalPathInChat(layout: Layout, hostPath: string, { follow = true } = {}): string | null {
+  const meant = linkTargetMapper(layout)
   const canonical = follow ? canonicalizeThroughMissing : whereItIs
   let place = canonical(hostPath)
   for (let links = 0; meant && place !== null && meant(place) !== place; links++) place = links < MAX_LINKS ? canonical(meant(place)) : null

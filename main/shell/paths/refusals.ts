@@ -5,7 +5,7 @@ import { statsAt } from '../../permissions/places/host-paths.ts'
 import { ruleRefusal } from '../../permissions/rules/folder-refusals.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../contracts.ts'
-import { canonicalIn, hostPathIn, mountsOf, resolveHostPath, shellPathIn, shellPathWithin } from './layout.ts'
+import { canonicalPathInChat, hostPathIn, mountsOf, resolveHostPath, shellPathIn, shellPathWithin } from './layout.ts'
 import { hostPathOf, normalizePath, shellPath } from './spelling.ts'
 
 export type RefusalOptions = { isDirectory?: boolean; asks?: boolean }
@@ -18,7 +18,7 @@ export function unsandboxedOperandRefusal(layout: Layout, shellPathGiven: string
   const hostPath = hostPathIn(layout, shellPathGiven)
   const asNamed = pathRefusal(layout, shellPathGiven, op)
   if (asNamed) return asNamed
-  const canonical = canonicalIn(layout, hostPath)
+  const canonical = canonicalPathInChat(layout, hostPath)
   if (canonical === null) return `${JSON.stringify(shellPathGiven)} can't be followed to where it leads. Use the path it stands for.`
   return canonical === path.resolve(hostPath) ? undefined : pathRefusal(layout, shellPath(canonical), op)
 }

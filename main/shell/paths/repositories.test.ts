@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { repositoriesIn } from './repositories.ts'
+import { gitControlFilesIn } from './repositories.ts'
 
 test('what git obeys is found at the top of a folder and wherever people sort their repositories below it', () => {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'repositories-'))
@@ -10,5 +10,5 @@ test('what git obeys is found at the top of a folder and wherever people sort th
   const found = ['.git', 'site/.git', 'clients/ada/2026/letters/.git'].map((name) => path.join(folder, name))
   const left = ['site/inner/.git', 'clients/node_modules/some/.git', 'clients/.cache/some/.git'].map((name) => path.join(folder, name))
   for (const place of [...found, ...left]) mkdirSync(place, { recursive: true })
-  expect(new Set(repositoriesIn([folder]))).toEqual(new Set(found))
+  expect(new Set(gitControlFilesIn([folder]))).toEqual(new Set(found))
 })

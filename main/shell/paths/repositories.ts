@@ -19,7 +19,7 @@ const MOST_FOLDERS = 300
  * The files that git obeys in the repositories in these folders. Repositories can also be one level down or deeper, since people sort them
  * into folders. The nearest ones are found first.
  */
-export function repositoriesIn(folders: readonly string[]): string[] {
+export function gitControlFilesIn(folders: readonly string[]): string[] {
   const tops = new Set(folders.flatMap((folder) => [folder, ...(lookInto(folder)?.folders ?? [])]))
   const found: Repository[] = []
   const [given, nearest] = [new Set(folders), tops.size]

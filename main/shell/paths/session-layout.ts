@@ -31,7 +31,7 @@ export async function sessionLayout({ chatId, keepsMemory = false, ...asker }: S
 }
 
 /** Returns a function that writes host paths in the way a chat's agent does. */
-export function spellingOf(chatId: Session['chatId']): (hostPath: string) => string {
+export function agentPathWriterFor(chatId: Session['chatId']): (hostPath: string) => string {
   const ownTemp = ownTempOf(chatId)
   return (hostPath) => shellPathIn(ownTemp === undefined ? {} : { ownTemp }, hostPath)
 }

@@ -1,7 +1,7 @@
 import { readdirSync, statSync } from 'node:fs'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { pathsOf, THIS_SYSTEM, type PathSystem } from '../../permissions/places/host-paths.ts'
+import { pathModuleFor, THIS_SYSTEM, type PathSystem } from '../../permissions/places/host-paths.ts'
 import { linksToHeld, reachOf, realPlaceOf } from '../../permissions/rules/reach.ts'
 import type { NativeReach } from '../../base/turns/call-context.ts'
 
@@ -33,7 +33,7 @@ const THIS_DISK: DiskOfPlaces = {
 export function heldPlaces({ readOnly, readWrite, rules }: NativeReach, disk = THIS_DISK): HeldPlace[] {
   const own = [...realPaths(readOnly, disk).map(given('read')), ...realPaths(readWrite, disk).map(given('write'))]
   const places = new Map([...placesOfRules(rules, disk), ...own].map((place) => [place.path, place]))
-  return outermostFirst([...places.values()], (place) => place.path, pathsOf(disk.system.platform).sep)
+  return outermostFirst([...places.values()], (place) => place.path, pathModuleFor(disk.system.platform).sep)
 }
 
 /** Sorts by depth. Places at the same depth keep their order. */
@@ -61,7 +61,7 @@ function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPla
   for (const rule of rules.rules)
     for (const place of placesOf(rule, rules, disk)) {
       if (places.has(place)) continue
-      const access = accessBy(rules, place, disk.system)
+      const access = accessByRules(rules, place, disk.system)
       const runsAsPerson = rule.source === 'system' ? rule.level === 'never' : rule.source === 'place' && rule.level === 'readOnly'
       const staysMissing = runsAsPerson && !rule.appData && access !== 'write'
       places.set(place, { path: place, access, ...(staysMissing && { stays: 'missing' }) })
@@ -75,7 +75,7 @@ const given = (access: Access) => (place: string) => ({ path: place, access })
 /** Leaves out paths that can't be resolved, since programs can't follow them either. */
 const realPaths = (places: readonly string[], { system }: DiskOfPlaces) => places.flatMap((place) => system.canonical(place) ?? [])
 
-export function accessBy(rules: NativeReach['rules'], place: string, system?: PathSystem): Access {
+export function accessByRules(rules: NativeReach['rules'], place: string, system?: PathSystem): Access {
   if (reachOf(rules, place, 'read', system).level !== 'allow') return 'closed'
   return reachOf(rules, place, 'write', system).level === 'allow' ? 'write' : 'read'
 }
@@ -86,7 +86,7 @@ function placesOf(rule: Rule, rules: NativeReach['rules'], { list, system }: Dis
   try {
     // Avoids resolving entries that aren't links: a home folder can have hundreds.
     return list(place).flatMap(({ isItself, name }) => {
-      const entry = pathsOf(system.platform).join(place, name)
+      const entry = pathModuleFor(system.platform).join(place, name)
       return name.startsWith('.') ? ((isItself ? entry : system.canonical(entry)) ?? []) : []
     })
   } catch {
@@ -96,6 +96,6 @@ function placesOf(rule: Rule, rules: NativeReach['rules'], { list, system }: Dis
 }
 
 /** What a program may do at a path, as the closest place around it says. Outside of all places, `otherwise`. */
-export function accessAt(places: readonly HeldPlace[], hostPath: string, otherwise: Access, platform?: NodeJS.Platform): Access {
+export function accessAmongPlaces(places: readonly HeldPlace[], hostPath: string, otherwise: Access, platform?: NodeJS.Platform): Access {
   return places.findLast((place) => isAtOrIn(place.path, hostPath, platform))?.access ?? otherwise
 }

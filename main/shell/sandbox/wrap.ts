@@ -18,7 +18,7 @@ import { mxcPolicyFor } from './mxc/policy.ts'
 import { mxcRequestsDir, mxcState } from './mxc/state.ts'
 import { seatbeltState, underProfile } from './seatbelt/launch.ts'
 import { seatbeltProfile } from './seatbelt/profile.ts'
-import { accessBy } from './held-places.ts'
+import { accessByRules } from './held-places.ts'
 
 /** The command to start so that a program is restricted to its reach. */
 export type WrappedCommand =
@@ -193,5 +193,5 @@ function readOnlyFile(descriptor: number, { rules, temp }: NativeReach): string 
   // A file without a name is a copy made for this program.
   if (!stats.isFile() || stats.nlink === 0) return undefined
   const file = readlinkSync(`/proc/self/fd/${descriptor}`)
-  return (temp && isAtOrIn(temp.folder, file)) || accessBy(rules, file) === 'write' ? undefined : file
+  return (temp && isAtOrIn(temp.folder, file)) || accessByRules(rules, file) === 'write' ? undefined : file
 }

@@ -26,7 +26,7 @@ import { withoutMarks } from './interpreter/run-words.ts'
 import { commandNames, isShort, ownBashFor } from './interpreter/whole-script.ts'
 import type { ChatShell, ShellOptions, ShellRunOptions } from './shell-options.ts'
 import { isThere } from '../commands/operands.ts'
-import { canonicalIn, hostPathIn } from '../paths/layout.ts'
+import { canonicalPathInChat, hostPathIn } from '../paths/layout.ts'
 import { appDataBounds } from '../paths/layout-rules.ts'
 import { pathRefusal } from '../paths/refusals.ts'
 
@@ -211,6 +211,6 @@ function closedPathNotes(layout: Layout, written: string, cwd: string): string[]
 }
 
 function refusalBehindLinks(layout: Layout, place: string, operation: 'read' | 'write') {
-  const real = canonicalIn(layout, hostPathIn(layout, place))
+  const real = canonicalPathInChat(layout, hostPathIn(layout, place))
   return real === null ? undefined : pathRefusal(layout, shellPath(real), operation)
 }

@@ -35,11 +35,11 @@ const OutputSchema = z.object({
 export type CallInput = z.infer<typeof InputSchema>
 type CallOutput = z.infer<typeof OutputSchema>
 
-export const inputOf = ({ input }: ToolPart): CallInput => InputSchema.safeParse(input).data ?? {}
-export const outputOf = ({ output, state }: ToolPart): CallOutput =>
+export const callInputOf = ({ input }: ToolPart): CallInput => InputSchema.safeParse(input).data ?? {}
+export const callOutputOf = ({ output, state }: ToolPart): CallOutput =>
   state === 'output-available' ? (OutputSchema.safeParse(output).data ?? {}) : {}
 
 export const toolOf = ({ type }: ToolPart): string => type.slice('tool-'.length)
 
 /** Returns the file that a call was about, as the tool named it to the agent. */
-export const fileOf = (call: ToolPart): string | undefined => outputOf(call).filePath ?? inputOf(call).filePath
+export const fileOf = (call: ToolPart): string | undefined => callOutputOf(call).filePath ?? callInputOf(call).filePath

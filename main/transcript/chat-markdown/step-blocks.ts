@@ -1,7 +1,7 @@
 import { partEndedAt } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { toolLook } from '@tesselwick/workspace/lib/transcript/tools.ts'
-import { fileOf, inputOf, outputOf, toolOf, type CallInput } from './call-fields.ts'
+import { fileOf, callInputOf, callOutputOf, toolOf, type CallInput } from './call-fields.ts'
 import { clip, clipLine, code, fenced, link, pageHref, words } from './markdown-text.ts'
 import { spokenDuration } from './moments.ts'
 import { fileLink, filePicture, homeless, placeName } from './places.ts'
@@ -16,7 +16,7 @@ const MIN_SPOKEN_MS = 1000
 /** Describes one call: its purpose, how it ended and what it touched. A task's call begins with the task's handle. */
 export function workFoldStep(call: ToolPart, rootDir: string, handle = ''): string {
   const tool = toolOf(call)
-  const input = inputOf(call)
+  const input = callInputOf(call)
   const label = clipLine(input.explanation?.trim() || toolLook(tool).label, DETAIL_MAX_LENGTH)
   const title = `**${words(handle ? `${handle} ${label}` : label)}**`
   const failure = call.state === 'output-error' && call.errorText ? shown(call.errorText) : ''
@@ -42,7 +42,7 @@ function outcomeOf(call: ToolPart): string[] {
     case 'output-error':
       return ['failed']
     case 'output-available': {
-      const { exitCode = 0, processId, state } = outputOf(call)
+      const { exitCode = 0, processId, state } = callOutputOf(call)
       if (processId) return [`still running as ${words(processId)}`]
       if (exitCode !== 0) return [`exit ${exitCode}`]
       return state === 'failure' ? ['failed'] : []
@@ -65,7 +65,7 @@ function touched(call: ToolPart, tool: string, input: CallInput, label: string, 
       return [file ? fileLink(file, rootDir) : '', isWhole ? fenced('diff', diff(oldString, newString)) : '']
     }
     case 'generate_image': {
-      const images = (outputOf(call).images ?? []).flatMap(({ filePath }) => filePath ?? [])
+      const images = (callOutputOf(call).images ?? []).flatMap(({ filePath }) => filePath ?? [])
       return (images.length ? images : file ? [file] : []).map((path) => filePicture(path, rootDir))
     }
     case 'load_skill':
@@ -90,7 +90,7 @@ function touched(call: ToolPart, tool: string, input: CallInput, label: string, 
 
 /** Returns the last lines of a failed command's output, which usually say why it failed. */
 function failedOutput(call: ToolPart): string {
-  const { exitCode = 0, output } = outputOf(call)
+  const { exitCode = 0, output } = callOutputOf(call)
   if (exitCode === 0 || !output) return ''
   const lines = output.split(/\r\n?|\n/).filter((line) => line.trim())
   const last = lines.slice(-OUTPUT_LINES).map((line) => clip(homeless(line), DETAIL_MAX_LENGTH))
@@ -104,7 +104,7 @@ function pageLink(address: string, title?: string): string {
 }
 
 function sourcesFound(call: ToolPart): string {
-  const sources = outputOf(call).results?.sources ?? []
+  const sources = callOutputOf(call).results?.sources ?? []
   const pages = sources.flatMap(({ title, url }) => (url && URL.parse(url)?.host ? [`- ${pageLink(url, title)}`] : []))
   return pages.slice(0, SEARCH_SOURCES).join('\n')
 }

@@ -5,7 +5,7 @@ import { DeviceIdSchema, newDeviceId } from '@tesselwick/workspace/lib/ids/devic
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, test } from 'vitest'
 import { oldFiles } from '../old-files.fixture.ts'
-import { carryPermissions, convertChatSettingsFiles, permissionsIn } from './chat-settings.ts'
+import { carryPermissions, convertChatSettingsFiles, chatPermissionsIn } from './chat-settings.ts'
 import { moveChatFoldersToFiles } from './chats-folder.ts'
 import { chatLinkedInText } from './transcript-link.ts'
 
@@ -99,7 +99,7 @@ test('what a workspace from elsewhere was allowed opens nothing here; what was r
   }
   const { given, permissions } = oldFiles({})
   const carry = (takesRights: boolean) =>
-    carryPermissions([{ name: CHAT, permissions: permissionsIn(settings, takesRights) }], given.machineDir)
+    carryPermissions([{ name: CHAT, permissions: chatPermissionsIn(settings, takesRights) }], given.machineDir)
   expect(await carry(false)).toEqual(new Set([CHAT]))
   expect(permissions()).toMatchObject({ chats: { [CHAT]: { grants: [], denials: [{ target: '/home/sam/Private' }] } } })
   expect(await carry(true)).toEqual(new Set())

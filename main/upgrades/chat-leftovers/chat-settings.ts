@@ -77,7 +77,7 @@ async function carryChatSettings(folder: string, { deviceId, now, takesRights }:
   const read = await readJsonRecord(path.join(folder, SETTINGS_FILE_NAME))
   if (read.kind !== 'read') throw new Error(`${SETTINGS_FILE_NAME} cannot be read`)
   const { lastActivityAt, modelURI, state, ...settings } = read.record
-  const permissions = ChatIdSchema.safeParse(path.basename(folder)).success ? permissionsIn(settings, takesRights) : undefined
+  const permissions = ChatIdSchema.safeParse(path.basename(folder)).success ? chatPermissionsIn(settings, takesRights) : undefined
   const device = DeviceIdSchema.parse(deviceId)
   const { sessions } = await foldChatInFolder(folder)
   const own = sessions.find(({ parent }) => !parent)
@@ -104,7 +104,7 @@ async function carryChatSettings(folder: string, { deviceId, now, takesRights }:
  * Returns the permissions in a chat's settings. Grants count only if `takesRights` is set: they may name another computer's folders, and
  * after the first launch anybody could have written them. Refusals always count.
  */
-export function permissionsIn(settings: Fields, takesRights: boolean): ChatPermissions | undefined {
+export function chatPermissionsIn(settings: Fields, takesRights: boolean): ChatPermissions | undefined {
   const listOf = (name: string) => (Array.isArray(settings[name]) ? settings[name] : [])
   const [grants, appGrants] = takesRights ? [listOf('grants'), listOf('appGrants')] : [[], []]
   const held = ChatPermissionsSchema.parse({ grants, appGrants, denials: listOf('denials') })

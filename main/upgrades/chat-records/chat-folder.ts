@@ -24,9 +24,9 @@ export const recordNames = (entries: readonly Dirent[]): string[] =>
 
 // Sync services ignore names that begin like this.
 /** The folder in which records are written and checked. */
-export const scratchIn = (folder: string): string => path.join(folder, `.~convert-${process.pid}.tmp`)
+export const conversionFolderIn = (folder: string): string => path.join(folder, `.~convert-${process.pid}.tmp`)
 /** The folder's name once its records have been checked and only have to be moved into place. */
-export const committedIn = (folder: string): string => path.join(folder, `.~converted-${process.pid}.tmp`)
+export const checkedRecordsFolderIn = (folder: string): string => path.join(folder, `.~converted-${process.pid}.tmp`)
 const SCRATCH = /^\.~convert-\d+\.tmp$/
 const COMMITTED = /^\.~converted-\d+\.tmp$/
 /** The original of a store that was copied to another disk and whose copy is in its place. */

@@ -9,7 +9,7 @@ import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-fo
 import { type ChatDbRead, readChatDb } from '../old-chat-store/read.ts'
 import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import {
-  committedIn,
+  checkedRecordsFolderIn,
   entriesIn,
   moveIntoPlace,
   nextGeneration,
@@ -17,7 +17,7 @@ import {
   recordNames,
   recordsThere,
   recover,
-  scratchIn,
+  conversionFolderIn,
   sizesIn,
   storeFiles,
   type RecordsThere,
@@ -75,7 +75,7 @@ async function convert(folder: string, { app, device }: Converting): Promise<Cha
   const name = path.basename(folder)
   const chat = ChatIdSchema.safeParse(name)
   if (!chat.success) return { kind: 'failed', error: `${name} is not a chat id: ${z.prettifyError(chat.error)}` }
-  const scratch = scratchIn(folder)
+  const scratch = conversionFolderIn(folder)
   mkdirSync(scratch)
   try {
     const source = path.join(scratch, SOURCE)
@@ -128,7 +128,7 @@ async function write({ app, chat, device, folder, read, scratch, store, there }:
   if (differences.length) return { kind: 'different', differences }
   const sizes = sizesIn(scratch)
   for (const file of restating) rmSync(file)
-  const committed = committedIn(folder)
+  const committed = checkedRecordsFolderIn(folder)
   // From this point, the conversion will be completed, if necessary by the next launch.
   renameSync(scratch, committed)
   await moveIntoPlace(committed, folder)

@@ -4,7 +4,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { entryExists, freeNameAmong, readEntries, takenNamesIn } from '../entries.ts'
-import { arrivingAt, mergeEntrySync, moveEntrySync, removeEmptyFolder } from '../move-entries.ts'
+import { temporaryCopyOf, mergeEntrySync, moveEntrySync, removeEmptyFolder } from '../move-entries.ts'
 import type { UpgradeReport } from '../report.ts'
 
 /** Moves files within one workspace. Never overwrites anything. */
@@ -20,7 +20,7 @@ export type Mover = {
 /** In the data folder. Sync services ignore this name. */
 const SCRATCH_NAME = '.~upgrading'
 /** The temporary name of an original that was copied to another disk, until it is deleted. */
-const goneFrom = (source: string) => `${arrivingAt(source)}.gone`
+const goneFrom = (source: string) => `${temporaryCopyOf(source)}.gone`
 const GONE = /^\.~.+\.moving\.gone$/
 
 export function createMover(rootDir: string): Mover {

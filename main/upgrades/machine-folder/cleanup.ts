@@ -42,7 +42,7 @@ export const steps = (where: CleanupPlace): { label: string; run: (done: string[
       if (!isDirectorySync(folder)) return
       // Anything else in the folder was downloaded by the person.
       if (!readEntries(folder).every(isFileManagerRecord))
-        return void done.push(`moved ${folder} to ${putAside(folder, replacedIn(where.machineDir))}`)
+        return void done.push(`moved ${folder} to ${putAside(folder, replacedEntriesFolder(where.machineDir))}`)
       rmSync(folder, { recursive: true })
       done.push(`removed ${folder}`)
     },
@@ -51,7 +51,7 @@ export const steps = (where: CleanupPlace): { label: string; run: (done: string[
 ]
 
 /** Returns the subfolder of the machine folder for entries that had to be replaced. */
-export const replacedIn = (machineDir: string): string => path.join(machineDir, 'replaced')
+export const replacedEntriesFolder = (machineDir: string): string => path.join(machineDir, 'replaced')
 
 function removeDeadFiles({ hasRootSettings, machineDir, userDataDir, workspacePath }: CleanupPlace, done: string[]): void {
   const { dataDir } = workspaceLayout(workspacePath)

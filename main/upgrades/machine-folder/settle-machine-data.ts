@@ -9,7 +9,7 @@ import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { MOVING_MARKER } from '../../permissions/taken-over.ts'
 import { entryExists, isDirectorySync } from '../entries.ts'
 import type { SettingsIdentity } from '../settings/workspace-settings.ts'
-import { replacedIn, steps, type CleanupPlace } from './cleanup.ts'
+import { replacedEntriesFolder, steps, type CleanupPlace } from './cleanup.ts'
 import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 import { moveEntry, plannedMoves, type MachineMove } from './moves.ts'
 import { foldLayoutMarkers, mergeFeaturesIntoPreferences, removeLeftovers } from './tidy-ups.ts'
@@ -75,7 +75,7 @@ function moveMachineData({ areSettingsDone, done, isTakenOver, isTrusted, machin
 
   const move = (each: MachineMove) => {
     if (each.givesRights && !isTrusted) return void done.push(`left ${each.from}: the folder came from elsewhere`)
-    const overwrite = promised.has(each.to) ? replacedIn(machineDir) : undefined
+    const overwrite = promised.has(each.to) ? replacedEntriesFolder(machineDir) : undefined
     return moveEntry({ ...each, done, workspacePath, ...(overwrite !== undefined && { overwrite }) })
   }
   const areAllMoved = moves.map((each) => attempt(done, `move ${each.from}`, () => move(each))).every(Boolean)

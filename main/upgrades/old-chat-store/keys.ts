@@ -25,15 +25,15 @@ export const StorageKey = {
   chatAppsBaseline: (session: SessionId): string => `chat-apps-baseline:${session}`,
 
   // These throw if the key doesn't contain such an id.
-  extractSessionId: (key: string): SessionId => StoreId.SessionSchema.parse(lastOf(key)),
-  extractMessageId: (key: string): MessageId => StoreId.MessageSchema.parse(lastOf(key)),
-  extractPartId: (key: string): PartId => StoreId.PartSchema.parse(lastOf(key)),
+  extractSessionId: (key: string): SessionId => StoreId.SessionSchema.parse(lastKeyPart(key)),
+  extractMessageId: (key: string): MessageId => StoreId.MessageSchema.parse(lastKeyPart(key)),
+  extractPartId: (key: string): PartId => StoreId.PartSchema.parse(lastKeyPart(key)),
   extractMessageSessionId: (key: string): SessionId => StoreId.SessionSchema.parse(key.split(':')[1]),
   /** Returns the session to which a row belongs, if any. */
   sessionOf: (key: string): SessionId | undefined => StoreId.SessionSchema.safeParse(key.split(':')[1]).data,
 }
 
 /** Returns the last part of a key, which identifies the row among others of its kind. */
-export const lastOf = (key: string): string => key.slice(key.lastIndexOf(':') + 1)
+export const lastKeyPart = (key: string): string => key.slice(key.lastIndexOf(':') + 1)
 /** Returns the kind of row that a key names. */
 export const kindOf = (key: string): string => key.split(':', 1)[0]

@@ -12,7 +12,7 @@ import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { z } from 'zod'
 import { pause } from '../pause.ts'
 import { sweepInterruptedToolCalls } from './interrupted-calls.ts'
-import { BOOKKEEPING, kindOf, lastOf, StorageKey } from './keys.ts'
+import { BOOKKEEPING, kindOf, lastKeyPart, StorageKey } from './keys.ts'
 import { runStoreMigrations } from './migrations.ts'
 import { decodeStoredValue, getParsedStorageItem, STORE_TABLE_SCHEMA, wrapStorage, type ChatStore } from './store.ts'
 
@@ -182,7 +182,7 @@ function need<Value>(what: string, read: Result<Value, Error>): Value {
 
 /** Returns the sorted ids of the rows below a key. Skips anything that isn't a valid id. */
 function idsBelow<Schema extends z.ZodType<string>>(storage: ChatStore, base: string, schema: Schema): z.output<Schema>[] {
-  const ids = need('the list of keys', storage.getKeys(base)).flatMap((key) => schema.safeParse(lastOf(key)).data ?? [])
+  const ids = need('the list of keys', storage.getKeys(base)).flatMap((key) => schema.safeParse(lastKeyPart(key)).data ?? [])
   return Array.from(new Set(ids)).toSorted()
 }
 

@@ -51,10 +51,10 @@ function missingHalves(userDataDir: string): { file: string; kept: JsonRecord }[
   if (read.kind === 'unreadable') throw new Error(`${source} could not be read`, { cause: read.cause })
   return HALVES.flatMap(({ keys, name }) => {
     const file = path.join(userDataDir, `${name}.json`)
-    const kept = chosenOf(read.record, keys)
+    const kept = pickKeys(read.record, keys)
     return Object.keys(kept).length && !existsSync(file) ? [{ file, kept }] : []
   })
 }
 
-export const chosenOf = (record: JsonRecord, keys: readonly string[]): JsonRecord =>
+export const pickKeys = (record: JsonRecord, keys: readonly string[]): JsonRecord =>
   Object.fromEntries(Object.entries(record).filter(([key]) => keys.includes(key)))

@@ -16,7 +16,7 @@ import {
   SETTINGS_DIR_NAME,
 } from '../old-names.ts'
 import { dropEqual, isSameFile, putAside } from '../replaced.ts'
-import { chosenOf } from './machine-settings.ts'
+import { pickKeys } from './machine-settings.ts'
 import { workspaceSettingsDirOf, workspaceThumbnailsDirOf } from './settings-folder.ts'
 
 const WORKSPACE_PREFERENCE_KEYS: readonly string[] = Object.keys(WORKSPACE_PREFERENCES)
@@ -60,7 +60,7 @@ export function takeInLegacyFiles({ done, overwrite, packaged, userDataDir, work
 
   attempt(() => {
     const read = readJsonRecordSync(root(LEGACY_PREFERENCES))
-    const chosen = read.kind === 'read' ? chosenOf(read.record, WORKSPACE_PREFERENCE_KEYS) : {}
+    const chosen = read.kind === 'read' ? pickKeys(read.record, WORKSPACE_PREFERENCE_KEYS) : {}
     const before = readJsonRecordSync(own('preferences.json'))
     const isTaken = before.kind === 'read' && isDeepStrictEqual(before.record, chosen)
     if (!Object.keys(chosen).length || isTaken || !isFree(own('preferences.json'), root(LEGACY_PREFERENCES))) return

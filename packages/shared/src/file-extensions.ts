@@ -36,10 +36,10 @@ export const byExtension = <Value>(read: (row: Row) => Value | undefined) => tab
 export const byName = <Value>(read: (row: Row) => Value | undefined) => tableOf(byWord.names, read)
 
 /** The extensions of files whose thumbnails are made in one of these ways. */
-export const picturedAs = (...pictures: NonNullable<FileFacts['picture']>[]): ReadonlySet<string> =>
+export const extensionsPicturedAs = (...pictures: NonNullable<FileFacts['picture']>[]): ReadonlySet<string> =>
   new Set(entries.flatMap(({ extensions, kind, own }) => (pictures.some((one) => one === (own.picture ?? kind.picture)) ? extensions : [])))
 
-export const extensionsOf = (...types: FileType[]): string[] =>
+export const extensionsOfTypes = (...types: FileType[]): string[] =>
   entries.flatMap(({ extensions, type }) => (types.includes(type) ? extensions : []))
 
 /** Collects the values that kinds give for single extensions. */
@@ -61,7 +61,7 @@ export const CODE_EXTENSION_MIME_TYPES: Readonly<Partial<Record<string, string>>
   // Without a prototype, so that a file named "a.constructor" finds nothing.
   Object.create(null),
   Object.fromEntries(
-    extensionsOf('code', 'jsonl', 'markdown').map((extension) => [extension, OWN_MIME_TYPES.get(extension) ?? 'text/plain']),
+    extensionsOfTypes('code', 'jsonl', 'markdown').map((extension) => [extension, OWN_MIME_TYPES.get(extension) ?? 'text/plain']),
   ),
 )
 

@@ -55,10 +55,10 @@ input:not([type=file]) { width: 160px; height: 28px; padding: 0 8px; color: var(
 [hidden] { display: none !important }
 `
 
-export type Bar = ReturnType<typeof createBar>
+export type Bar = ReturnType<typeof createEditorBar>
 
 /** What the editor draws over the page: outlines around parts, a note, and a bar with actions for the selected part. */
-export function createBar(page: Document, services: BarServices) {
+export function createEditorBar(page: Document, services: BarServices) {
   const host = page.createElement('div')
   host.setAttribute(OWN_ATTRIBUTE, '')
   // Puts the bar above everything that the page draws.

@@ -20,7 +20,7 @@ const isBreak = (element: Element) => element.localName === 'br'
  * The texts of a block that shows what its source says, or undefined if one of them can't be matched letter by letter. `caretAt` is a
  * position in the source that needs a text to type in.
  */
-export function textsOf(source: string, block: Element, node: PageElement, caretAt?: number): BlockText[] | undefined {
+export function blockTextsOf(source: string, block: Element, node: PageElement, caretAt?: number): BlockText[] | undefined {
   const texts: BlockText[] = []
   const lines: (Letter[] | Between)[][] = []
   let isTold = true

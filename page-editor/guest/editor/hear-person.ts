@@ -2,7 +2,7 @@ import type { EditorMessage, PageEditorBoot } from '../../../src/shared/page-edi
 import type { InputGate } from '../start.ts'
 import type { Bar } from './bar.ts'
 import type { EditedPage } from './edited-page.ts'
-import { blockOf, BY_SCRIPT, NOT_HERE, selectedRange, type Parts } from './parts.ts'
+import { blockContaining, BY_SCRIPT, NOT_HERE, selectedRange, type Parts } from './parts.ts'
 import type { Typing } from './typing.ts'
 
 type PersonServices = {
@@ -43,8 +43,8 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     if (!(target instanceof Element)) return {}
     if (target.closest(SHUT)) return { why: NOT_HERE }
     const words = wordsAt(target, x, y)
-    if (words) return { block: blockOf(words.offsetNode.parentElement) }
-    return target.childNodes.length ? {} : { block: blockOf(target) }
+    if (words) return { block: blockContaining(words.offsetNode.parentElement) }
+    return target.childNodes.length ? {} : { block: blockContaining(target) }
   }
   function wordsAt(within: Element, x: number, y: number): CaretPosition | undefined {
     const near = document.caretPositionFromPoint(x, y)
@@ -58,7 +58,7 @@ export function hearPerson({ bar, edited, gate, os, parts, tell, typing }: Perso
     for (let away = 0; away <= BESIDE; away += 4)
       for (const by of [-away, away]) {
         const y = pressedY + by
-        const block = blockOf(wordsAt(target, x, y)?.offsetNode.parentElement)
+        const block = blockContaining(wordsAt(target, x, y)?.offsetNode.parentElement)
         const { bottom = 0, top = 0 } = block?.getBoundingClientRect() ?? {}
         if (block && top <= y && y <= bottom) return { block, by }
       }

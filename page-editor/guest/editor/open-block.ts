@@ -1,7 +1,7 @@
 import type { ChangeSet } from '@codemirror/state'
 import { shownText, sourceText, typeOver } from '../../../src/shared/page-editor/letters.ts'
 import type { TextEdit } from '../../../src/shared/text-edits.ts'
-import { pageText, textsOf, type BlockText } from './block-texts.ts'
+import { pageText, blockTextsOf, type BlockText } from './block-texts.ts'
 import { OWN_ATTRIBUTE } from './page-scripts.ts'
 import type { PageScreen } from './screen.ts'
 
@@ -22,7 +22,7 @@ type BlockServices = {
 export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockServices, caretAt?: number) {
   const entry = screen.entryOf(block)
   if (!entry || !screen.isAsWritten(block, entry.node)) return undefined
-  const found = textsOf(screen.text(), block, entry.node, caretAt)
+  const found = blockTextsOf(screen.text(), block, entry.node, caretAt)
   if (!found?.length) return undefined
   const texts = found
   const before = {

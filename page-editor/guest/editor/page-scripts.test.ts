@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { indexPageSource } from '../../../src/shared/page-editor/page-source.ts'
-import { isScriptDriven, scriptsOf } from './page-scripts.ts'
+import { isScriptDriven, pageScriptsOf } from './page-scripts.ts'
 
 /** As much of an element as is looked at. */
 const element = (classes: string[], inner: string[] = [], selector = '') => {
@@ -20,5 +20,5 @@ test.each([
   ['a drawing, where scripts run', `<script>1</script>`, element([], [], 'canvas'), true],
   ['a drawing, where none does', '', element([], [], 'canvas'), false],
 ])('whether scripts look after a part: %s', (_name, source, part, isDriven) => {
-  expect(isScriptDriven(scriptsOf(indexPageSource(source)), part)).toBe(isDriven)
+  expect(isScriptDriven(pageScriptsOf(indexPageSource(source)), part)).toBe(isDriven)
 })

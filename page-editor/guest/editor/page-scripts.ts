@@ -8,7 +8,7 @@ const SCRIPTED_SELECTOR = 'canvas, template'
 
 type PageScript = { type: string; text: string }
 
-export const scriptsOf = ({ entries }: PageIndex): PageScript[] =>
+export const pageScriptsOf = ({ entries }: PageIndex): PageScript[] =>
   entries
     .filter(({ tag }) => tag === 'script')
     .map(({ node }) => ({

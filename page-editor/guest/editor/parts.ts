@@ -101,7 +101,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     const begun = entries.find(({ loc }) => loc.startTag.startOffset < place && place < loc.startTag.endOffset)
     if (begun) {
       const element = screen.elementOf(begun)
-      const block = element && hasWords(element) ? blockOf(element) : undefined
+      const block = element && hasWords(element) ? blockContaining(element) : undefined
       if (!block || openIn(block, begun.loc.startTag.endOffset) !== undefined) choose(element)
       return
     }
@@ -110,7 +110,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     const around = entries.findLast(
       ({ loc, tag }) => !HOLDERS.test(tag) && loc.startTag.endOffset <= place && (loc.endTag?.startOffset ?? loc.endOffset) >= place,
     )
-    const block = blockOf(screen.elementOf(around))
+    const block = blockContaining(screen.elementOf(around))
     if (block) openIn(block, place)
   }
   /** Opens the next editable text after or before a part. Returns whether there is one. */
@@ -120,7 +120,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
     walker.currentNode = from
     const next = () => (way === 'on' ? walker.nextNode() : walker.previousNode()) as Text | null
     for (let words = next(); words; words = next()) {
-      const block = words.data.trim() ? blockOf(words.parentElement) : undefined
+      const block = words.data.trim() ? blockContaining(words.parentElement) : undefined
       const entry = block === open?.block ? undefined : screen.entryOf(block)
       const isShown = block?.checkVisibility({ opacityProperty: true, visibilityProperty: true })
       if (!block || !entry || !isShown || !screen.isAsWritten(block, entry.node) || openIn(block) !== undefined) continue
@@ -212,7 +212,7 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
 const hasWords = (element: Element) => Array.from(element.childNodes).some((node) => node instanceof Text && node.data.trim())
 
 /** Returns the block that contains an element's text. */
-export function blockOf(element: Element | null | undefined): HTMLElement | undefined {
+export function blockContaining(element: Element | null | undefined): HTMLElement | undefined {
   let at = element
   while (at?.parentElement && isInline(at)) at = at.parentElement
   return at instanceof HTMLElement && !/^(?:HTML|HEAD)$/.test(at.tagName) ? at : undefined

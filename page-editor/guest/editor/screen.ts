@@ -2,7 +2,7 @@ import type { ChangeSet } from '@codemirror/state'
 import { indexPageSource, STAMP, type PageElement, type PageEntry, type PageNode } from '../../../src/shared/page-editor/page-source.ts'
 import { changeList, type Change } from '../../../src/shared/page-editor/steps.ts'
 import { tagsOf } from '../../../src/shared/page-editor/order.ts'
-import { isScriptDriven, OWN_ATTRIBUTE, scriptsOf } from './page-scripts.ts'
+import { isScriptDriven, OWN_ATTRIBUTE, pageScriptsOf } from './page-scripts.ts'
 
 export type PageScreen = ReturnType<typeof createPageScreen>
 
@@ -54,7 +54,7 @@ export function createPageScreen(page: Document, source: string) {
     isAsWritten,
     isDriven: (element: Element) =>
       isScriptDriven(
-        scriptsOf(index),
+        pageScriptsOf(index),
         element,
         (each) => !ids.has(each as Element) && !['TBODY', 'COLGROUP'].includes((each as Element).tagName),
       ),

@@ -15,7 +15,7 @@ import { createRequests } from '../../../src/shared/page-editor/requests.ts'
 import { changeList } from '../../../src/shared/page-editor/steps.ts'
 import type { EditorChannel, InputGate } from '../start.ts'
 import { createActs } from './acts.ts'
-import { createBar, type BarServices } from './bar.ts'
+import { createEditorBar, type BarServices } from './bar.ts'
 import { createEditedPage } from './edited-page.ts'
 import { hearPerson } from './hear-person.ts'
 import { createParts } from './parts.ts'
@@ -40,7 +40,7 @@ function runEditor({ boot, channel, gate }: EditorServices) {
   const requests = createRequests({ send: tell, timeoutMs: ANSWER_WITHIN_MS })
   const ask = (question: EditorAsk) => requests.request(question)
 
-  const bar = createBar(document, {
+  const bar = createEditorBar(document, {
     act: (act) => acts.act(act),
     setLink: (address) => acts.setLink(address),
     setDescription: (text) => acts.setDescription(text),

@@ -3,7 +3,7 @@ import { atom, createStore } from 'jotai'
 import { expect, test, vi } from 'vitest'
 
 vi.mock('../rpc/client.ts', () => ({ rpcClient: {} }))
-const { listsOf } = await import('./provider-metadata.ts')
+const { providerListsOf } = await import('./provider-metadata.ts')
 const { atomWithoutSuspense } = await import('./without-suspense.ts')
 
 test('recommended providers come first, and the one for any other service last', () => {
@@ -12,7 +12,7 @@ test('recommended providers come first, and the one for any other service last',
     { type: 'anthropic', tags: [] },
     { type: 'openai', tags: ['recommended'] },
   ] as unknown as ProviderMetadata[]
-  expect(listsOf(all).sortedProviderMetadata.map(({ type }) => type)).toEqual(['openai', 'anthropic', 'openai-compatible'])
+  expect(providerListsOf(all).sortedProviderMetadata.map(({ type }) => type)).toEqual(['openai', 'anthropic', 'openai-compatible'])
 })
 
 test('a value that loads anew keeps its last one meanwhile', async () => {

@@ -15,7 +15,7 @@ const NONE: ProviderMetadataLists = { providerMetadataMap: new Map(), sortedProv
 export const providerMetadataAtom = atomWithoutSuspense(
   atom(async () => {
     try {
-      return listsOf(await rpcClient.providerConfig.metadata.list.call())
+      return providerListsOf(await rpcClient.providerConfig.metadata.list.call())
     } catch (error) {
       logger.error('Error fetching provider metadata', error)
       return NONE
@@ -25,7 +25,7 @@ export const providerMetadataAtom = atomWithoutSuspense(
 )
 
 /** Sorts the recommended ones first, and "openai-compatible", which stands for any other service, last. */
-export function listsOf(all: readonly ProviderMetadata[]): ProviderMetadataLists {
+export function providerListsOf(all: readonly ProviderMetadata[]): ProviderMetadataLists {
   const byType = new Map(all.map((metadata) => [metadata.type as string, metadata]))
   const rank = ({ tags, type }: ProviderMetadata) =>
     type === 'openai-compatible' ? -1 : (tags as readonly string[]).includes('recommended') ? 1 : 0

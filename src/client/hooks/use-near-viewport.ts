@@ -20,14 +20,14 @@ export function onceNear(element: Element, tell: () => void, nearPx = NEAR_PX): 
     },
     // Use the container as the root, since the margin only extends the root. With the window as the root, the container would still clip
     // the element.
-    { root: scrollerOf(element), rootMargin: `${nearPx}px 0px` },
+    { root: scrollingAncestorOf(element), rootMargin: `${nearPx}px 0px` },
   )
   observer.observe(element)
   return () => observer.disconnect()
 }
 
 /** Returns the nearest ancestor that scrolls vertically, below the body. */
-export function scrollerOf(element: Element): HTMLElement | null {
+export function scrollingAncestorOf(element: Element): HTMLElement | null {
   for (let parent = element.parentElement; parent && parent !== document.body; parent = parent.parentElement)
     if (/^(?:auto|scroll)$/.test(getComputedStyle(parent).overflowY)) return parent
   return null

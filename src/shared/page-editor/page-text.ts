@@ -7,7 +7,7 @@ import { indexPageSource } from './page-source.ts'
 import {
   applyChanges,
   changeList,
-  changesOf,
+  changeSetOf,
   inverted,
   isTouched,
   joined,
@@ -108,7 +108,7 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
     isSaved: () => text === disk.text,
     /** Changes the source. Text that is typed in one place without a pause is undone as one step. */
     edit(edits: readonly TextEdit[], { added = 0, kind = 'words' }: Partial<Pick<Step, 'kind' | 'added'>> = {}): ChangeSet {
-      const go = changesOf(text, edits)
+      const go = changeSetOf(text, edits)
       const step: Step = { kind, go, back: inverted(text, go), added }
       const isMore = kind === 'words' && now() - typedAt < ONE_STEP_MS
       const last = undos.at(-1)

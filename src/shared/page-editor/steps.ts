@@ -15,7 +15,7 @@ export type Step = {
 // Treat the source as a single line with its original line breaks, so that positions match its characters.
 const documentOf = (text: string) => Text.of([text])
 
-export const changesOf = (text: string, edits: readonly TextEdit[]): ChangeSet =>
+export const changeSetOf = (text: string, edits: readonly TextEdit[]): ChangeSet =>
   ChangeSet.of(
     edits.map(({ from, insert, to }) => ({ from, to, insert: documentOf(insert) })),
     text.length,

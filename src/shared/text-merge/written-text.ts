@@ -37,7 +37,7 @@ export function findWritersBase<Disk extends FormedText>({ disk, pending, unread
   for (const save of unread.toReversed()) {
     edits = save.edits.compose(edits)
     const earlier = changesFrom(save.before, edits, written)
-    if (keepsHalf(earlier.changes) && sizeOf(earlier.changes) < sizeOf(found.changes)) found = earlier
+    if (keepsHalf(earlier.changes) && changeSize(earlier.changes) < changeSize(found.changes)) found = earlier
   }
   return found
 }
@@ -55,7 +55,7 @@ function changesFrom<Disk extends FormedText>(from: Disk, edits: ChangeSet, writ
 }
 
 /** Returns how many characters the changes remove and insert. */
-export function sizeOf(changes: ChangeSet): number {
+export function changeSize(changes: ChangeSet): number {
   let size = 0
   changes.iterChangedRanges((from, to, newFrom, newTo) => (size += to - from + newTo - newFrom), true)
   return size

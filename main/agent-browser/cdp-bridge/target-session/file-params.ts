@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { Layout } from '../../../shell/contracts.ts'
-import { meantIn } from '../../../shell/paths/layout.ts'
+import { linkTargetMapper } from '../../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../../shell/paths/refusals.ts'
 import { shellPath } from '../../../shell/paths/spelling.ts'
 import { CdpRefusal, type CdpParams } from '../cdp-messages.ts'
@@ -22,7 +22,7 @@ export async function withFiles(method: string, params: CdpParams, given: Given)
     const folder = wholePath(downloadPath)
     const refused = unsandboxedOperandRefusal(layout, shellPath(folder), 'write')
     if (refused !== undefined) throw new CdpRefusal(refused)
-    return { ...params, downloadPath: meantIn(layout)?.(folder) ?? folder }
+    return { ...params, downloadPath: linkTargetMapper(layout)?.(folder) ?? folder }
   }
   return params
 }

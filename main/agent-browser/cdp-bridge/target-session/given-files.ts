@@ -4,7 +4,7 @@ import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Layout } from '../../../shell/contracts.ts'
-import { meantIn } from '../../../shell/paths/layout.ts'
+import { linkTargetMapper } from '../../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../../shell/paths/refusals.ts'
 import { shellPath } from '../../../shell/paths/spelling.ts'
 import { agentBrowserSocketDir } from '../../program/places.ts'
@@ -18,7 +18,7 @@ const folderOf = (targetId: string) => path.join(agentBrowserSocketDir(), 'given
  * the file's own path, the agent could point that path at another file after the check.
  */
 export async function giveFile(targetId: string, named: string, layout: Layout): Promise<string> {
-  const file = meantIn(layout)?.(named) ?? named
+  const file = linkTargetMapper(layout)?.(named) ?? named
   const source = await open(file, READ_FLAGS).catch(() => undefined)
   if (!source) throw new CdpRefusal(`${shellPath(named)} can't be read.`)
   try {

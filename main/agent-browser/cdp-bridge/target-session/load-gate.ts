@@ -62,7 +62,7 @@ export function createMainFrameLoadGate() {
 }
 
 /** The load that a navigation's answer announces. There is none after a step within the page, a download or a failure. */
-export function loaderOf(result: unknown): string | undefined {
+export function announcedLoaderId(result: unknown): string | undefined {
   const { errorText, loaderId } = (result ?? {}) as { errorText?: string; loaderId?: string }
   return errorText ? undefined : loaderId
 }

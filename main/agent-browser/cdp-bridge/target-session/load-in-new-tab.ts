@@ -1,6 +1,6 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { BridgedBrowser } from '../services.ts'
-import { createMainFrameLoadGate, loaderOf } from './load-gate.ts'
+import { createMainFrameLoadGate, announcedLoaderId } from './load-gate.ts'
 import { NAVIGATE_HOLD_CAP_MS } from './session.ts'
 
 /** Loads the first page of a tab that an agent opened. Returns the browser's reason if it refuses the address. */
@@ -11,7 +11,7 @@ export async function loadInNewTab(
 ): Promise<string | undefined> {
   try {
     await untilLoaded(browser, targetId, async () => {
-      const loader = loaderOf(await browser.sendCommand(targetId, 'Page.navigate', { url }))
+      const loader = announcedLoaderId(await browser.sendCommand(targetId, 'Page.navigate', { url }))
       return loader !== undefined && { loader }
     })
     return undefined

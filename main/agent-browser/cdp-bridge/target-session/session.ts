@@ -3,18 +3,18 @@ import type { Layout } from '../../../shell/contracts.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
 import { pageRules } from '../../../guests/page-rules.ts'
 import { alertNews } from '../../follow-up/page-news.ts'
-import { CdpRefusal, answerTo, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
+import { CdpRefusal, answerCdpRequest, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
 import type { BridgedBrowser, BridgedTabs } from '../services.ts'
 import { checkNavigation, navigationTargetOf } from './addresses.ts'
 import { checkCookieParams } from './cookie-params.ts'
 import { withFiles } from './file-params.ts'
 import { createFrames } from './frames.ts'
 import { FRAME_TREE, withInnerFrames } from './inner-frames.ts'
-import { createMainFrameLoadGate, loaderOf, type LoadHold } from './load-gate.ts'
+import { createMainFrameLoadGate, announcedLoaderId, type LoadHold } from './load-gate.ts'
 import { createLocalFileGate } from './local-file-gate.ts'
 import { noteSetting, type Settings } from './settings.ts'
 import { refuseFailedTyping, typingChecked } from './typing-target.ts'
-import { addressOfEvent, isWithheld, passesClosedFileGate, releaseOf, withoutClosedPages, withoutCookies } from './withheld.ts'
+import { addressOfEvent, isWithheld, passesClosedFileGate, resumeCommandFor, withoutClosedPages, withoutCookies } from './withheld.ts'
 
 /** Long enough for an ordinary page. A page that never finishes loading doesn't hold up the agent any longer. */
 export const NAVIGATE_HOLD_CAP_MS = 10_000
@@ -123,7 +123,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (frames.take(method, params, from) || method.startsWith(DOWNLOAD)) return
     const isClosed = from === undefined ? files.isClosed() : frames.isClosed(from)
     if ((isClosed && isWithheld(method)) || files.hides(addressOfEvent(params))) {
-      const release = releaseOf(method, params)
+      const release = resumeCommandFor(method, params)
       if (release) page.send(release.method, release.params, from).catch(() => {})
     } else if (from === undefined || frames.isAnnounced(from))
       send({ method, params: withoutCookies(method, params), sessionId: from ?? sessionId })
@@ -162,7 +162,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
         noteScripts(method, params, result)
       }
       // The browser answers as soon as the page arrives, before it has loaded.
-      const loader = load && loaderOf(result)
+      const loader = load && announcedLoaderId(result)
       if (loader !== undefined) {
         await load?.ended(loader)
         // The program waits for this event too, and a page that never finishes loading doesn't send it.
@@ -210,7 +210,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   return {
     async run(request) {
       const { method, params, sessionId: from } = request
-      send(await answerTo(request, command(method, params, from === sessionId ? undefined : from)))
+      send(await answerCdpRequest(request, command(method, params, from === sessionId ? undefined : from)))
     },
     command,
     owns: (id) => id === sessionId || frames.isAnnounced(id),

@@ -22,7 +22,7 @@ export function addressOfEvent(params: unknown): string | undefined {
 }
 
 /** The command that resumes a page paused by an event that the agent never sees. */
-export function releaseOf(method: string, params: unknown): { method: string; params: CdpParams } | undefined {
+export function resumeCommandFor(method: string, params: unknown): { method: string; params: CdpParams } | undefined {
   const { interceptionId, requestId } = params as CdpParams
   if (method === 'Fetch.requestPaused') return { method: 'Fetch.continueRequest', params: { requestId } }
   if (method === 'Network.requestIntercepted') return { method: 'Network.continueInterceptedRequest', params: { interceptionId } }

@@ -12,8 +12,8 @@ import { filesFolderPath } from '../../../permissions/places/output-folder.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import { workspaceSkillsDir } from '../../../base/skills/skill-sources.ts'
 import type { Layout } from '../../../shell/contracts.ts'
-import { meantIn } from '../../../shell/paths/layout.ts'
-import { changesBetween, isSince, snapshotPlaces, statsOf, type Look } from './look.ts'
+import { linkTargetMapper } from '../../../shell/paths/layout.ts'
+import { changesBetween, isSince, snapshotPlaces, lstatOrUndefined, type Look } from './look.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf, sharedPlacesNamed, type NamingFrom } from './named-paths.ts'
 import { isTheWork } from './the-work.ts'
 
@@ -45,7 +45,7 @@ export async function watchChatFolders(chatId: ChatId, command: string, layout?:
   }
   const shared = [files, memoryFolder(), skills, ...(project ? [project] : [])]
   const byRules = layout && {
-    meant: meantIn(layout),
+    meant: linkTargetMapper(layout),
     mayRead: (hostPath: string) => reachOf(layout.rules, hostPath, 'read').level === 'allow',
   }
   return watchCall(command, { home: os.homedir(), shared, variables, work, ...byRules })
@@ -106,7 +106,7 @@ export async function fileTouches(watch: Watch, command: string, output: string)
 
 /** Finds files that a script wrote outside the chat's folders. */
 async function namedPathChanges(places: readonly string[], startedAt: number): Promise<FileTouch[]> {
-  const found = await Promise.all(places.map(statsOf))
+  const found = await Promise.all(places.map(lstatOrUndefined))
   return places.flatMap((place, index): FileTouch[] => {
     const stats = found[index]
     if (!stats?.isFile() || !isSince(stats.mtimeMs, startedAt)) return []
@@ -133,6 +133,6 @@ function wordsOfReaders(command: string): string[] {
 
 /** Reads leave no trace on the disk, so they are taken from the command's text. */
 async function readsNamedIn(places: readonly string[], mayRead: MayRead): Promise<FileTouch[]> {
-  const found = await Promise.all(places.map(async (place) => (await statsOf(place))?.isFile() === true && mayRead(place)))
+  const found = await Promise.all(places.map(async (place) => (await lstatOrUndefined(place))?.isFile() === true && mayRead(place)))
   return places.flatMap((place, index): FileTouch[] => (found[index] ? [{ change: 'read', path: place, via: 'command' }] : []))
 }

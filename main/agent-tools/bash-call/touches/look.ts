@@ -61,13 +61,13 @@ const AT_ONCE = 200
 async function addFiles(files: readonly string[], { files: seen }: Look) {
   for (let from = 0; from < files.length; from += AT_ONCE) {
     const some = files.slice(from, from + AT_ONCE)
-    const stats = await Promise.all(some.map((file) => statsOf(file)))
+    const stats = await Promise.all(some.map((file) => lstatOrUndefined(file)))
     for (const [index, found] of stats.entries()) if (found?.isFile()) seen.set(some[index], { mtimeMs: found.mtimeMs, size: found.size })
   }
 }
 
 /** Returns nothing if the path is missing or can't be read. */
-export const statsOf = (hostPath: string): Promise<Stats | undefined> => lstat(hostPath).catch(() => undefined)
+export const lstatOrUndefined = (hostPath: string): Promise<Stats | undefined> => lstat(hostPath).catch(() => undefined)
 
 /** File times are only as fine as the system's clock tick. */
 const TICK_MS = 20

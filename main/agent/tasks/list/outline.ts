@@ -15,10 +15,10 @@ const LABEL_MAX_LENGTH = 120
 /** Returns what a task did, oldest first, without the conversation that it inherited. */
 export async function sessionSteps({ chatId, sessionId }: OfSession): Promise<OutlineStep[]> {
   const read = await ChatReads.transcript({ chatId, inherited: false, sessionId })
-  return read.ok ? stepsIn(read.value) : []
+  return read.ok ? outlineStepsIn(read.value) : []
 }
 
-export function stepsIn(messages: readonly SessionMessage[]): OutlineStep[] {
+export function outlineStepsIn(messages: readonly SessionMessage[]): OutlineStep[] {
   let activity: string | undefined
   return messages.flatMap((message): OutlineStep[] => {
     const { metadata, parts, role } = message

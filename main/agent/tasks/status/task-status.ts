@@ -2,7 +2,7 @@ import { cardLine } from '@tesselwick/workspace/lib/agent-tools/asks/card-line.t
 import type { DrawnAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
-import { changesOf } from '@tesselwick/workspace/lib/chats/record-changes.ts'
+import { recordChangeCount } from '@tesselwick/workspace/lib/chats/record-changes.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { lastAssistantTextIn } from '@tesselwick/workspace/lib/session-message/readings.ts'
@@ -60,7 +60,7 @@ const SETTLED_KEPT = 1000
 
 export async function readTask(task: Pick<Task, 'chatId' | 'id' | 'stoppedBy'>): Promise<TaskReading> {
   const { chatId, id: sessionId, stoppedBy } = task
-  const changes = changesOf(chatId, sessionId)
+  const changes = recordChangeCount(chatId, sessionId)
   const known = settled.get(sessionId)
   const wasAtWork = isAtWork(chatId, sessionId)
   if (known?.changes === changes && known.stoppedBy === stoppedBy && !wasAtWork) return known.reading
@@ -73,7 +73,7 @@ export async function readTask(task: Pick<Task, 'chatId' | 'id' | 'stoppedBy'>):
   const step = latestStepIn(messages.slice(messages.findIndex(({ id }) => id === slices.at(-1)?.from)))
   const reading = { slices, ...(step && { step }), atRest: statusAtRest(messages, stoppedBy) }
   settled.delete(sessionId)
-  if (!read.ok || isAtWork(chatId, sessionId) || changesOf(chatId, sessionId) !== changes) return reading
+  if (!read.ok || isAtWork(chatId, sessionId) || recordChangeCount(chatId, sessionId) !== changes) return reading
   settled.set(sessionId, { changes, reading, stoppedBy })
   const [oldest] = settled.keys()
   if (settled.size > SETTLED_KEPT) settled.delete(oldest)

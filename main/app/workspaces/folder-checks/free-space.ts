@@ -39,15 +39,15 @@ export function hasRoomToMove(from: string, to: string): boolean {
 
 /** Like `hasRoomToMove`, without blocking the app. */
 export async function hasRoomToMoveSoon(from: string, to: string): Promise<boolean> {
-  return !isOtherDisk(from, to) || hasRoomFor((await bytesIn(from)) + LEFT_FREE, to)
+  return !isOtherDisk(from, to) || hasRoomFor((await folderSize(from)) + LEFT_FREE, to)
 }
 
 /** Returns the size of a folder's contents. Links aren't followed, and unreadable files count as empty. */
-export async function bytesIn(folder: string): Promise<number> {
+export async function folderSize(folder: string): Promise<number> {
   let bytes = 0
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const place = path.join(folder, entry.name)
-    if (entry.isDirectory()) bytes += await bytesIn(place)
+    if (entry.isDirectory()) bytes += await folderSize(place)
     else if (entry.isFile())
       bytes += await lstat(place).then(
         ({ size }) => size,

@@ -3,8 +3,8 @@ import path from 'node:path'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
 import { canLayOutIn, isLaidOut } from '../../../upgrades/layout/sweep.ts'
-import { arrivingAt, moveEntrySync, removeEmptyFolder, setAside } from '../../../upgrades/move-entries.ts'
-import { asideIn } from '../../../upgrades/move-the-rest.ts'
+import { temporaryCopyOf, moveEntrySync, removeEmptyFolder, setAside } from '../../../upgrades/move-entries.ts'
+import { asideFolderIn } from '../../../upgrades/move-the-rest.ts'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { hasRoomToMove } from '../folder-checks/free-space.ts'
 import { checkMoveTarget } from '../folder-checks/move-checks.ts'
@@ -78,7 +78,7 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
       }
     }
     const { askedAt, from } = entry.pendingMove
-    const aside = asideIn(from, typeof askedAt === 'number' ? askedAt : 0)
+    const aside = asideFolderIn(from, typeof askedAt === 'number' ? askedAt : 0)
     const place: Pick<RegistryEntry, 'oldLayoutOf' | 'path'> = { path: to }
     if (!isSamePlace(entry.path, to)) {
       const problem = bringDataFolder({ aside, entry, to, userDataDir })
@@ -133,7 +133,7 @@ function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): string | 
     return undefined
   } catch (error) {
     // An incomplete copy would take up space forever.
-    rmSync(arrivingAt(target), { recursive: true, force: true })
+    rmSync(temporaryCopyOf(target), { recursive: true, force: true })
     return (error as NodeJS.ErrnoException).code === 'ENOSPC' ? NO_ROOM : String(error)
   }
 }

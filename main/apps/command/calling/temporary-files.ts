@@ -1,6 +1,6 @@
 import { statsAt } from '../../../permissions/places/host-paths.ts'
 import type { CallContext } from '../../../shell/contracts.ts'
-import { meantIn } from '../../../shell/paths/layout.ts'
+import { linkTargetMapper } from '../../../shell/paths/layout.ts'
 import { keepNamedInTemp } from '../../../shell/paths/named-in-temp.ts'
 
 // An app's server works for all chats and uses the computer's own `/tmp`, while a chat's `/tmp` can be a folder of its own. These functions
@@ -10,7 +10,7 @@ type Calling = Pick<CallContext, 'chatId' | 'layout'>
 
 /** Translates the paths in a call's arguments for the server. */
 export function namedForServer<Value>(value: Value, { layout }: Pick<Calling, 'layout'>): Value {
-  const meant = layout && meantIn(layout)
+  const meant = layout && linkTargetMapper(layout)
   if (!meant) return value
   const named = (text: string) => {
     const place = text.startsWith('/') ? meant(text) : text

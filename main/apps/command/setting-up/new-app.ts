@@ -33,7 +33,7 @@ type NewApp = {
 type Checks = { packageExists: typeof packageExists; mcpSignInSupport: typeof mcpSignInSupport }
 
 /** Sets an app up, from the directory if it lists the service, or else by the one way in that the agent names. */
-export async function runNew(given: NewApp, role: SessionRole, checks: Checks = { packageExists, mcpSignInSupport }): Promise<string> {
+export async function setUpNewApp(given: NewApp, role: SessionRole, checks: Checks = { packageExists, mcpSignInSupport }): Promise<string> {
   requireChat(role)
   const { app: slug, force = false, name } = given
   if (!AppSlugSchema.safeParse(slug).success) throw new Error(notAnAppId(slug))

@@ -7,7 +7,7 @@ import { runAppTest } from '../../checks/run-app-test.ts'
 import { requireApp, SlugSchema } from '../calling/require-app.ts'
 import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
 import { runCatalog } from './catalog.ts'
-import { runNew } from './new-app.ts'
+import { setUpNewApp } from './new-app.ts'
 import { runAccount, runGuide, runIcon, runSetup } from './write-app.ts'
 
 const said = { output: z.string(), text: (text: string) => text }
@@ -68,7 +68,7 @@ export const appNew = defineCapability({
     force: z.boolean().optional().describe('Sets up anew what is set up already.'),
   }),
   ...said,
-  run: (input, { role }) => runNew(input, role),
+  run: (input, { role }) => setUpNewApp(input, role),
   surfaces: { cli: { words: ['app', 'new'], positional: ['app'], flagNames: { args: 'arg' } } },
 })
 

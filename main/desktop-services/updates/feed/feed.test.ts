@@ -7,7 +7,7 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { removeInstalledDownloads } from '../old-downloads.ts'
 import { fetchTrusted, readFeedSettings } from './feed-settings.ts'
-import { artifactFor, parseRelease, releaseFileName } from './release-file.ts'
+import { releaseArtifactFor, parseRelease, releaseFileName } from './release-file.ts'
 
 const newFolder = () => mkdtempSync(path.join(tmpdir(), 'feed-'))
 
@@ -29,8 +29,8 @@ test('a release is read as it was written, and each computer finds its own build
   )
   const release = parseRelease(`version: 1.10.0\nfiles:\n${files.join('')}`)
   expect(release.files[0]).toEqual({ url: 'T-1.10.0-arm64-mac.zip', sha512: 'T-1.10.0-arm64-mac.zip=', size: 12 })
-  const found = ['arm64', 'x64'].map((arch) => artifactFor(release, '.zip', arch)?.url)
-  expect([...found, artifactFor(release, '.deb', 'x64')]).toEqual(['T-1.10.0-arm64-mac.zip', 'T-1.10.0-mac.zip', undefined])
+  const found = ['arm64', 'x64'].map((arch) => releaseArtifactFor(release, '.zip', arch)?.url)
+  expect([...found, releaseArtifactFor(release, '.deb', 'x64')]).toEqual(['T-1.10.0-arm64-mac.zip', 'T-1.10.0-mac.zip', undefined])
   expect(parseRelease('version: 2.0.0\npath: a.zip\nsha512: 1234').files).toEqual([{ url: 'a.zip', sha512: '1234' }])
   expect(() => parseRelease('version: "2"')).toThrow(/is no version/)
   expect([releaseFileName('beta', 'linux', 'arm64'), releaseFileName('latest', 'darwin', 'arm64')]).toEqual([

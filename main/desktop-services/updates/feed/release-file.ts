@@ -41,7 +41,7 @@ export function artifactName(url: string): string {
 }
 
 /** The artifact that this computer installs, chosen by the name's ending. If there are several, the one for this processor. */
-export function artifactFor({ files }: FeedRelease, extension: string, arch: string): ReleaseArtifact | undefined {
+export function releaseArtifactFor({ files }: FeedRelease, extension: string, arch: string): ReleaseArtifact | undefined {
   const fitting = files.filter(({ url }) => artifactName(url).toLowerCase().endsWith(extension.toLowerCase()))
   if (fitting.length < 2) return fitting[0]
   const isForArm = (name: string) => /arm64|aarch64/i.test(name)

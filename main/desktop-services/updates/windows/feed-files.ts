@@ -64,7 +64,7 @@ export function newestFullRelease(feed: unknown, runningVersion: string): string
 }
 
 /** The package of a version and the data to check it. */
-export const packageOf = (feed: unknown, version: string): FullRelease | undefined =>
+export const fullReleaseOf = (feed: unknown, version: string): FullRelease | undefined =>
   assetsOf(feed)
     .flatMap((asset) => FullReleaseSchema.safeParse(asset).data ?? [])
     .find(({ Version }) => Version === version)

@@ -12,7 +12,7 @@ import type { InstallerServices } from '../installer.ts'
 import { StagedUpdateRejectedError, type UpdaterPort } from '../port.ts'
 import { createReleasePort, type Fetching, type NoteRequest } from '../release-port.ts'
 import { startDetached } from '../start-detached.ts'
-import { hasFeedFile, newestFullRelease, openFeedFile, packageOf, type FullRelease } from './feed-files.ts'
+import { hasFeedFile, newestFullRelease, openFeedFile, fullReleaseOf, type FullRelease } from './feed-files.ts'
 import { recentMoveFailure, reportMoveToVelopack, startMove } from './move.ts'
 import { settleOpenWith } from './open-with.ts'
 import { TEST_UPDATE_FEED, VELOPACK_FEED } from './settings.ts'
@@ -125,7 +125,7 @@ function packagePort(services: WindowsServices, { executable, folder, takes, tak
     const { stream } = await openFeedFile(feed, name, signal)
     const told: unknown = JSON.parse((await readText(new Response(stream), MAX_FEED_BYTES)).replace(/^\uFEFF/, ''))
     const version = newestFullRelease(told, runningVersion)
-    return version === undefined ? undefined : packageOf(told, version)
+    return version === undefined ? undefined : fullReleaseOf(told, version)
   }
 
   async function fetchPackage(release: FullRelease, how: Fetching): Promise<Staged> {

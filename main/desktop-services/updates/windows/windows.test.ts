@@ -7,7 +7,7 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import type { RunOutcome, RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { parseDistinguishedName } from './signatures.ts'
-import { hasFeedFile, newestFullRelease, openFeedFile, packageOf } from './feed-files.ts'
+import { hasFeedFile, newestFullRelease, openFeedFile, fullReleaseOf } from './feed-files.ts'
 import { answerVelopackLaunch } from './launch-hooks.ts'
 import { recentMoveFailure, reportMoveToVelopack } from './move.ts'
 import { openWithRegistryFile, registeredOpenWithCommand } from './open-with.ts'
@@ -115,8 +115,8 @@ test.each([
 test('a feed without a list has nothing, and a package may not name a file elsewhere', () => {
   expect(newestFullRelease({ Assets: 'none' }, '1.0.0')).toBeUndefined()
   const [, release] = FEED.Assets
-  expect(packageOf(FEED, '1.10.0')).toEqual(release)
-  expect(packageOf({ Assets: [{ ...release, FileName: '..\\evil.nupkg' }] }, '1.10.0')).toBeUndefined()
+  expect(fullReleaseOf(FEED, '1.10.0')).toEqual(release)
+  expect(fullReleaseOf({ Assets: [{ ...release, FileName: '..\\evil.nupkg' }] }, '1.10.0')).toBeUndefined()
 })
 
 test('a feed’s missing file is no update; a server’s failure is one', async () => {

@@ -12,7 +12,7 @@ type Reading = {
  * The ways in which a text can be read: as written and, if it contains any, with the escapes of JSON, shells and addresses decoded. Both
  * count, since `C:\Users\nora` can't be told from a line feed before "ora". Letters are normalized in each.
  */
-export function readingsOf(text: string): Reading[] {
+export function decodedReadingsOf(text: string): Reading[] {
   const plain = /[^\0-\x7f]/.test(text) ? readingOf(text, UNUSUAL) : asItStands(text)
   return /[\\%&]/.test(text) ? [plain, readingOf(text, ENCODED)] : [plain]
 }

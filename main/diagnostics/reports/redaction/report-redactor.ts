@@ -4,7 +4,7 @@ import { sizeMark } from '../../../../src/shared/problem-reports/size-marks.ts'
 import { redactChatFiles, type RecordFile } from './chat-files.ts'
 import { learnFrom, type Learn } from './learn.ts'
 import { addressFinder, type Finder, homeFinder, type Literal, literalFinder, TOKENS } from './literals.ts'
-import { readingsOf, replaced, spelled, type Span } from './readings.ts'
+import { decodedReadingsOf, replaced, spelled, type Span } from './readings.ts'
 import { createStructural } from './structural.ts'
 import { secretsIn } from '../../exceptions/secrets-in.ts'
 
@@ -113,7 +113,7 @@ export function createReportRedactor(facts: KnownFacts): ReportRedactor {
   }
 
   const find = (text: string): Span[] =>
-    readingsOf(text).flatMap((reading) =>
+    decodedReadingsOf(text).flatMap((reading) =>
       finders.flatMap((finder) => finder(reading.text)).map(({ end, start, token }) => ({ ...reading.placeOf(start, end), token })),
     )
   const text = (given: string) => {

@@ -6,9 +6,9 @@ import { logger } from '../../../base/logger.ts'
 import { KEY_STORE_NAMES } from '../../../base/keys/key-file.ts'
 import { canSaveKeys } from '../../../base/keys/key-protector.ts'
 import { createGrants, isDue, isExpired, type RefreshOutcome } from '../kept/grant.ts'
-import { createRegistrations, labelAmong, personOf, RegistrationSchema, withoutTokens } from '../kept/registrations.ts'
+import { createRegistrations, labelAmong, accountHolderOf, RegistrationSchema, withoutTokens } from '../kept/registrations.ts'
 import { FETCH_TIMEOUT_MS } from '../kept/served-setup.ts'
-import { claimsOf, isSpent, sendForm } from '../kept/token-request.ts'
+import { uncheckedClaimsOf, isSpent, sendForm } from '../kept/token-request.ts'
 import { openIdConfiguration } from './id-token.ts'
 import { fetchSignInSetup, SignInSetupSchema } from './setup.ts'
 import { postToken, type TokenResponse } from './tokens.ts'
@@ -94,7 +94,7 @@ async function refreshTokens(id: AIProviderConfigId): Promise<RefreshOutcome> {
 /** Ends unused tokens together with the account, or at once if the person has signed out meanwhile. */
 async function letGo(id: string, clientId: string, refreshToken: string) {
   const account = find(id)
-  if (!account) await revoke(clientId, [refreshToken])
+  if (!account) await revokeChatGPTTokens(clientId, [refreshToken])
   else saveUnlessReplaced({ next: withFormerToken(account, refreshToken), spent: account })
 }
 export const withFormerToken = (account: ChatGPTRegistration, refreshToken: string | undefined): ChatGPTRegistration =>
@@ -141,7 +141,7 @@ export async function verifyAccount(id: string): Promise<void> {
 }
 
 function hasLapsed(accessToken: string, serverDate: string | null): boolean {
-  const { exp } = claimsOf(accessToken)
+  const { exp } = uncheckedClaimsOf(accessToken)
   return typeof exp === 'number' && serverDate !== null && exp * 1000 <= Date.parse(serverDate)
 }
 
@@ -150,7 +150,7 @@ const AUTH_CLAIM = 'https://api.openai.com/auth'
 
 /** The plan's name, for labels only. Whether the plan can be used is for the provider to say. */
 export function chatGPTAccountPlan(id: string): string | undefined {
-  const claim = claimsOf(find(id)?.accessToken)[AUTH_CLAIM]
+  const claim = uncheckedClaimsOf(find(id)?.accessToken)[AUTH_CLAIM]
   const plan: unknown = typeof claim === 'object' && claim !== null && 'chatgpt_plan_type' in claim ? claim.chatgpt_plan_type : undefined
   return typeof plan === 'string' ? plan : undefined
 }
@@ -162,11 +162,11 @@ async function forgetAndRevoke(id: string): Promise<{ revoked: boolean }> {
   if (!account) return { revoked: true }
   chatGPTRegistrations.forget(account)
   const tokens = [...(account.formerTokens ?? []), ...(account.refreshToken ? [account.refreshToken] : [])]
-  return { revoked: await revoke(account.clientId, tokens) }
+  return { revoked: await revokeChatGPTTokens(account.clientId, tokens) }
 }
 
 /** Ends sessions at ChatGPT. Returns false if one may continue until it expires. */
-export async function revoke(clientId: string, tokens: readonly string[], setup = currentSetup()): Promise<boolean> {
+export async function revokeChatGPTTokens(clientId: string, tokens: readonly string[], setup = currentSetup()): Promise<boolean> {
   if (!tokens.length) return true
   try {
     if (!setup) return false
@@ -217,7 +217,7 @@ export function chatGPTAccountsStatus(): ChatGPTAccountStatus[] {
 export const firstChatGPTAccount = (): ChatGPTAccountStatus | undefined => chatGPTAccountsStatus().at(0)
 
 /** The people whose accounts are stored here. */
-export const chatGPTAccountPeople = () => all().flatMap(personOf)
+export const chatGPTAccountPeople = () => all().flatMap(accountHolderOf)
 
 /** The provider's endpoints may change between sign-ins, and accounts that are already signed in need the new ones. */
 export async function followSetup(): Promise<void> {

@@ -9,7 +9,7 @@ import { AUTH_CALLBACK_PATHS, type LandingPage } from '../../../platform/sign-in
 import { createLoopbackSignIn, type CallbackParams } from '../../../platform/sign-in/loopback.ts'
 import {
   BROWSER_TIMEOUT_MS,
-  challengeOf,
+  codeChallengeOf,
   mustBeKeepable,
   openInBrowser,
   randomSecret,
@@ -22,7 +22,7 @@ import {
   chatGPTGrants,
   chatGPTRegistrations,
   registrationFromTokens,
-  revoke,
+  revokeChatGPTTokens,
   withFormerToken,
   type ChatGPTRegistration,
 } from './accounts.ts'
@@ -111,7 +111,7 @@ async function signInSteps({ begun, own, received, redirectUri, state, target }:
   await openInBrowser(
     withQuery(authorization_endpoint, {
       client_id: setup.clientId,
-      code_challenge: challengeOf(verifier),
+      code_challenge: codeChallengeOf(verifier),
       code_challenge_method: 'S256',
       nonce,
       redirect_uri: redirectUri,
@@ -141,7 +141,7 @@ async function signInSteps({ begun, own, received, redirectUri, state, target }:
     return await keep({ begun, claims, isCanceled: own.aborted, setup, tokens })
   } catch (error) {
     // Nobody will use these tokens.
-    if (tokens.refresh_token) void revoke(setup.clientId, [tokens.refresh_token], setup)
+    if (tokens.refresh_token) void revokeChatGPTTokens(setup.clientId, [tokens.refresh_token], setup)
     throw error
   }
 }
@@ -188,7 +188,7 @@ async function keep({ begun, claims, isCanceled, setup, tokens }: Brought): Prom
         },
       })
   if (!kept.account) {
-    if (tokens.refresh_token) await revoke(clientId, [tokens.refresh_token])
+    if (tokens.refresh_token) await revokeChatGPTTokens(clientId, [tokens.refresh_token])
     return { outcome: 'canceled' }
   }
   const { id } = kept.account

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { BearerTokenSchema } from '../../../platform/headers.ts'
 import { readJson } from '../../../platform/requests/read-json.ts'
-import { codeOf, sendForm, TokenError } from '../kept/token-request.ts'
+import { refusalCodeOf, sendForm, TokenError } from '../kept/token-request.ts'
 
 const TokenResponseSchema = z.object({
   access_token: BearerTokenSchema,
@@ -18,7 +18,7 @@ export async function postToken(url: string, form: Record<string, string>) {
   const response = await sendForm(url, form)
   const body = (await readJson(response)) ?? {}
   if (!response.ok) {
-    const code = codeOf(body)
+    const code = refusalCodeOf(body)
     const { status } = response
     throw new TokenError(`ChatGPT token request failed (${status}${code === undefined ? '' : `, ${code}`})`, { code, status })
   }

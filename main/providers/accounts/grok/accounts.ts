@@ -6,8 +6,8 @@ import { logger } from '../../../base/logger.ts'
 import { KEY_STORE_NAMES } from '../../../base/keys/key-file.ts'
 import { canSaveKeys } from '../../../base/keys/key-protector.ts'
 import { createGrants, isDue, type RefreshOutcome } from '../kept/grant.ts'
-import { createRegistrations, labelAmong, personOf, RegistrationSchema, withoutTokens } from '../kept/registrations.ts'
-import { claimsOf, isSpent } from '../kept/token-request.ts'
+import { createRegistrations, labelAmong, accountHolderOf, RegistrationSchema, withoutTokens } from '../kept/registrations.ts'
+import { uncheckedClaimsOf, isSpent } from '../kept/token-request.ts'
 import { fetchGrokSignInSetup, GrokSignInSetupSchema } from './setup.ts'
 import { fetchSubscription, spellTier } from './subscription.ts'
 import { postForm, TokenResponseSchema, type TokenResponse } from './tokens.ts'
@@ -43,7 +43,7 @@ export const grokGrants = createGrants(grokRegistrations, { forgetAndRevoke: asy
 type Identity = Pick<GrokRegistration, 'addedAt' | 'clientId' | 'id' | 'issuer' | 'subject'>
 
 export const readClaims = (idToken: string | undefined) => {
-  const { email, name, sub } = claimsOf(idToken)
+  const { email, name, sub } = uncheckedClaimsOf(idToken)
   const text = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
   return { email: text(email), name: text(name), subject: text(sub) }
 }
@@ -173,7 +173,7 @@ export function grokAccountProviderConfigs(): AIProviderConfig[] {
 
 export const grokAccountsStatus = (): GrokAccountStatus[] => all().map((account, _, accounts) => accountStatus(account, accounts))
 export const firstGrokAccount = (): GrokAccountStatus | undefined => grokAccountsStatus().at(0)
-export const grokAccountPeople = () => all().flatMap(personOf)
+export const grokAccountPeople = () => all().flatMap(accountHolderOf)
 
 const RENEW_EVERY_MS = 5 * 60_000
 const renewedAt = new Map<string, number>()

@@ -184,4 +184,5 @@ export function labelAmong(account: Registration, all: readonly Registration[], 
   return `${account.email ?? account.name ?? unnamed}${place > 1 ? ` (${place})` : ''}`
 }
 
-export const personOf = ({ email, name }: Registration) => (email === undefined ? [] : [{ email, ...(name !== undefined && { name }) }])
+export const accountHolderOf = ({ email, name }: Registration) =>
+  email === undefined ? [] : [{ email, ...(name !== undefined && { name }) }]

@@ -16,7 +16,7 @@ export class TokenError extends Error {
 }
 
 const RefusalSchema = z.object({ error: z.union([z.string(), z.object({ code: z.string() }).transform(({ code }) => code)]) })
-export const codeOf = (body: unknown): string | undefined => RefusalSchema.safeParse(body).data?.error
+export const refusalCodeOf = (body: unknown): string | undefined => RefusalSchema.safeParse(body).data?.error
 
 /** The OAuth error codes that mean that a refresh token can't be used any more. */
 const UNUSABLE_REFRESH_CODES: ReadonlySet<string> = new Set([
@@ -51,7 +51,7 @@ export const SafeAddressSchema = z.url().refine((address) => {
 }, 'Not an https address')
 
 /** The claims of a signed token, without checking the signature. Fine for labels, but never base a decision on them. */
-export function claimsOf(token: string | undefined): Record<string, unknown> {
+export function uncheckedClaimsOf(token: string | undefined): Record<string, unknown> {
   try {
     const claims: unknown = JSON.parse(Buffer.from(token?.split('.')[1] ?? '', 'base64url').toString())
     return typeof claims === 'object' && claims !== null ? (claims as Record<string, unknown>) : {}

@@ -26,7 +26,7 @@ const recorded = new Map<string, string>()
 
 export type Taken = { live: ClaudeCodeSession | undefined; isBusy: boolean }
 
-/** Takes the slot's running process for a step, if it can continue there. Nobody else gets that process until `letGo`. */
+/** Takes the slot's running process for a step, if it can continue there. Nobody else gets that process until `releaseSession`. */
 export function takeLive(slot: string, { effort, modelId }: ClaudeCodeShape): Taken {
   const live = sessions.get(slot)
   if (!live || atWork.has(live)) return { live: undefined, isBusy: live !== undefined }
@@ -39,7 +39,7 @@ export function takeLive(slot: string, { effort, modelId }: ClaudeCodeShape): Ta
   return { live: undefined, isBusy: false }
 }
 
-export function letGo(session: ClaudeCodeSession | undefined) {
+export function releaseSession(session: ClaudeCodeSession | undefined) {
   if (session) atWork.delete(session)
 }
 

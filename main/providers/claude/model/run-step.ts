@@ -15,7 +15,7 @@ import type { ClaudeCodeSession } from '../session/claude-code-session.ts'
 import { splitSystemPrompt } from '../session/content/cold-start.ts'
 import type { ClaudeCodeShape } from '../session/shape.ts'
 import type { CallOptions, ClaudeAccountConnection, StreamPart } from './language-model.ts'
-import { keepReply, letGo, startOn, takeLive, tell, type Taken } from './processes.ts'
+import { keepReply, releaseSession, startOn, takeLive, tell, type Taken } from './processes.ts'
 import { readReply } from './read-reply.ts'
 
 const StepOptionsSchema = z.object({
@@ -63,7 +63,7 @@ export async function* runStep({ connection, modelId, options, signal }: Given):
     session = taken.live
     const plan = await planFor({ own, shape, slot, taken, view })
     signal.throwIfAborted()
-    if (plan.type !== 'live') letGo(session)
+    if (plan.type !== 'live') releaseSession(session)
     session = startOn(plan, isPersistent, slot, shape)
     await tell(session, plan, rest)
     const reply = yield* readReply(session, providerConfigId)
@@ -83,7 +83,7 @@ export async function* runStep({ connection, modelId, options, signal }: Given):
   } finally {
     signal.removeEventListener('abort', end)
     if (!isFinished) session?.close()
-    letGo(session)
+    releaseSession(session)
   }
 }
 

@@ -1,7 +1,7 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { runPnpmCommand } from '../../node-runs.ts'
 import { installedProjectConfig, installOutside, needsInstallFirst } from '../outside-install/install-outside.ts'
-import { installsPackages, subcommandOf } from '../outside-install/outside-args.ts'
+import { installsPackages, pnpmSubcommandOf } from '../outside-install/outside-args.ts'
 import { outsidePlan, projectFolder } from '../outside-install/outside-plan.ts'
 import { chatTools } from '../../../shell/environment/tool-folders.ts'
 import type { Layout, ShellCommand, ShellCommandResult } from '../../../shell/contracts.ts'
@@ -36,7 +36,7 @@ export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLi
   programCommand(PNPM_COMMAND, async (given, context) => {
     const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
     if (given[0] === 'exec') return runAppPnpm(context, { args: given, chatId, cwd, env })
-    const subcommand = subcommandOf(given) ?? ''
+    const subcommand = pnpmSubcommandOf(given) ?? ''
     const refusal = REFUSED.get(subcommand)
     if (refusal)
       return { exitCode: 1, stdout: '', stderr: `${PNPM_COMMAND}: ${subcommand} is not available in this environment. ${refusal}\n` }

@@ -32,7 +32,7 @@ const kindOf = (subcommand: string | undefined): Kind | undefined =>
 const VALUE_OPTIONS = new Set(['-C', '--dir', '-F', '--filter', '--filter-prod', '--loglevel', '--registry', '--reporter', '--store-dir'])
 
 /** pnpm's subcommand. Options may come before it. */
-export function subcommandOf(args: readonly string[]): string | undefined {
+export function pnpmSubcommandOf(args: readonly string[]): string | undefined {
   for (let index = 0; index < args.length; index++) {
     if (VALUE_OPTIONS.has(args[index])) index++
     else if (!args[index].startsWith('-')) return args[index]
@@ -41,11 +41,11 @@ export function subcommandOf(args: readonly string[]): string | undefined {
 }
 
 /** Whether a command line of pnpm installs or removes packages. */
-export const installsPackages = (args: readonly string[]): boolean => kindOf(subcommandOf(args)) !== undefined
+export const installsPackages = (args: readonly string[]): boolean => kindOf(pnpmSubcommandOf(args)) !== undefined
 
 /** Whether it adds, updates or removes only some packages. */
 export function changesPackages(args: readonly string[]): boolean {
-  const kind = kindOf(subcommandOf(args))
+  const kind = kindOf(pnpmSubcommandOf(args))
   return kind !== undefined && kind !== 'install'
 }
 

@@ -26,11 +26,11 @@ export const cellName = ({ column, row }: CellPosition): string => `${columnName
 export function cellRange(written: string): CellRange | undefined {
   const [first = '', second = first] = written.split(':')
   const [a, b] = [cellPosition(first), cellPosition(second)]
-  return a && b ? rangeOf([a, b]) : undefined
+  return a && b ? rangeAround([a, b]) : undefined
 }
 
 /** The smallest rectangle that contains all positions. */
-export function rangeOf(positions: Iterable<CellPosition>): CellRange | undefined {
+export function rangeAround(positions: Iterable<CellPosition>): CellRange | undefined {
   let range: CellRange | undefined
   for (const { column, row } of positions) {
     range ??= { top: { column, row }, bottom: { column, row } }

@@ -1,5 +1,5 @@
 import { cellPosition, cellRange, isInRange, type CellRange } from './cell-references.ts'
-import { attribute, decodeXml, elementFinder, elementsIn, encodeXml } from './xml-text.ts'
+import { attribute, decodeXml, elementFinder, xmlElementsIn, encodeXml } from './xml-text.ts'
 
 /** A cell as it is written in the XML of its sheet. */
 export type Cell = {
@@ -28,7 +28,7 @@ const findValue = elementFinder('v')
 const TYPE = /(?<!\s)\s+t\s*=\s*(?:"[^"]*"|'[^']*')/
 
 export function* cellsOf(sheet: string): Generator<Cell> {
-  for (const { attributes, end, inner, prefix, start } of elementsIn(sheet, findCell)) {
+  for (const { attributes, end, inner, prefix, start } of xmlElementsIn(sheet, findCell)) {
     const ref = attribute(attributes, 'r')
     if (ref === undefined) continue
     const formula = inner === undefined ? undefined : findFormula(inner)
@@ -78,7 +78,7 @@ function filledBy({ inner = '', ref }: Cell): CellRange | undefined {
 }
 
 /** The value of a cell; undefined if it has none. Looks up texts shared by all sheets. */
-export function resultOf({ formula, type, value }: Cell, shared: readonly string[]): Result | undefined {
+export function cellResultOf({ formula, type, value }: Cell, shared: readonly string[]): Result | undefined {
   const told = formula === undefined ? {} : { formula }
   switch (type) {
     case 'b':

@@ -1,7 +1,7 @@
 import path from 'node:path'
-import { cellName, cellPosition, rangeOf } from './cell-references.ts'
-import { cellsOf, computedCells, resultOf, type Result } from './cells.ts'
-import { attribute, decodeXml, elementFinder, elementsIn, PREFIX, startTags } from './xml-text.ts'
+import { cellName, cellPosition, rangeAround } from './cell-references.ts'
+import { cellsOf, computedCells, cellResultOf, type Result } from './cells.ts'
+import { attribute, decodeXml, elementFinder, xmlElementsIn, PREFIX, startTags } from './xml-text.ts'
 import { relsOf, resolvePart, workbookPart, type ZipPackage } from './zip-package.ts'
 
 type Sheet = { name: string; part: string }
@@ -28,8 +28,8 @@ const findRun = elementFinder('t')
 /** The shared texts that cells refer to by number. */
 export async function sharedStrings(zip: ZipPackage): Promise<string[]> {
   const text = await zip.text(path.posix.join(path.posix.dirname(await workbookPart(zip)), 'sharedStrings.xml'))
-  return Array.from(elementsIn(text ?? '', findString), ({ inner: item = '' }) =>
-    Array.from(elementsIn(item, findRun), ({ inner: run = '' }) => decodeXml(run)).join(''),
+  return Array.from(xmlElementsIn(text ?? '', findString), ({ inner: item = '' }) =>
+    Array.from(xmlElementsIn(item, findRun), ({ inner: run = '' }) => decodeXml(run)).join(''),
   )
 }
 
@@ -40,7 +40,7 @@ export async function formulaResults(zip: ZipPackage): Promise<Map<string, Map<s
   for (const { name, part } of await sheetsOf(zip)) {
     const ofSheet = new Map<string, Result>()
     for (const cell of computedCells((await zip.text(part)) ?? '')) {
-      const result = resultOf(cell, shared)
+      const result = cellResultOf(cell, shared)
       if (result) ofSheet.set(cell.ref, result)
     }
     results.set(name, ofSheet)
@@ -52,7 +52,7 @@ export async function formulaResults(zip: ZipPackage): Promise<Map<string, Map<s
 export async function usedRanges(zip: ZipPackage): Promise<{ name: string; range?: string }[]> {
   const ranges: { name: string; range?: string }[] = []
   for (const { name, part } of await sheetsOf(zip)) {
-    const range = rangeOf(usedPositions((await zip.text(part)) ?? ''))
+    const range = rangeAround(usedPositions((await zip.text(part)) ?? ''))
     ranges.push({ name, ...(range && { range: `${cellName(range.top)}:${cellName(range.bottom)}` }) })
   }
   return ranges

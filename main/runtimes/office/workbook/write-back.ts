@@ -1,4 +1,4 @@
-import { computedCells, resultOf, withCachedValue, type Cell, type Result } from './cells.ts'
+import { computedCells, cellResultOf, withCachedValue, type Cell, type Result } from './cells.ts'
 import { findUncomputed, type ComputedCell } from './uncomputed.ts'
 import { formulaResults, sharedStrings, sheetsOf, withFullCalcOnLoad } from './workbook-parts.ts'
 import { resolvePart, workbookPart, ZipPackage } from './zip-package.ts'
@@ -36,7 +36,7 @@ export async function writeBack(input: Uint8Array, copy: Uint8Array): Promise<Wr
     let done = 0
     for (const each of cells) {
       const { cell, result } = each
-      const cached = resultOf(cell, strings)
+      const cached = cellResultOf(cell, strings)
       if (uncomputed.has(each) || (cached && cached.type === result.type && cached.value === result.value)) continue
       if (cached && cell.hasFormula && !isSameValue(cached, result)) changed += 1
       pieces.push(text.slice(done, cell.start), withCachedValue(cell, result))

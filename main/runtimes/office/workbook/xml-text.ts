@@ -52,7 +52,7 @@ export function elementFinder(name: string): (text: string, from?: number) => El
   }
 }
 
-export function* elementsIn(text: string, find: ReturnType<typeof elementFinder>): Generator<Element> {
+export function* xmlElementsIn(text: string, find: ReturnType<typeof elementFinder>): Generator<Element> {
   for (let each = find(text); each; each = find(text, each.end)) yield each
 }
 

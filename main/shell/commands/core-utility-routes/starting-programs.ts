@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { runProgram } from '../../../base/run-program.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { pathsOf } from '../../../permissions/places/host-paths.ts'
+import { pathModuleFor } from '../../../permissions/places/host-paths.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { RG_DISK_PATH } from '../rg/rg-disk-path.ts'
 
@@ -15,7 +15,7 @@ type StartingOptions = { platform?: NodeJS.Platform; links?: string | undefined;
  * not found at all, since only the shell's own `rg` stops it from starting other programs.
  */
 export function startingProgramsEnv(env: Env, { links, platform = process.platform, rgProgram = RG_DISK_PATH }: StartingOptions = {}): Env {
-  const paths = pathsOf(platform)
+  const paths = pathModuleFor(platform)
   const name = Object.keys(env).find((given) => given.toUpperCase() === 'PATH') ?? 'Path'
   const { uutilsDir } = getWorkspaceConfig()
   const isRipgreps = (folder: string) => rgProgram !== undefined && paths.relative(paths.dirname(rgProgram), folder) === ''

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { Layout } from '../../contracts.ts'
-import { canonicalIn, hostPathIn, resolveHostPath, shellPathWithin } from '../../paths/layout.ts'
+import { canonicalPathInChat, hostPathIn, resolveHostPath, shellPathWithin } from '../../paths/layout.ts'
 import { outsideFolderRefusal } from '../../paths/refusals.ts'
 import { hostPathOf, normalizePath } from '../../paths/spelling.ts'
 import { isThere, operandRefusal } from '../operands.ts'
@@ -25,7 +25,7 @@ export function resolveOperand(layout: Layout, display: string, shellPathGiven: 
   if (refusal !== undefined) return { kind: 'refused', display, refusal }
   const onDisk = (): DuOperand => {
     const hostPath = hostPathIn(layout, wanted)
-    const real = canonicalIn(layout, hostPath, { follow: false })
+    const real = canonicalPathInChat(layout, hostPath, { follow: false })
     if (real === null || !isThere(real)) return { kind: 'missing', display }
     return { kind: 'path', display, hostPath: follow ? path.join(real, path.sep) : real }
   }
@@ -43,7 +43,7 @@ export function resolveOperand(layout: Layout, display: string, shellPathGiven: 
   const children = new Map(
     inside.map(({ mount, names }) => {
       const shown = `${display.replace(/\/+$/, '')}/${names.join('/')}`
-      return [shown, { display: shown, hostPath: canonicalIn(layout, mount.hostRoot, { follow: false }) ?? mount.hostRoot }]
+      return [shown, { display: shown, hostPath: canonicalPathInChat(layout, mount.hostRoot, { follow: false }) ?? mount.hostRoot }]
     }),
   )
   return { kind: 'mounts', display, children: [...children.values()].toSorted((one, other) => (one.display < other.display ? -1 : 1)) }

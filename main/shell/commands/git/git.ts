@@ -6,7 +6,7 @@ import { commandResult } from '../../launch/command-result.ts'
 import { hostPathArgs } from '../../launch/host-path-args.ts'
 import { programInput, runNative } from '../../launch/run-native.ts'
 import { collapseProgress, filterShellOutput } from '../../output/filter-shell-output.ts'
-import { canonicalIn } from '../../paths/layout.ts'
+import { canonicalPathInChat } from '../../paths/layout.ts'
 import { pathRefusal } from '../../paths/refusals.ts'
 import { shellPath } from '../../paths/spelling.ts'
 import { gitBinaryPath, noProgram, programCommand } from '../app-programs.ts'
@@ -70,7 +70,7 @@ function writeRefusal(layout: Layout, { folder, values }: GitPlaces): string | u
   const unreadable = readRefusal(layout, { folder, values: source })
   if (unreadable) return unreadable
   for (const { hostPath, isFolder } of judged) {
-    const real = canonicalIn(layout, hostPath)
+    const real = canonicalPathInChat(layout, hostPath)
     for (const place of new Set([hostPath, real ?? hostPath])) {
       const refusal = pathRefusal(layout, shellPath(place), 'write', { isDirectory: isFolder })
       if (refusal) return `git may only read here (log, show, diff, blame, status, and the other commands that write nothing). ${refusal}`

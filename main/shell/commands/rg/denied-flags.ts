@@ -10,11 +10,11 @@ export function deniedFlag(arg: string): string | undefined {
     const [name] = arg.split('=', 1)
     return DENIED_LONG_FLAGS.has(name) ? name : undefined
   }
-  return lettersOf(arg).includes(DENIED_SHORT_FLAG) ? `-${DENIED_SHORT_FLAG}` : undefined
+  return optionLettersOf(arg).includes(DENIED_SHORT_FLAG) ? `-${DENIED_SHORT_FLAG}` : undefined
 }
 
 /** The option letters in an argument, up to the one that takes the rest as its value. */
-export function lettersOf(arg: string): string[] {
+export function optionLettersOf(arg: string): string[] {
   if (!arg.startsWith('-') || arg.startsWith('--')) return []
   const letters = Array.from(arg.slice(1))
   const end = letters.findIndex((letter) => VALUE_SHORT_FLAGS.has(letter))

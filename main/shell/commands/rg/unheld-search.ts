@@ -4,7 +4,7 @@ import { isAtOrIn, wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Layout } from '../../contracts.ts'
 import { shellPath } from '../../paths/spelling.ts'
 import { operandRefusal, walkBounds } from '../operands.ts'
-import { lettersOf } from './denied-flags.ts'
+import { optionLettersOf } from './denied-flags.ts'
 import { escapeGlob, leftOutBelow, printedSpelling } from './left-out.ts'
 import { operandsOf } from './past-closed-folders.ts'
 
@@ -18,7 +18,7 @@ export function withoutClosedOperands(args: readonly string[], layout: Layout, h
     const hostPath = path.resolve(hostCwd, value)
     return existsSync(hostPath) ? operandRefusal(layout, shellPath(hostPath), { follow: true }) : undefined
   }
-  if (args.some((arg) => arg === '--follow' || lettersOf(arg).includes('L')))
+  if (args.some((arg) => arg === '--follow' || optionLettersOf(arg).includes('L')))
     return { error: 'rg: --follow is not available here: no sandbox holds the search to the folders that are open to you.' }
   const pattern = patternWord(args)
   const kept: string[] = []
@@ -43,18 +43,18 @@ export function withoutClosedOperands(args: readonly string[], layout: Layout, h
 
 /** Options that read a file. */
 const takesNext = (arg: string | undefined) =>
-  arg === '--file' || arg === '--ignore-file' || (arg !== undefined && lettersOf(arg).at(-1) === 'f' && arg.endsWith('f'))
+  arg === '--file' || arg === '--ignore-file' || (arg !== undefined && optionLettersOf(arg).at(-1) === 'f' && arg.endsWith('f'))
 
 function valueOf(arg: string): string | undefined {
   if (arg.startsWith('--')) return /^--(?:file|ignore-file)=(.*)$/s.exec(arg)?.[1]
-  const letters = lettersOf(arg)
+  const letters = optionLettersOf(arg)
   return letters.at(-1) === 'f' ? arg.slice(1 + letters.length) : undefined
 }
 
 /** The position of the search text; -1 if an option gives it. */
 function patternWord(args: readonly string[]): number {
   const isGiven = args.some(
-    (arg) => /^--(?:file|files|regexp|type-list)(?:=|$)/.test(arg) || ['e', 'f'].includes(lettersOf(arg).at(-1) ?? ''),
+    (arg) => /^--(?:file|files|regexp|type-list)(?:=|$)/.test(arg) || ['e', 'f'].includes(optionLettersOf(arg).at(-1) ?? ''),
   )
   return isGiven ? -1 : args.findIndex((arg, index) => !arg.startsWith('-') || args[index - 1] === '--')
 }

@@ -2,7 +2,7 @@ import { realpathSync } from 'node:fs'
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { currentCall } from '../../../base/turns/call-context.ts'
-import { pathsOf } from '../../../permissions/places/host-paths.ts'
+import { pathModuleFor } from '../../../permissions/places/host-paths.ts'
 import { defineCommand, type ShellCommand, type ShellCommandResult } from '../../contracts.ts'
 import { resolveCommandContext } from '../command-context.ts'
 import { commandResult } from '../command-result.ts'
@@ -55,7 +55,7 @@ function processLister(chatId: ChatId, name: Reporter, program: string): ShellCo
       const options = {
         cancelSignal: context.signal,
         // The agent's folder could contain files that the program would load.
-        cwd: pathsOf(process.platform).dirname(program),
+        cwd: pathModuleFor(process.platform).dirname(program),
         env: { ...unsandboxedEnv(env), ...NO_SETTINGS },
         stdin: 'ignore' as const,
         mayRunOutside: () => systemOwned(program),

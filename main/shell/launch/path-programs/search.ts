@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { access, open, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { pathsOf } from '../../../permissions/places/host-paths.ts'
+import { pathModuleFor } from '../../../permissions/places/host-paths.ts'
 import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 
 /** The extensions of programs if Windows has no other setting. */
@@ -20,7 +20,7 @@ export async function programsOnPath(
   { isProgram = isProgramFile, path: searchPath, pathExt, platform = process.platform }: ProgramSearch,
 ): Promise<string[]> {
   if (!name || name.includes('/') || (platform === 'win32' && name.includes('\\'))) return []
-  const paths = pathsOf(platform)
+  const paths = pathModuleFor(platform)
   const extensions = platform === 'win32' ? extensionsOf(pathExt) : []
   const isWhole = platform !== 'win32' || extensions.includes(paths.extname(name).toLowerCase())
   const names = isWhole ? [name] : extensions.map((extension) => name + extension)

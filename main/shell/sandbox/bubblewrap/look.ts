@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
-import { accessAt, accessBy, heldPlaces, type HeldPlace } from '../held-places.ts'
+import { accessAmongPlaces, accessByRules, heldPlaces, type HeldPlace } from '../held-places.ts'
 import type { DiskView, PlaceKind, Told } from './plan.ts'
 
 /** System files that some distributions keep among those of the session. */
@@ -28,7 +28,7 @@ export function lookAround(reach: NativeReach, sockets: readonly string[], envir
         place.startsWith('/run/') ? [{ path: place, access: 'read' }] : [],
       ),
       // Permission to change everything around the home folder doesn't include the home folder itself.
-      ...realPath(rules.home).map((place) => ({ path: place, access: accessBy(rules, place) })),
+      ...realPath(rules.home).map((place) => ({ path: place, access: accessByRules(rules, place) })),
       ...held,
     ],
     ...(temp && {
@@ -37,7 +37,7 @@ export function lookAround(reach: NativeReach, sockets: readonly string[], envir
         standsFor,
         kept: temp.kept
           .flatMap(realPath)
-          .flatMap((place) => (isHidden(place) ? [{ path: place, access: accessAt(held, place, 'read') }] : [])),
+          .flatMap((place) => (isHidden(place) ? [{ path: place, access: accessAmongPlaces(held, place, 'read') }] : [])),
       },
     }),
     others: { sockets, folders: realPath(tmuxFolder(environment)).filter((folder) => !isHidden(folder) && isMade(folder)), own: readWrite },

@@ -1,9 +1,9 @@
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
-import { pathsOf, THIS_SYSTEM, type PathSystem } from '../../../permissions/places/host-paths.ts'
+import { pathModuleFor, THIS_SYSTEM, type PathSystem } from '../../../permissions/places/host-paths.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
-import { accessAt, accessBy, heldPlaces, type Access, type HeldPlace } from '../held-places.ts'
+import { accessAmongPlaces, accessByRules, heldPlaces, type Access, type HeldPlace } from '../held-places.ts'
 import { lookAtDisk, proofHolds, recordingDisk, thisDisk, type DiskView, type LookAt, type Proof } from './recording-disk.ts'
 import type { MxcPolicy } from './request.ts'
 
@@ -37,7 +37,7 @@ export function mxcPolicy(reach: NativeReach, disk: DiskView, { platform, progra
   )
   // Every chat may look around in the home folder, even if no rule says so.
   const isHeld = held.some((place) => isSame(place.path, home))
-  const places = isHeld ? held : byDepth([...held, { path: disk.real(home) ?? home, access: accessBy(reach.rules, home, system) }])
+  const places = isHeld ? held : byDepth([...held, { path: disk.real(home) ?? home, access: accessByRules(reach.rules, home, system) }])
 
   const lists: Record<'closed' | 'read' | 'write' | 'names', Set<string>> = {
     closed: new Set(),
@@ -71,8 +71,8 @@ export function mxcPolicy(reach: NativeReach, disk: DiskView, { platform, progra
     }
     lists.names.add(folder)
     for (const name of namesIn(folder)) {
-      const entry = pathsOf(platform).join(folder, name)
-      open(entry, accessAt(places, entry, access, platform))
+      const entry = pathModuleFor(platform).join(folder, name)
+      open(entry, accessAmongPlaces(places, entry, access, platform))
     }
   }
   function namesIn(folder: string) {
@@ -124,7 +124,7 @@ export function mxcPolicyFor(
     kept.set(key, known)
     return known.policy
   }
-  const recording = recordingDisk({ disk, lookAt, paths: pathsOf(inputs.platform), startedAt: now })
+  const recording = recordingDisk({ disk, lookAt, paths: pathModuleFor(inputs.platform), startedAt: now })
   const policy = mxcPolicy(reach, recording.disk, inputs)
   const proof = recording.proof()
   if (proof) kept.set(key, { policy, proof })

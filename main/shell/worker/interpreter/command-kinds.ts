@@ -3,7 +3,7 @@ import { getCommandNames, type WordNode } from 'just-bash'
 import type { ShellCommand } from '../../contracts.ts'
 import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
 import type { CommandKind, KindOf } from './rewrite.ts'
-import { literalOf, namesAny } from './syntax.ts'
+import { literalTextOf, mentionsAnyOf } from './syntax.ts'
 
 /** Commands that the interpreter runs before it looks at any list. */
 const BUILTINS = new Set(
@@ -26,7 +26,8 @@ const AS_IN_BASH = new Set(['alias', 'echo', 'false', 'history', 'printf', 'pwd'
 
 /** Binary data, and fractions, which the interpreter rounds differently. */
 const writesOtherwise = (args: readonly WordNode[]) =>
-  literalOf(args[0] ?? null) !== '-v' && args.some((arg) => /\\x[89a-f]|\\0?[23][0-7]{2}|%[-+ #0-9.*]*[aefg]/i.test(literalOf(arg) ?? ''))
+  literalTextOf(args[0] ?? null) !== '-v' &&
+  args.some((arg) => /\\x[89a-f]|\\0?[23][0-7]{2}|%[-+ #0-9.*]*[aefg]/i.test(literalTextOf(arg) ?? ''))
 
 /** Commands of the interpreter that work like the computer's programs as long as only these options are used. */
 const QUICK: Readonly<Record<string, RegExp>> = {
@@ -43,7 +44,8 @@ const QUICK: Readonly<Record<string, RegExp>> = {
 }
 
 export const isQuick = (name: string, args: readonly WordNode[]): boolean =>
-  Object.hasOwn(QUICK, name) && args.every((arg) => QUICK[name].test(literalOf(arg) ?? (arg.parts[0]?.type === 'DoubleQuoted' ? 'x' : '-')))
+  Object.hasOwn(QUICK, name) &&
+  args.every((arg) => QUICK[name].test(literalTextOf(arg) ?? (arg.parts[0]?.type === 'DoubleQuoted' ? 'x' : '-')))
 
 /** Commands that run others, which may be the app's. */
 export const RUNNERS = new Set(['bash', 'env', 'find', 'sh', 'timeout', 'xargs'])
@@ -57,9 +59,9 @@ export const namesOfApp = (commands: ReadonlyMap<string, ShellCommand>): string[
  * commands differ from the computer's programs without any error. So they are used only if there is no such program.
  */
 export function commandKinds(commands: ReadonlyMap<string, ShellCommand>, isHeld: boolean): KindOf {
-  const namesApps = namesAny(namesOfApp(commands))
+  const namesApps = mentionsAnyOf(namesOfApp(commands))
   const runsNoApp = (name: string, args: readonly WordNode[]) => {
-    const texts = args.map(literalOf)
+    const texts = args.map(literalTextOf)
     // A shell may be given a file to read. Only the interpreter reads it with the app's commands.
     return name === 'bash' || name === 'sh' ? /^-\w*[nx]/.test(texts[0] ?? '') : !texts.some((text) => text && namesApps(text))
   }

@@ -23,7 +23,7 @@ import {
   stageMark,
 } from './run-words.ts'
 import { spellXargs } from './spelling.ts'
-import { isPlain, literal, literalOf, visit, type WordPart } from './syntax.ts'
+import { isPlain, literal, literalTextOf, visit, type WordPart } from './syntax.ts'
 
 // The interpreter finds commands only by name, runs the stages of a pipeline one after another, and keeps everything that passes between
 // them in memory. So before it runs a script, each call of a program is rewritten as a call of one special command. Neighboring programs in
@@ -85,7 +85,10 @@ export function rewriteWithin(script: ScriptNode, kindOf: KindOf): ScriptNode {
   let mayLearnFunctions = false
   visit(script, (node) => {
     if (node['type'] === 'FunctionDef') functions.add(String(node['name']))
-    if (node['type'] === 'SimpleCommand' && ['source', '.', 'eval'].includes(literalOf((node as unknown as SimpleCommandNode).name) ?? ''))
+    if (
+      node['type'] === 'SimpleCommand' &&
+      ['source', '.', 'eval'].includes(literalTextOf((node as unknown as SimpleCommandNode).name) ?? '')
+    )
       mayLearnFunctions = true
   })
   return rewrite(script, { isUsed: false, isChecked: false, kindOf, functions, mayLearnFunctions })
@@ -119,14 +122,14 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
       return { command: rewriteMembers(command, { ...around, isInLoop, isUsed: isUsed || sendsElsewhere }) }
     }
     const given = rewriteMembers(command, around)
-    const isLoops = around.isInLoop && index === 0 && !takesInput(command) && literalOf(given.name) === APP_PROGRAM
+    const isLoops = around.isInLoop && index === 0 && !takesInput(command) && literalTextOf(given.name) === APP_PROGRAM
     const own = isLoops ? { ...given, redirections: [...given.redirections, NO_INPUT] } : given
-    const name = literalOf(own.name)
+    const name = literalTextOf(own.name)
     if (name === undefined) return { command: own, isFed, isUsed }
     if (around.functions.has(name)) return { command: own, name, kind: 'shell' }
     const kind = around.kindOf(name, own.args)
     // A device may be endless, and the interpreter's own commands first read everything.
-    const readsDevice = kind === 'filter' && own.args.some((arg) => literalOf(arg)?.startsWith('/dev/'))
+    const readsDevice = kind === 'filter' && own.args.some((arg) => literalTextOf(arg)?.startsWith('/dev/'))
     return { command: own, isFed, isUsed, name, kind: readsDevice ? 'program' : kind }
   })
   const made: CommandNode[] = []
@@ -190,7 +193,7 @@ function routeOf({ redirections }: SimpleCommandNode, isUsed: boolean, pipesStde
   const hasOneOutput = redirections.filter(sendsOutput).length === 1
   for (const redirection of redirections) {
     const { fd, operator, target } = redirection
-    const place = target.type === 'Word' ? literalOf(target) : undefined
+    const place = target.type === 'Word' ? literalTextOf(target) : undefined
     const sign = FILE_SIGNS[operator]
     const isFile = takesFiles && sign !== undefined && target.type === 'Word' && !redirection.fdVariable && !place?.startsWith('/dev/')
     if (fd === 2 && operator === '>' && place === '/dev/null') route.stderr = 'dropped'
@@ -298,7 +301,7 @@ function checkingTargets(command: CommandNode, around: Around): CommandNode {
     ['>', '>>', '>|', '&>', '&>>'].includes(operator) &&
     target.type === 'Word' &&
     isSteady(target) &&
-    !/^\/dev\/(?:fd\/|std|(?:full|null|tty|zero)$)/.test(literalOf(target) ?? '')
+    !/^\/dev\/(?:fd\/|std|(?:full|null|tty|zero)$)/.test(literalTextOf(target) ?? '')
       ? [target]
       : [],
   )
@@ -330,7 +333,7 @@ function single({ command, isFed, isUsed = false, kind, name }: StageNode, aroun
   if (name !== undefined && functions.has(name)) return command
   if (name === 'wait') return { ...command, name: literal(FG_COMMAND), args: [literal(CALLED_AS_WAIT), ...command.args] }
   if (name === 'eval') return { ...command, args: [quotedOutput(REWRITE_COMMAND, [lastStatus, ...command.args])] }
-  const isLookup = name === 'type' || (name === 'command' && /^-[vV]/.test(literalOf(command.args[0] ?? null) ?? ''))
+  const isLookup = name === 'type' || (name === 'command' && /^-[vV]/.test(literalTextOf(command.args[0] ?? null) ?? ''))
   if (isLookup) return after(LOOK_UP_COMMAND, command.args, command, around)
   if (name === 'source' || name === '.') return after(PREPARE_COMMAND, command.args.slice(0, 1), command, around)
   if (name !== undefined && kind !== 'program' && RUNNERS.has(name)) {

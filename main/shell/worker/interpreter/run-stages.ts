@@ -3,7 +3,7 @@ import type { ShellCommand, ShellCommandContext, ShellCommandResult } from '../.
 import { closeFiles, withRoute, type RouteFiles } from '../../launch/program-route.ts'
 import { whyNotOpened, type OpenFile } from '../../launch/redirected-files.ts'
 import { dropHandoff } from '../../launch/run-native.ts'
-import { stagesOf, type Stage } from './run-words.ts'
+import { pipelineStagesOf, type Stage } from './run-words.ts'
 
 type Answered = ShellCommandResult & { statuses: number[] }
 type FindCommand = (name: string, context: ShellCommandContext) => Promise<ShellCommand>
@@ -14,7 +14,7 @@ export async function runStages(
   context: ShellCommandContext,
   { find, openFile }: { find: FindCommand; openFile: OpenFile },
 ): Promise<Answered> {
-  const stages = stagesOf(args)
+  const stages = pipelineStagesOf(args)
   const commands = await Promise.all(stages.map(({ words: [name = ''] }) => find(name, context)))
   const ends: (() => Promise<ShellCommandResult>)[] = []
   let before: ShellCommandResult | undefined

@@ -40,7 +40,7 @@ export type Stage = { route: OutputRoute; variables: Record<string, string>; wor
 export const stageMark = ({ stderr, stdin = 'none', stdout }: OutputRoute, variableCount = 0) =>
   `${MARK}${stdout},${stderr},${stdin},${variableCount}`
 
-export function stagesOf(args: readonly string[]): Stage[] {
+export function pipelineStagesOf(args: readonly string[]): Stage[] {
   const stages: (Stage & { variableCount: number })[] = []
   for (const word of args) {
     const stage = stages.at(-1)

@@ -1,5 +1,5 @@
 import { parse, type CommandNode, type ScriptNode, type SimpleCommandNode, type StatementNode, type WordNode } from 'just-bash'
-import { literal, literalOf, visit, type WordPart } from './syntax.ts'
+import { literal, literalTextOf, visit, type WordPart } from './syntax.ts'
 
 // Rewrites what the interpreter silently reads differently from bash, so that the result is the same.
 
@@ -68,12 +68,12 @@ function splitRange(item: BraceItem): BraceItem[] {
 export function spellXargs(args: WordNode[]): WordNode[] {
   const options: WordNode[] = []
   let index = 0
-  for (; literalOf(args[index] ?? null)?.startsWith('-'); index++) {
-    const [, flags, value] = /^-([0rt]*[InPd])(.*)$/s.exec(literalOf(args[index]) ?? '') ?? []
+  for (; literalTextOf(args[index] ?? null)?.startsWith('-'); index++) {
+    const [, flags, value] = /^-([0rt]*[InPd])(.*)$/s.exec(literalTextOf(args[index]) ?? '') ?? []
     if (flags === undefined) options.push(args[index])
     else options.push(...flags.split('').map((flag) => literal(`-${flag}`)), value ? literal(value) : (args[++index] ?? literal('')))
   }
-  const has = (flag: RegExp) => options.some((option) => flag.test(literalOf(option) ?? ''))
+  const has = (flag: RegExp) => options.some((option) => flag.test(literalTextOf(option) ?? ''))
   const takesLines = has(/^-I$/) && !has(/^-[rt]*[0d]/)
   return [...(takesLines ? [literal('-d'), literal('\n')] : []), ...options, ...args.slice(index)]
 }

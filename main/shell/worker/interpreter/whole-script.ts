@@ -10,9 +10,9 @@ import {
 } from 'just-bash'
 import type { Layout, ShellCommand, ShellFileSystem } from '../../contracts.ts'
 import { isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
-import { canonicalIn, hostPathIn } from '../../paths/layout.ts'
+import { canonicalPathInChat, hostPathIn } from '../../paths/layout.ts'
 import { isQuick, namesOfApp, systemProgram } from './command-kinds.ts'
-import { literalOf, namesAny, visit, type WordPart } from './syntax.ts'
+import { literalTextOf, mentionsAnyOf, visit, type WordPart } from './syntax.ts'
 
 // Only bash supports all of bash's language. So scripts that don't need the app run as a whole in the computer's own bash, inside one
 // sandbox. The interpreter runs all others, and those that are too short to be worth a process.
@@ -35,7 +35,7 @@ export async function ownBashFor(text: string, { commands, cwd, env, fs, layout 
   // The bash of macOS is too old for what agents write.
   const bash = process.platform === 'linux' ? systemProgram('bash') : undefined
   if (!bash || Buffer.byteLength(text) > MAX_SCRIPT_BYTES) return undefined
-  const namesApp = namesAny([...namesOfApp(commands), ...TOLD_BY_NAME])
+  const namesApp = mentionsAnyOf([...namesOfApp(commands), ...TOLD_BY_NAME])
   const asksApp = (script: string) => namesApp(script) || RUNS_PYTHON_FILE.test(script)
   if (asksApp(text)) return undefined
   let script: ScriptNode
@@ -102,7 +102,7 @@ function mayLeadToClosed(
   const { closed } = walkBounds(layout)
   return words.some(({ isWhole, text }) => {
     const named = hostPathIn(layout, placeOf(text))
-    const place = canonicalIn(layout, named) ?? named
+    const place = canonicalPathInChat(layout, named) ?? named
     // In most scripts, a single slash doesn't stand for the root folder.
     if (place === '/' && !STARTS_AT_ROOT.test(script)) return false
     const start = isWhole || text.endsWith('/') ? `${place}/`.replace('//', '/') : place
@@ -124,7 +124,7 @@ function callsSystemProgram(script: ScriptNode, commands: ReadonlyMap<string, Sh
   let isFound = false
   visit(script, (node) => {
     if (node['type'] !== 'SimpleCommand') return
-    const name = literalOf((node as unknown as SimpleCommandNode).name)
+    const name = literalTextOf((node as unknown as SimpleCommandNode).name)
     isFound ||= name !== undefined && commands.get(name)?.program === 'system'
   })
   return isFound
@@ -138,12 +138,12 @@ function scriptsReadBy(script: ScriptNode): (string | undefined)[] {
   visit(script, (node) => {
     if (node['type'] !== 'SimpleCommand') return
     const { args, name } = node as unknown as SimpleCommandNode
-    const command = literalOf(name)
+    const command = literalTextOf(name)
     if (command?.includes('/')) files.push(command)
     if (!command || !READERS.has(command)) return
-    const file = args.find((arg) => !literalOf(arg)?.startsWith('-'))
-    const hasText = args.some((arg) => /^-\w*c$/.test(literalOf(arg) ?? ''))
-    if (file && !hasText) files.push(literalOf(file))
+    const file = args.find((arg) => !literalTextOf(arg)?.startsWith('-'))
+    const hasText = args.some((arg) => /^-\w*c$/.test(literalTextOf(arg) ?? ''))
+    if (file && !hasText) files.push(literalTextOf(file))
   })
   return files
 }
@@ -163,7 +163,7 @@ function isQuickOne({ commands: [command, ...more], negated }: PipelineNode): bo
   if (command?.type !== 'SimpleCommand' || more.length > 0 || negated) return false
   const { args, assignments, name, redirections } = command
   const isPlain = args.every(({ parts }) => parts.every((part) => SHORT_WORDS.has(part.type) && !('operation' in part && part.operation)))
-  return isPlain && assignments.length + redirections.length === 0 && isQuick(literalOf(name) ?? '', args)
+  return isPlain && assignments.length + redirections.length === 0 && isQuick(literalTextOf(name) ?? '', args)
 }
 
 /** The text of a word up to the first part that is only known while the script runs. */

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { fileWithin } from './interface-files.ts'
-import { createOrigin, rangeOf } from './origin.ts'
+import { createOrigin, requestedRange } from './origin.ts'
 
 test.each([
   [undefined, undefined],
@@ -18,7 +18,7 @@ test.each([
   ['bytes=4-2', undefined],
   ['bytes=0-1,4-5', undefined],
   ['bytes=-', undefined],
-])('of ten bytes, the range %s is %o', (header, range) => expect(rangeOf(header, 10)).toEqual(range))
+])('of ten bytes, the range %s is %o', (header, range) => expect(requestedRange(header, 10)).toEqual(range))
 
 test('content that is not as long as it was said to be spoils no answer after it', async () => {
   const room = createOrigin(() => '', silentLogger)

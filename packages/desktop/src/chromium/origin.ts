@@ -84,7 +84,7 @@ async function send(answer: OriginAnswer, request: IncomingMessage, response: Se
 
 async function sendRange(answer: RangedAnswer, { method, headers }: IncomingMessage, response: ServerResponse) {
   try {
-    const range = rangeOf(headers.range, answer.size)
+    const range = requestedRange(headers.range, answer.size)
     if (range === 'outside') return void response.writeHead(416, { 'content-range': `bytes */${answer.size}` }).end()
     const { start, end: last } = range ?? { start: 0, end: answer.size }
     const isPlayer = /^(?:audio|video)$/.test(String(headers['sec-fetch-dest']))
@@ -123,7 +123,7 @@ async function* exactly(length: number, body: AsyncIterable<Uint8Array>): AsyncG
 const toStream = (body: AsyncIterable<Uint8Array>) => (body instanceof Readable ? body : Readable.from(body, { objectMode: false }))
 
 /** Returns the first range that a page asks for, or undefined for the whole content and for headers that can't be understood. */
-export function rangeOf(header: string | undefined, size: number): { start: number; end: number } | 'outside' | undefined {
+export function requestedRange(header: string | undefined, size: number): { start: number; end: number } | 'outside' | undefined {
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header?.trim() ?? '') ?? []
   if (first === undefined || (!first && !last)) return undefined
   if (!first) return Number(last) && size ? { start: Math.max(0, size - Number(last)), end: size } : 'outside'

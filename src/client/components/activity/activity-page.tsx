@@ -7,7 +7,7 @@ import { Button } from '../ui/button.tsx'
 import { Tabs, TabsList, TabsTrigger } from '../ui/tabs.tsx'
 import { useRowOfScreen } from '../window/row-slots.ts'
 import { ActivityList } from './list/activity-list.tsx'
-import { focusRow } from './list/entry-row.tsx'
+import { focusActivityRow } from './list/entry-row.tsx'
 import { ClearActivityDialog } from './clearing/clear-activity-dialog.tsx'
 import { OwnDetails } from './details/own-details.tsx'
 import { TurnDetails } from './details/turn-details.tsx'
@@ -76,7 +76,7 @@ export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
   const body = useRef<HTMLDivElement>(null)
   const closeDetails = () => {
     // Give the keyboard back to the row.
-    focusRow(body.current)
+    focusActivityRow(body.current)
     onSearch({ item: undefined })
   }
   const menuOf = useRowMenuItems(onSearch)

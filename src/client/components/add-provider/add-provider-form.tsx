@@ -12,7 +12,7 @@ import { EMPTY_FORM } from './add-provider-reducer.ts'
 import { ConnectionFields } from './connection-fields.tsx'
 import { LabeledField, ProviderLinks } from './labeled-field.tsx'
 import { OpenRouterWay } from './openrouter-way.tsx'
-import { ADDABLE_PROVIDERS, connectionOf, startOf } from './save-provider.ts'
+import { ADDABLE_PROVIDERS, connectionFromForm, startOf } from './save-provider.ts'
 import { useConnectionForm } from './use-connection-form.ts'
 import { WorkingButton } from '../working-button.tsx'
 import { WordsWithCommands } from './words-with-commands.tsx'
@@ -50,7 +50,7 @@ export function AddProviderForm({
   const { selectedProviderType: type } = state
   const metadata = type && getProviderMetadata(type)
   const whyNoKeys = metadata?.requiresAPIKey ? keyring.data : undefined
-  const maySkipCheck = state.allowBypass && type !== undefined && !lacksKey(connectionOf(type, state).config)
+  const maySkipCheck = state.allowBypass && type !== undefined && !lacksKey(connectionFromForm(type, state).config)
 
   const choose = (chosen: string) => {
     const providerType = AIProviderTypeSchema.parse(chosen)
@@ -61,7 +61,7 @@ export function AddProviderForm({
 
   const add = async (skipValidation: boolean) => {
     if (!type) return
-    const { config, shownURL } = connectionOf(type, state)
+    const { config, shownURL } = connectionFromForm(type, state)
     const saved = await save(shownURL, () => rpcClient.providerConfig.add.call({ config, skipValidation }))
     if (!saved) return
     dispatch({ type: 'SET_API_KEY', value: '' })

@@ -2,7 +2,7 @@ import { AI_GATEWAY_API_KEY_NOT_NEEDED } from '@tesselwick/ai-gateway/lib/provid
 import { expect, test } from 'vitest'
 import { addProviderReducer, EMPTY_FORM } from './add-provider-reducer.ts'
 import { fixURL } from './fix-url.ts'
-import { ADDABLE_PROVIDERS, connectionOf, startOf } from './save-provider.ts'
+import { ADDABLE_PROVIDERS, connectionFromForm, startOf } from './save-provider.ts'
 
 test.each([
   ['   ', ''],
@@ -23,8 +23,8 @@ test.each([
 
 test('a connection carries only what differs from its kind, and no key where none is taken', () => {
   const typed = { apiKey: ' sk-\r\n1\u200B ', baseURL: 'api.openai.com/', displayName: ' ' }
-  expect(connectionOf('openai', typed)).toEqual({ config: { type: 'openai', apiKey: 'sk-1' }, shownURL: 'https://api.openai.com' })
-  expect(connectionOf('ollama', { apiKey: 'sk-1', baseURL: 'localhost:9', displayName: 'Den' }).config).toEqual({
+  expect(connectionFromForm('openai', typed)).toEqual({ config: { type: 'openai', apiKey: 'sk-1' }, shownURL: 'https://api.openai.com' })
+  expect(connectionFromForm('ollama', { apiKey: 'sk-1', baseURL: 'localhost:9', displayName: 'Den' }).config).toEqual({
     type: 'ollama',
     apiKey: AI_GATEWAY_API_KEY_NOT_NEEDED,
     baseURL: 'http://localhost:9',

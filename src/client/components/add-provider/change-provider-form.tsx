@@ -6,7 +6,7 @@ import { Spinner } from '../ui/spinner.tsx'
 import { EMPTY_FORM } from './add-provider-reducer.ts'
 import { ConnectionFields } from './connection-fields.tsx'
 import { ProviderLinks } from './labeled-field.tsx'
-import { changeOf } from './save-provider.ts'
+import { connectionChangeOf } from './save-provider.ts'
 import { useConnectionForm } from './use-connection-form.ts'
 
 type ChangeProviderFormProps = {
@@ -30,7 +30,7 @@ export function ChangeProviderForm({ config, onAsk, onCancel, onSaved }: ChangeP
   const { fieldsProps, formProps, isSaving, save, state } = useConnectionForm(start, !requiresAPIKey)
 
   const change = async (skipValidation: boolean) => {
-    const { change: changed, shownURL } = changeOf(config, state)
+    const { change: changed, shownURL } = connectionChangeOf(config, state)
     const isChange = Object.keys(changed).length > 0
     onAsk()
     const isSaved = await save(shownURL, async () => {

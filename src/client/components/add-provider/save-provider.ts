@@ -27,7 +27,7 @@ export function startOf(type: AIProviderType, providers: readonly { type: AIProv
 const NOT_OF_KEYS = /[\s\u200B-\u200F\u2060]+/g
 
 /** The connection that the form describes, with the base address as its field should show it. */
-export function connectionOf(
+export function connectionFromForm(
   type: AIProviderType,
   { apiKey, baseURL, displayName }: Pick<AddProviderState, 'apiKey' | 'baseURL' | 'displayName'>,
 ): { config: NewAIProviderConfig; shownURL: string } {
@@ -44,11 +44,11 @@ export function connectionOf(
 }
 
 /** Only the properties that the form changes, because a new key or address is checked with the provider. */
-export function changeOf(
+export function connectionChangeOf(
   { baseURL, displayName, type }: Pick<NewAIProviderConfig, 'baseURL' | 'displayName' | 'type'>,
   state: Pick<AddProviderState, 'apiKey' | 'baseURL' | 'displayName'>,
 ): { change: Partial<Omit<NewAIProviderConfig, 'type'>>; shownURL: string } {
-  const { config, shownURL } = connectionOf(type, state)
+  const { config, shownURL } = connectionFromForm(type, state)
   const name = displayName ?? getProviderMetadata(type).name
   const change = {
     ...(getProviderMetadata(type).requiresAPIKey && config.apiKey && { apiKey: config.apiKey }),

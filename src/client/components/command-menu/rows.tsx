@@ -12,7 +12,7 @@ import type { SettingsTab } from '../../lib/settings-tabs.ts'
 import { siteFromWords } from '../../lib/site-from-words.ts'
 import { whenDrawn } from '../late.tsx'
 import { Favicon } from '../links/site-icon.tsx'
-import { dotOf } from '../window/chat-list/row/row-marks.tsx'
+import { chatDotOf } from '../window/chat-list/row/row-marks.tsx'
 import { RowProject } from '../window/projects/late-projects.ts'
 import type { Place } from '../window/tab-model/places.ts'
 import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
@@ -146,7 +146,7 @@ const pageFields = ({ title, url }: MenuPage) => (title ? [title, bareAddress(ur
 const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
 
 function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openScreen }: Pick<MenuActions, 'openScreen'>): CommandMenuItem {
-  const mark = dotOf(chat, 'one')
+  const mark = chatDotOf(chat, 'one')
   return {
     type: 'item',
     id: `chat:${chat.id}`,

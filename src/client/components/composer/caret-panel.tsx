@@ -7,7 +7,7 @@ import { usePortalContainer } from '../../hooks/use-portal-container.ts'
 import { floatingPanel } from '../ui/primitive.tsx'
 
 /** An anchor at a position in the text. It is measured each time, so that a panel follows while the box scrolls or grows. */
-export const placeAt = (view: EditorView, position: number): VirtualElement => ({
+export const anchorAtPosition = (view: EditorView, position: number): VirtualElement => ({
   contextElement: view.dom,
   getBoundingClientRect() {
     if (view.isDestroyed || position > view.state.doc.content.size) return new DOMRect()

@@ -19,12 +19,12 @@ export function contentOf({ attached = [], context = [], words }: Draft, isInTab
 /** What a draft stores of a composer's content. */
 export const fieldsOf = ({ context }: Draft, { items, prompt }: DraftContent, isInTab = inNoTab): Partial<Draft> => ({
   words: prompt,
-  attached: pathsOf(items),
+  attached: attachedPathsOf(items),
   ...(context?.some(isPath) && { context: context.filter((item) => !isPath(item) || isInTab(item.path)) }),
 })
 const isPath = (item: DraftContext): item is DraftPath => 'path' in item
 
-export function pathsOf(items: readonly AttachedItem[]): DraftPath[] {
+export function attachedPathsOf(items: readonly AttachedItem[]): DraftPath[] {
   return items.flatMap((item): DraftPath[] => {
     const path = pathOf(item)
     return path === undefined ? [] : [{ kind: item.type, path }]
@@ -33,7 +33,7 @@ export function pathsOf(items: readonly AttachedItem[]): DraftPath[] {
 
 /** Ignores space around the text, which a draft's file may lose. */
 export const isSame = (one: DraftContent, other: DraftContent) =>
-  one.prompt.trim() === other.prompt.trim() && JSON.stringify(pathsOf(one.items)) === JSON.stringify(pathsOf(other.items))
+  one.prompt.trim() === other.prompt.trim() && JSON.stringify(attachedPathsOf(one.items)) === JSON.stringify(attachedPathsOf(other.items))
 
 /** Whether another window has changed a draft's text since this composer last agreed with it. */
 export const isWrittenElsewhere = ({ words }: Draft, agreed: DraftContent | undefined): boolean =>

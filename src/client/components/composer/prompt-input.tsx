@@ -9,7 +9,7 @@ import type { Submit } from '../transcript/contexts.ts'
 import { buttonVariants } from '../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
 import { ToolbarTooltip } from '../ui/toolbar-tooltip.tsx'
-import { pathOf, submitOf, type AttachedItem, type ItemsChange } from './attachments/attached-item.ts'
+import { pathOf, submissionOf, type AttachedItem, type ItemsChange } from './attachments/attached-item.ts'
 import type { LooseFile } from './attachments/draft-folder.ts'
 import { useAttach } from './attachments/use-attach.ts'
 import { BarButton, pressProps } from './bar-button.tsx'
@@ -139,7 +139,7 @@ export function PromptInput(props: PromptInputProps) {
     if (isEmpty(box.shown()) || props.isLoading) return
     if (props.validateSubmission?.(box.snapshot()) === false) return
     if (modelURI === undefined) return setRefused((count) => count + 1)
-    box.send((content) => onSubmit(submitOf(content.prompt, content.items, modelURI)))
+    box.send((content) => onSubmit(submissionOf(content.prompt, content.items, modelURI)))
   }
   const send = take?.send ?? sendNow
   const landDictated = (words: string) => {

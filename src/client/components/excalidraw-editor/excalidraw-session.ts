@@ -8,7 +8,7 @@ import { sameElement, sceneVersion, type ImageFile, type SceneElement } from './
 import { mergeScene } from './scene/merge.ts'
 import { byId, type Scene } from './scene/read.ts'
 import { changedSettings, settingsOf, type SceneSettings } from './scene/settings.ts'
-import { isSaved, unsavedOf, withUnsaved, type UnsavedDrawing } from './scene/unsaved.ts'
+import { isSaved, unsavedDrawingOf, withUnsaved, type UnsavedDrawing } from './scene/unsaved.ts'
 import { sceneText, type DrawnScene } from './scene/write.ts'
 import { SAVE_AGAIN_MS } from '../../../shared/save-pace.ts'
 
@@ -100,8 +100,8 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     if (!isDestroyed) retry = setTimeout(again, ms)
   }
 
-  const keep = () => keeper?.keep(() => ({ baseVersion: disk.version, edits: drawn && unsavedOf(disk.scene, drawn) }))
-  const isAllSaved = () => !drawn || isSaved(unsavedOf(disk.scene, drawn))
+  const keep = () => keeper?.keep(() => ({ baseVersion: disk.version, edits: drawn && unsavedDrawingOf(disk.scene, drawn) }))
+  const isAllSaved = () => !drawn || isSaved(unsavedDrawingOf(disk.scene, drawn))
 
   async function save() {
     const before = disk.scene
@@ -234,7 +234,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
       if (isChosen) writer.forgetSaves()
       return queue.pull(pull)
     },
-    lacks: (left) => drawn !== undefined && !isSaved(unsavedOf(disk.scene, withUnsaved(drawn, left))),
+    lacks: (left) => drawn !== undefined && !isSaved(unsavedDrawingOf(disk.scene, withUnsaved(drawn, left))),
     putBack(left) {
       if (!drawn) return
       const { elements, settings } = withUnsaved(drawn, left)

@@ -8,7 +8,7 @@ import type { FileSystemProps, ListingColumn, ListingEntry, ListingHeader } from
 import { FileSystem } from '../file-system/file-system.tsx'
 import { showInFileManager } from '../folder-trail/show-in-folder.ts'
 import { ContextMenu, ContextMenuTrigger } from '../ui/context-menu.tsx'
-import { reasonOf } from './actions/failures.ts'
+import { reasonForPerson } from './actions/failures.ts'
 import { ComputerDrives } from './computer-drives.tsx'
 import type { ComputerPageProps } from './contracts.ts'
 import { NotPermitted, refusalLine } from './folders/refused-folder.tsx'
@@ -94,7 +94,9 @@ export function ComputerPage(props: ComputerPageProps) {
         columnWidth={columnWidth}
         dropTargetPath={drops.dropTargetPath}
         emptyState={
-          error && !folder ? { title: 'Couldn’t open this folder', description: reasonOf(error) ?? 'Try again in a moment.' } : undefined
+          error && !folder
+            ? { title: 'Couldn’t open this folder', description: reasonForPerson(error) ?? 'Try again in a moment.' }
+            : undefined
         }
         group={look.group}
         hostPathOfItem={filesPage.hostPathOf}

@@ -3,7 +3,7 @@ import { isAuto } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { Check } from 'lucide-react'
 import { useState } from 'react'
 import { cn } from '../../lib/cn.ts'
-import { firstOf, longListGroups } from '../../lib/model-lists/main-model.ts'
+import { firstModels, longListGroups } from '../../lib/model-lists/main-model.ts'
 import { EmptyMessage, RetryButton } from '../model-picker/list/empty-messages.tsx'
 import { Command, CommandGroup, CommandInput, CommandItem, CommandList } from '../ui/command.tsx'
 import { Spinner } from '../ui/spinner.tsx'
@@ -49,7 +49,7 @@ export function MainModelList({ choice, className }: MainModelListProps) {
       {isLong && <CommandInput onValueChange={setQuery} placeholder="Search models" value={query} />}
       <CommandList className="max-h-none min-h-0 flex-1" isFieldless={!isLong} label="Models">
         {!query.trim() && <CurrentModel choice={choice} />}
-        {firstOf(groups, MOST_DRAWN).map(({ label, models: own }) => (
+        {firstModels(groups, MOST_DRAWN).map(({ label, models: own }) => (
           <CommandGroup heading={label && <ModelGroupLabel>{label}</ModelGroupLabel>} key={label}>
             {own.map((model) => (
               <Row choice={choice} key={model.uri} model={model} />

@@ -4,7 +4,7 @@ import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useGesturesFor } from '../../hooks/open-files/use-gestures-for.ts'
 import { useElement } from '../../hooks/use-element.ts'
-import { scrollerOf } from '../../hooks/use-near-viewport.ts'
+import { scrollingAncestorOf } from '../../hooks/use-near-viewport.ts'
 import { registerCaret, takeCaret } from '../../lib/live-files/moved-files.ts'
 import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
 import type { ReadText } from '../../lib/live-files/text-files.ts'
@@ -121,7 +121,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
   usePullOnDiskChange(hostPath, session)
 
   const props = live && { ...live, frontMatter: frontMatter.text, frontMatterRevision: frontMatter.revision }
-  const scroller = root && scrollerOf(root)
+  const scroller = root && scrollingAncestorOf(root)
   return (
     <div className="relative flex min-h-full flex-col">
       <div className="sticky top-0 z-10">{session && <LeftText hostPath={hostPath} session={session} />}</div>

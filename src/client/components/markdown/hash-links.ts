@@ -1,6 +1,6 @@
 import { useContext, type MouseEvent } from 'react'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
-import { scrollerOf } from '../../hooks/use-near-viewport.ts'
+import { scrollingAncestorOf } from '../../hooks/use-near-viewport.ts'
 import { useReleaseAutoScroll } from '../document-viewers/code/transcript-scroll.ts'
 import { focusQuietly } from '../window/keyboard-home/focus-quietly.ts'
 
@@ -14,7 +14,7 @@ export function useHashLinkScroll(): (event: MouseEvent<HTMLAnchorElement>) => v
     const fragment = link.getAttribute('href')
     if (!fragment?.startsWith('#')) return
     // Search the link's own text first, because several replies in a transcript may use the same footnote numbers.
-    const places = [link.closest('[data-prose]'), scrollerOf(link) ?? document]
+    const places = [link.closest('[data-prose]'), scrollingAncestorOf(link) ?? document]
     const target = places.reduce<Element | undefined>(
       (found, place) => found ?? (place ? findFragmentTarget(place, fragment) : undefined),
       undefined,
@@ -24,7 +24,7 @@ export function useHashLinkScroll(): (event: MouseEvent<HTMLAnchorElement>) => v
     moveKeyboard(target)
     releaseAutoScroll()
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
-    const scroller = scrollerOf(target)
+    const scroller = scrollingAncestorOf(target)
     if (!scroller) return target.scrollIntoView({ behavior, block: 'start' })
     // Boxes are measured on the screen, offsets count in the zoomed layout's own pixels.
     const distance = (target.getBoundingClientRect().top - scroller.getBoundingClientRect().top) / zoom

@@ -7,7 +7,7 @@ const MAX_LENGTH = 20_000
 const LONGEST_WORD = 500
 
 /** The readable text in a call's input or output, for when its card can't be rendered. */
-export function wordsIn(value: unknown): string {
+export function readableTextIn(value: unknown): string {
   const words: string[] = []
   const waiting = [value]
   for (let length = 0; waiting.length && length < MAX_LENGTH;) {
@@ -25,7 +25,7 @@ export function wordsIn(value: unknown): string {
 export function rowWords(row: TurnRow): string {
   if (row.kind === 'text') return row.part.text
   if (row.kind === 'activity') return row.steps.map(stepLine).join('\n')
-  if (row.kind === 'ask') return wordsIn([row.part.input, row.part.output])
+  if (row.kind === 'ask') return readableTextIn([row.part.input, row.part.output])
   return rowLabelOf(row)
 }
 

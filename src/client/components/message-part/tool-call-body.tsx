@@ -8,9 +8,9 @@ import {
   useTranscriptServices,
 } from '../transcript/contexts.ts'
 import { DrawnOrPlain } from '../drawn-or-plain.tsx'
-import { outputOf } from './cards/call-fields.ts'
+import { toolOutputOf } from './cards/call-fields.ts'
 import { ToolCardOf } from './cards/tool-card-of.tsx'
-import { wordsIn } from './plain-words.ts'
+import { readableTextIn } from './plain-words.ts'
 
 /** The content of an open step for a call. If its card can't be rendered, shows the call's text. */
 export function ToolCallBody(props: ToolCardProps) {
@@ -20,7 +20,7 @@ export function ToolCallBody(props: ToolCardProps) {
   const isActive = isUnderWay(part)
   return (
     <ToolCallSessionProvider backgroundProcess={process} isRunning={isActive} isStreaming={isActive}>
-      <DrawnOrPlain text={() => wordsIn([part.input, part.output, part.errorText])} version={part.state}>
+      <DrawnOrPlain text={() => readableTextIn([part.input, part.output, part.errorText])} version={part.state}>
         <ToolCardOf onRetry={onRetry} {...props} />
       </DrawnOrPlain>
     </ToolCallSessionProvider>
@@ -30,7 +30,7 @@ export function ToolCallBody(props: ToolCardProps) {
 /** The background process that a command has started, while it is running. */
 function useRunningBackgroundProcess(part: ToolCardProps['part']): RunningProcess | undefined {
   const { runningProcesses } = useTranscriptServices()
-  const processId = part.type === 'tool-bash' ? outputOf('bash', part)?.processId : undefined
+  const processId = part.type === 'tool-bash' ? toolOutputOf('bash', part)?.processId : undefined
   if (!processId) return undefined
   const { sessionId } = part.metadata
   return runningProcesses?.find((process) => process.id === processId && (!process.sessionId || process.sessionId === sessionId))

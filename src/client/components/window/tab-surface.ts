@@ -87,7 +87,7 @@ export function useTabSurface<Fact extends SurfaceFact>(fact: Fact, value: Surfa
 }
 
 /** What a message should say about a screen. Undefined if the tab's address says everything. */
-export function toldOf({ view }: TabSurface): ViewContext | undefined {
+export function viewContextOf({ view }: TabSurface): ViewContext | undefined {
   if (view?.task) return { screen: 'task', task: view.task }
   return view?.tasks ? { screen: 'tasks', tasks: Array.from(view.tasks) } : view?.told
 }

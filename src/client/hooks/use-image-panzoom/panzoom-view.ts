@@ -33,7 +33,7 @@ export function zoomedAt({ box, point, scale, view }: { box: PanzoomBox; point: 
   return { scale: held, x: point.x - ratio * (point.x - view.x), y: point.y - ratio * (point.y - view.y) }
 }
 
-export const movedBy = (view: PanzoomView, by: Point): PanzoomView => ({ ...view, x: view.x + by.x, y: view.y + by.y })
+export const pannedBy = (view: PanzoomView, by: Point): PanzoomView => ({ ...view, x: view.x + by.x, y: view.y + by.y })
 
 /**
  * Keeps a view within its pane. The picture always covers the area that it has when fitted. So zooming in never moves the part under the

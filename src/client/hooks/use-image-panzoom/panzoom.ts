@@ -3,7 +3,7 @@ import {
   boxOf,
   FITTED,
   isZoomedIn,
-  movedBy,
+  pannedBy,
   settleView,
   stepScale,
   ZOOMED_IN_THRESHOLD,
@@ -124,7 +124,7 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
     wheelFrame = 0
     wheeled = { pan: { x: 0, y: 0 } }
     const appZoom = zoomOf(pane)
-    let next = settleView(movedBy(view, { x: -pan.x / appZoom, y: -pan.y / appZoom }), box)
+    let next = settleView(pannedBy(view, { x: -pan.x / appZoom, y: -pan.y / appZoom }), box)
     if (zoom) {
       const scale = next.scale * Math.exp(-zoom.delta * WHEEL_ZOOM_SENSITIVITY)
       next = zoomedAt({ box, point: inPane(zoom.at), scale, view: next })
@@ -179,10 +179,10 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
       const { distance, middle } = spanOf(touches)
       const [start, now] = [inPane(pinch.middle), inPane(middle)]
       const zoomed = zoomedAt({ box, point: start, scale: (pinch.from.scale * distance) / pinch.distance, view: pinch.from })
-      show(movedBy(zoomed, { x: now.x - start.x, y: now.y - start.y }), { isMoving: true })
+      show(pannedBy(zoomed, { x: now.x - start.x, y: now.y - start.y }), { isMoving: true })
     } else if (drag && press?.hasMoved) {
       const now = inPane(at)
-      show(movedBy(drag.from, { x: now.x - drag.start.x, y: now.y - drag.start.y }), { isMoving: true })
+      show(pannedBy(drag.from, { x: now.x - drag.start.x, y: now.y - drag.start.y }), { isMoving: true })
     }
   }
 
@@ -201,7 +201,7 @@ export function createPanzoom({ onShow, onView, pane, picture }: PanzoomSetup): 
     if (arrow) {
       // While the whole picture is visible, the arrow keys belong to the elements around it.
       if (event.shiftKey || !isZoomedIn(view)) return
-      show(movedBy(view, { x: -arrow.x * ARROW_STEP, y: -arrow.y * ARROW_STEP }), { transition: ARROW_TRANSITION })
+      show(pannedBy(view, { x: -arrow.x * ARROW_STEP, y: -arrow.y * ARROW_STEP }), { transition: ARROW_TRANSITION })
     } else if (event.key === '+' || event.key === '=') step('in')
     else if (event.key === '-') step('out')
     else if (event.key === '0') show(FITTED, { transition: ANIMATED_TRANSITION })

@@ -2,7 +2,7 @@ import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import { describe, expect, test } from 'vitest'
 import { changedCells } from './changed-cells.ts'
 import { applyEdit, type CellChange, noNotes, replayEdits, type TableEdit } from './edits.ts'
-import { stillOwn, undoOf } from './undo-of.ts'
+import { withoutOthersChanges, undoOf } from './undo-of.ts'
 import { lastLineOf, lineOf, parseCsv, recordKey, widthOf } from './parse-csv.ts'
 import { parseAfter } from './parse-after.ts'
 import { applySplices, spliceAddColumn, spliceCell, spliceDeleteRows, spliceInsertRow } from './splices.ts'
@@ -251,8 +251,8 @@ test('an undo leaves alone what somebody else wrote since', () => {
   const before = read('h,i\n1,2\n')
   const after = read('h,i\nx,2\n')
   const undo = undoOf(set(cell(before.text, 1, 0, 'x')), before, after)
-  expect(stillOwn(read('h,i\ny,2\n'), undo)).toEqual(set())
-  expect(stillOwn(read('h,i\nx,9\n'), undo)).toEqual(undo)
+  expect(withoutOthersChanges(read('h,i\ny,2\n'), undo)).toEqual(set())
+  expect(withoutOthersChanges(read('h,i\nx,9\n'), undo)).toEqual(undo)
 })
 
 test('a later version reads the same whether from its beginning or from where it differs', () => {

@@ -46,7 +46,7 @@ export function undoOf(edit: TableEdit, before: ParsedCsv, after: ParsedCsv): Ta
 }
 
 /** Leaves out of an undo what would overwrite other people's changes since. */
-export function stillOwn(doc: ParsedCsv, edit: TableEdit): TableEdit {
+export function withoutOthersChanges(doc: ParsedCsv, edit: TableEdit): TableEdit {
   if (edit.kind !== 'cells') return edit
   const cells = edit.cells.filter(({ before, column, ref }) => {
     const found = locate(doc, ref)

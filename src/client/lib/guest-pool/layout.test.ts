@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { budgetOf, frontmost, parkedSize, parkedStyles, shownStyles, type SlotClaim } from './layout.ts'
+import { largestDrawableSize, frontmostClaim, parkedSize, parkedStyles, shownStyles, type SlotClaim } from './layout.ts'
 
 const claim = (given: Partial<SlotClaim> = {}): SlotClaim => ({
   layer: 0,
@@ -14,8 +14,8 @@ test('the highest place shows a page, and of two on one layer the later one', ()
     ['look', claim({ layer: 1 })],
     ['later', claim({ since: 2 })],
   ]
-  const without = (name: string) => frontmost(claims.filter(([owner]) => owner !== name))?.[0]
-  expect([frontmost(claims)?.[0], without('look'), frontmost([])]).toEqual(['look', 'later', undefined])
+  const without = (name: string) => frontmostClaim(claims.filter(([owner]) => owner !== name))?.[0]
+  expect([frontmostClaim(claims)?.[0], without('look'), frontmostClaim([])]).toEqual(['look', 'later', undefined])
 })
 
 test.each([
@@ -34,7 +34,7 @@ test('a page with a size of its own stands in the middle, and shrinks to what it
 
 test('a page out of sight is shrunk into the window, and no larger than that can draw', () => {
   const window = { width: 800, height: 600 }
-  const budget = budgetOf(window)
+  const budget = largestDrawableSize(window)
   expect([parkedSize({ width: 9000, height: 600 }, budget), parkedSize(undefined, budget)]).toEqual([
     { width: 2000, height: 600 },
     { width: 1280, height: 800 },

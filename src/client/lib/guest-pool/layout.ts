@@ -27,7 +27,7 @@ const TOPMOST = '2147483647'
 
 const px = (value: number) => `${value}px`
 
-export function frontmost<Owner>(claims: Iterable<[Owner, SlotClaim]>): [Owner, SlotClaim] | undefined {
+export function frontmostClaim<Owner>(claims: Iterable<[Owner, SlotClaim]>): [Owner, SlotClaim] | undefined {
   let winner: [Owner, SlotClaim] | undefined
   for (const one of claims) {
     const [, { layer, since }] = one
@@ -69,7 +69,7 @@ export function shownStyles({ bounds, bottomRadius = '0px', layer, renderedSize 
 const SMALLEST_SCALE = 0.4
 
 /** Returns the largest size at which a window can draw a page. */
-export const budgetOf = ({ width, height }: SurfaceSize): SurfaceSize => ({
+export const largestDrawableSize = ({ width, height }: SurfaceSize): SurfaceSize => ({
   width: Math.floor(width / SMALLEST_SCALE),
   height: Math.floor(height / SMALLEST_SCALE),
 })

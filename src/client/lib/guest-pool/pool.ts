@@ -7,7 +7,7 @@ import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } fr
 import { isPersonWriting } from '../../components/window/keyboard-home/person-writes.ts'
 import { captureException } from '../exception-capture/capture.ts'
 import { createGuestHandle, type GuestHandle } from './guest-handle.ts'
-import { budgetOf, frontmost, parkedSize, parkedStyles, shownStyles, type PageStyles, type SlotClaim } from './layout.ts'
+import { largestDrawableSize, frontmostClaim, parkedSize, parkedStyles, shownStyles, type PageStyles, type SlotClaim } from './layout.ts'
 import { createPageFrame, dropSparePage, prepareSparePage, takeSparePage, type HoldSpare, type PageFrame } from './spare-page.ts'
 
 /** The pool's calls to the main process. Nobody waits for them. */
@@ -58,7 +58,7 @@ const changes = createPublisher<{ attached: null; state: BrowserTargetId }>((err
 export const provideGuestPool = (given: PoolServices): void => void (services = given)
 
 /** Returns the largest size at which the window can draw a page. */
-export const rasterBudget = (): SurfaceSize => budgetOf(windowSize())
+export const rasterBudget = (): SurfaceSize => largestDrawableSize(windowSize())
 const windowSize = () => ({ width: innerWidth, height: innerHeight })
 
 /** The pages that can be controlled. */
@@ -154,7 +154,7 @@ export function releaseGuest(targetId: BrowserTargetId, owner: object): void {
 function placeGuest(targetId: BrowserTargetId): void {
   const pooled = pool.get(targetId)
   if (!pooled) return
-  const winner = frontmost(slotClaims.get(targetId) ?? [])
+  const winner = frontmostClaim(slotClaims.get(targetId) ?? [])
   if (pooled.told.isShown !== Boolean(winner)) services?.reportShown(targetId, (pooled.told.isShown = Boolean(winner)))
   if (!winner) {
     paintOwners.delete(targetId)

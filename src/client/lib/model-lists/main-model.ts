@@ -76,7 +76,7 @@ const groupedBy = (models: readonly AIGatewayModel[], labelOf: (model: AIGateway
   )
 
 /** Returns the first `most` models of all groups together. */
-export function firstOf(groups: readonly ModelGroup[], most: number): ModelGroup[] {
+export function firstModels(groups: readonly ModelGroup[], most: number): ModelGroup[] {
   const before = groups.map((_, place) => groups.slice(0, place).reduce((count, { models }) => count + models.length, 0))
   return groups
     .map(({ label, models }, place) => ({ label, models: models.slice(0, Math.max(0, most - before[place])) }))

@@ -45,7 +45,7 @@ export function placesOf(
 }
 
 /** Returns `most` results of a search. Takes turns between the connections, so that the best ones of each are included. */
-export function bestOf<Row extends { type: string }>(rows: readonly Row[], most: number): Row[] {
+export function bestResults<Row extends { type: string }>(rows: readonly Row[], most: number): Row[] {
   let connection = -1
   let rank = 0
   const ranked = rows.map((row, place) => {

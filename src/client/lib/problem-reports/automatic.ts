@@ -1,5 +1,5 @@
 import { rpcClient } from '../../rpc/client.ts'
-import { describeReport, reportOf } from './describe.ts'
+import { describeReport, problemReportOf } from './describe.ts'
 import { errorReport } from './requests.ts'
 
 /** Errors that have been reported, or are being sent. A screen that renders again shows the same error object. */
@@ -19,7 +19,7 @@ export async function sendAutomatically(error: unknown, surface: string): Promis
   noteReported(error)
   try {
     const request = errorReport({ error, surface })
-    await rpcClient.problems.send.call({ report: { ...reportOf(request, await describeReport(request)), automatic: true } })
+    await rpcClient.problems.send.call({ report: { ...problemReportOf(request, await describeReport(request)), automatic: true } })
     return true
   } catch {
     // The person can still send the report by hand.

@@ -12,7 +12,7 @@ export async function describeReport(request: ProblemRequest): Promise<Described
 }
 
 /** Converts a request to a report in the main process's format. */
-export const reportOf = ({ kind, reportTitle, surface }: ProblemRequest, described: DescribedProblem, note = '') => ({
+export const problemReportOf = ({ kind, reportTitle, surface }: ProblemRequest, described: DescribedProblem, note = '') => ({
   automatic: false,
   ...described,
   kind,

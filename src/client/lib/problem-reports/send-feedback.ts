@@ -43,8 +43,8 @@ async function itemsToSend(draft: FeedbackDraft, described: Described): Promise<
 }
 
 /** Converts feedback to the main process's format. */
-export async function feedbackOf(draft: FeedbackDraft, described: Described) {
-  const captures = capturesOf(draft)
+export async function feedbackReportOf(draft: FeedbackDraft, described: Described) {
+  const captures = captureDetailsOf(draft)
   const note = draft.note.trim()
   return {
     ...(note && { note }),
@@ -58,7 +58,7 @@ export async function feedbackOf(draft: FeedbackDraft, described: Described) {
 }
 
 /** Returns the additional data of those pictures that are captures. */
-export const capturesOf = ({ images }: Pick<FeedbackDraft, 'images'>) =>
+export const captureDetailsOf = ({ images }: Pick<FeedbackDraft, 'images'>) =>
   images.flatMap(({ capture, name }) => (capture?.meta ? [{ image: name, meta: capture.meta }] : []))
 
 /** Whether the dialog shows the window's draft, which may still be empty. */
@@ -83,7 +83,7 @@ export function sendFeedback(draft: FeedbackDraft, described: Described): void {
       }
       keepUnsentFeedback(draft)
       try {
-        await rpcClient.problems.sendFeedback.call(await feedbackOf(draft, described))
+        await rpcClient.problems.sendFeedback.call(await feedbackReportOf(draft, described))
       } catch (cause) {
         if (!isFeedbackWaiting(store.get(feedbackDraftAtom)) && !isBeingWritten()) putInWindow(false)
         throw cause

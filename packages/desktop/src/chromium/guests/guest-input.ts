@@ -4,7 +4,7 @@ import type { Guest } from '../../types/guests.ts'
 import { runExpression, type OwnWindow } from '../app-window.ts'
 import { keyPressOf } from '../keys.ts'
 import type { Session } from '../pipe.ts'
-import { elementOf } from './guest-elements.ts'
+import { guestElementExpression } from './guest-elements.ts'
 import type { HeldGuest } from './held-guest.ts'
 import { withFocus, type Act } from './lent-focus.ts'
 
@@ -80,7 +80,7 @@ export function createGuestInput(one: HeldGuest, window: OwnWindow) {
   }
   /** The browser measures the wheel's distance on the screen. A page that is shown smaller would scroll too far. */
   async function turnWheel(to: Session, params: { deltaX?: number; deltaY?: number }) {
-    const shownScale = `(() => { const guest = ${elementOf(one.id ?? '')}; return guest.getBoundingClientRect().width / guest.offsetWidth })()`
+    const shownScale = `(() => { const guest = ${guestElementExpression(one.id ?? '')}; return guest.getBoundingClientRect().width / guest.offsetWidth })()`
     const scale = Number(await runExpression(window.session, shownScale).catch(() => 1)) || 1
     const { deltaX = 0, deltaY = 0 } = params
     return ours('wheel', () => to.sendAny('Input.dispatchMouseEvent', { ...params, deltaX: deltaX * scale, deltaY: deltaY * scale }))

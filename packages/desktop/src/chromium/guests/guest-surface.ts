@@ -1,12 +1,12 @@
 import { runExpression, takePicture, type OwnWindow } from '../app-window.ts'
-import { elementOf } from './guest-elements.ts'
+import { guestElementExpression } from './guest-elements.ts'
 import type { HeldGuest } from './held-guest.ts'
 
 /** The place in its window that a guest draws on. */
 export function createSurface({ session }: HeldGuest, window: OwnWindow, id: string) {
   async function size(): Promise<{ width: number; height: number }> {
     const measure = `(() => {
-      const { clientWidth, clientHeight } = ${elementOf(id)}
+      const { clientWidth, clientHeight } = ${guestElementExpression(id)}
       return [clientWidth, clientHeight].map((side) => Math.floor(side * devicePixelRatio))
     })()`
     const [width, height] = (await runExpression(window.session, measure)) as number[]
@@ -17,7 +17,7 @@ export function createSurface({ session }: HeldGuest, window: OwnWindow, id: str
   async function whileStill<Value>(work: () => Promise<Value>): Promise<Value> {
     const picture = Buffer.from(await takePicture(session, (draw) => window.whileDrawing(draw))).toString('base64')
     const cover = `(() => {
-      const guest = ${elementOf(id)}
+      const guest = ${guestElementExpression(id)}
       const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = guest
       const picture = new Image(width, height)
       picture.dataset.coverOf = guest.dataset.guest

@@ -9,7 +9,7 @@ import { processOfPage, withOwnSession } from '../page-process.ts'
 import type { Pipe, Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { openToolsFor } from './developer-tools.ts'
-import { askElement, elementOf, tellElement } from './guest-elements.ts'
+import { askElement, guestElementExpression, tellElement } from './guest-elements.ts'
 import { createFind } from './guest-find.ts'
 import { movable, passThrough } from './guest-history.ts'
 import { createGuestInput } from './guest-input.ts'
@@ -306,7 +306,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       holdsEntries: leaving.holdsEntries,
       mayClose: () => leaving.mayClose(() => news.publish('closes', undefined)),
       async close() {
-        await runExpression(window.session, `${elementOf(id)}?.remove()`)
+        await runExpression(window.session, `${guestElementExpression(id)}?.remove()`)
       },
       on: (name, listener) => news.subscribe(name, listener),
     },

@@ -13,7 +13,7 @@ import type { Pipe } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { passChord } from './chord-keys.ts'
 import { createGuest, type OwnGuest } from './guest.ts'
-import { elementOf, tellElement } from './guest-elements.ts'
+import { guestElementExpression, tellElement } from './guest-elements.ts'
 import { watchParts } from './guest-parts.ts'
 import { isClaimed, type GuestCompanion, type GuestPart, type HeldGuest } from './held-guest.ts'
 import { isActing } from './lent-focus.ts'
@@ -183,7 +183,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
   function removeUnclaimed({ id, targetId, guest, window }: HeldGuest) {
     if (guest || !held.has(targetId)) return
     const unmarked = `document.querySelectorAll('controlledframe:not([data-guest])').forEach((frame) => frame.remove())`
-    const expression = id === undefined ? unmarked : `${elementOf(id)}?.remove()`
+    const expression = id === undefined ? unmarked : `${guestElementExpression(id)}?.remove()`
     for (const each of window ? [window] : windows.all()) void each.run(expression).catch(() => {}) // The window has closed, and its pages with it.
   }
 

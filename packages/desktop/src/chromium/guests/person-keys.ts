@@ -1,7 +1,7 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { OwnKey, StrayKey } from '../../page/guest-news.ts'
 import { runExpression, type OwnWindow } from '../app-window.ts'
-import { elementOf } from './guest-elements.ts'
+import { guestElementExpression } from './guest-elements.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 /** The longest time to wait for a busy page. */
@@ -75,7 +75,7 @@ export const runInWindow = <Given extends unknown[], Value>(
   ...given: Given
 ) => {
   const texts = given.map((each) => (typeof each === 'function' ? each.toString() : JSON.stringify(each)))
-  const keeper = one ? elementOf(one.id ?? '') : 'document.documentElement'
+  const keeper = one ? guestElementExpression(one.id ?? '') : 'document.documentElement'
   return runExpression(window.session, `(${work.toString()})(${[keeper, ...texts].join()})`) as Promise<Value>
 }
 

@@ -3,7 +3,7 @@ import { LINK_NAME } from '../../page/link.ts'
 import type { Bridge } from '../../types/bridge.ts'
 import type { Header } from '../../types/partitions.ts'
 import { runExpression } from '../app-window.ts'
-import { elementOf } from '../guests/guest-elements.ts'
+import { guestElementExpression } from '../guests/guest-elements.ts'
 import type { RuledGuest } from './ruled-guest.ts'
 
 /** The name under which a window's page asks. */
@@ -67,6 +67,6 @@ export function answerDocumentHeaders(bridge: Bridge, find: (guest: string) => {
 
 /** Settles once the guest's element asks for the headers. */
 export async function askForDocumentHeaders({ guest, window }: RuledGuest) {
-  const given = `${elementOf(guest.id)}, ${JSON.stringify(guest.id)}, ${LINK_NAME}, ${JSON.stringify(ASK)}`
+  const given = `${guestElementExpression(guest.id)}, ${JSON.stringify(guest.id)}, ${LINK_NAME}, ${JSON.stringify(ASK)}`
   if (window) await runExpression(window.session, `(${askHeaders.toString()}).call(${given})`)
 }

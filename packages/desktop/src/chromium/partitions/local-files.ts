@@ -5,7 +5,7 @@ import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { mimes } from 'hono/utils/mime'
 import type { Header } from '../../types/partitions.ts'
-import { rangeOf } from '../origin.ts'
+import { requestedRange } from '../origin.ts'
 
 /** Guests can't load `file:` addresses. Local pages come from a host that doesn't exist, and their addresses are shown as usual. */
 export const LOCAL_HOST = 'local-file.invalid'
@@ -104,7 +104,7 @@ export async function readLocal(address: string, headers: Header[], given?: File
     try {
       const info = await file.stat()
       if (!info.isFile()) return MISSING
-      const wanted = rangeOf(headers.find(({ name }) => name.toLowerCase() === 'range')?.value, info.size)
+      const wanted = requestedRange(headers.find(({ name }) => name.toLowerCase() === 'range')?.value, info.size)
       if (wanted === 'outside') return { ...MISSING, status: 416, headers: [{ name: 'content-range', value: `bytes */${info.size}` }] }
       if (!wanted && info.size > MOST_BYTES) return { ...MISSING, status: 413 }
       const start = wanted?.start ?? 0

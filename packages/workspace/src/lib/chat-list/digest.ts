@@ -13,7 +13,7 @@ import { excerptOf } from '../transcript/excerpt.ts'
 import { latestStepIn } from '../transcript/latest-step.ts'
 import { opensTurn } from '../transcript/turns/opener.ts'
 import { keepDigest, keptDigest, stampOfUnchanged } from './kept-digests.ts'
-import { askedIn, factsIn, firstLine, newestLast, type Held } from './message-facts.ts'
+import { askedIn, messageFactsIn, firstLine, newestLast, type Held } from './message-facts.ts'
 
 /** What the chat list knows about a chat from its own session. A row adds what is only in memory. Times are in milliseconds. */
 export type ChatDigest = {
@@ -62,7 +62,7 @@ export function chatDigest(chatId: ChatId, sessionId: SessionId): Promise<ChatDi
 function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions: [] }): ChatDigest {
   const { messages, sites = [], stopped } = session
   const tasks = sessions.filter(({ parent }) => parent === session.id)
-  const { sent, used } = factsIn(messages)
+  const { sent, used } = messageFactsIn(messages)
   const visited = [...tasks.flatMap((task) => task.sites ?? []), ...sites]
 
   const firstAsked = messages.find(isAsked)

@@ -2,7 +2,7 @@ import { deserialize, serialize } from 'node:v8'
 import { createHash } from 'node:crypto'
 import { lstatSync, readdirSync } from 'node:fs'
 import path from 'node:path'
-import { changesOf } from '../chats/record-changes.ts'
+import { recordChangeCount } from '../chats/record-changes.ts'
 import { inTransaction, leaveIfDamaged, versionMatches, workspaceTables } from '../database/workspace-db.ts'
 import { chatDir } from '../files/open-places.ts'
 import type { ChatId } from '../ids/folder-name.ts'
@@ -44,7 +44,7 @@ const tables = workspaceTables((database) => {
  * workspace's folder and the device, because each of them can change what is read from the same files.
  */
 export function stampOfUnchanged(chatId: ChatId): string | undefined {
-  if (changesOf(chatId)) return undefined
+  if (recordChangeCount(chatId)) return undefined
   const { deviceId, rootDir } = getWorkspaceConfig()
   return filesStamp(chatDir(chatId), [madeBy, deviceId, rootDir].join('\n'))
 }
@@ -93,7 +93,7 @@ let timer: NodeJS.Timeout | undefined
 
 export function keepDigest(chatId: ChatId, stamp: string, digest: ChatDigest): void {
   // The digest may include a change that was made while the chat was read, but the stamp doesn't.
-  if (changesOf(chatId)) return
+  if (recordChangeCount(chatId)) return
   waiting.set(chatId, { stamp, digest })
   timer ??= setTimeout(keepSome, KEEP_AFTER_MS).unref()
 }

@@ -7,7 +7,7 @@ import type { SessionMessage } from '../session-message/message.ts'
 import type { ToolPart } from '../session-message/part.ts'
 import { isToolPart } from '../session-message/predicates.ts'
 import { textForMessage } from '../session-message/readings.ts'
-import { commandsIn } from '../transcript/command-line.ts'
+import { simpleCommandsIn } from '../transcript/command-line.ts'
 
 /** Apps by slug, files by path, sites by host. */
 export type Held = { apps: string[]; files: string[]; sites: string[] }
@@ -30,7 +30,7 @@ const known = new WeakMap<SessionMessage, { group: readonly SessionMessage[]; fa
 /**
  * Collects the facts of all messages. Unchanged messages are still the same objects when a chat is read again, so their facts are cached.
  */
-export function factsIn(messages: readonly SessionMessage[]): MessageFacts {
+export function messageFactsIn(messages: readonly SessionMessage[]): MessageFacts {
   const all: MessageFacts[] = []
   for (let start = 0; start < messages.length; start += GROUP) all.push(factsOfGroup(messages, start))
   return together(all)
@@ -92,7 +92,7 @@ function textField(value: unknown, field: string): string | undefined {
 }
 
 /** The apps, files and sites that the person sent with their messages. Each app is listed once; files and sites have the newest last. */
-export const sentHeld = (messages: readonly SessionMessage[]): Held => factsIn(messages).sent
+export const sentHeld = (messages: readonly SessionMessage[]): Held => messageFactsIn(messages).sent
 
 /** Removes duplicates, keeping the last of each. */
 export const newestLast = (values: readonly string[]): string[] => Array.from(new Set(values.toReversed())).toReversed()
@@ -140,7 +140,7 @@ function webHostOf(address: string | undefined): string {
  * The apps that a shell command calls. May include other words after `tesselwick app`, which does no harm because no app has such a name.
  */
 function appSlugsIn(command: string): string[] {
-  return commandsIn(command).flatMap((words) => {
+  return simpleCommandsIn(command).flatMap((words) => {
     const at = words.indexOf('tesselwick')
     return at >= 0 && words[at + 1] === 'app'
       ? words

@@ -1,14 +1,14 @@
 import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import { sessionOfChat } from './chat-index.ts'
-import { changesOf } from './record-changes.ts'
+import { recordChangeCount } from './record-changes.ts'
 
 /**
  * A number that changes whenever the data of a session does. A chat's own session depends only on its own records. A task also reads its
  * parent's, so any change in the chat counts.
  */
 const generationOf = (chatId: ChatId, sessionId: SessionId) =>
-  sessionOfChat(chatId) === sessionId ? changesOf(chatId, sessionId) : changesOf(chatId)
+  sessionOfChat(chatId) === sessionId ? recordChangeCount(chatId, sessionId) : recordChangeCount(chatId)
 
 /**
  * Makes a cache for values that are computed from one session. Until the session changes, all callers share one promise. Values for which

@@ -5,7 +5,7 @@ import { keptByNameOnly } from '../files/found-files.ts'
 import { NO_FOLLOW, READ_FLAGS } from '../files/own-file.ts'
 import { withHandle } from '../files/whole-lines.ts'
 import { StoreId, type SessionId } from '../ids/store-id.ts'
-import { headerIn } from '../records/fold/read-lines.ts'
+import { logHeaderIn } from '../records/fold/read-lines.ts'
 import { HEADER_BYTES } from '../records/format/record-schemas.ts'
 import { parseRecordFileName } from '../records/format/record-file-names.ts'
 
@@ -49,7 +49,7 @@ function* searchIn(chatFolder: string, names: readonly string[]): Generator<Want
     for (const log of logs) {
       const text = yield { file: path.join(chatFolder, log), bytes: HEADER_BYTES }
       if (text === NOT_HERE_YET) isMissingOne = true
-      const header = typeof text === 'string' ? headerIn(Buffer.from(text)) : undefined
+      const header = typeof text === 'string' ? logHeaderIn(Buffer.from(text)) : undefined
       if (header?.id === session && !header.parent) return session
     }
     if (isMissingOne) return NOT_HERE_YET

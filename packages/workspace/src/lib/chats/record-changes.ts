@@ -23,7 +23,7 @@ function count(id: ChatId, sessionId: SessionId | undefined) {
 }
 
 /** A number that grows with every change to the chat's written records. With `sessionId`, only changes that this session may read count. */
-export function changesOf(id: ChatId, sessionId?: SessionId): number {
+export function recordChangeCount(id: ChatId, sessionId?: SessionId): number {
   const counts = changes.get(id)
   if (!counts) return 0
   return sessionId ? counts.unnamed + (counts.sessions.get(sessionId) ?? 0) : counts.all

@@ -108,7 +108,7 @@ async function confirmAt(folder: string, name: string, opened: FileHandle) {
   }
 }
 
-export const placeIn = (folder: HeldFolder, name: string): Place => ({
+export const placeInHeldFolder = (folder: HeldFolder, name: string): Place => ({
   folder,
   name,
   real: path.join(folder.real, name),
@@ -130,7 +130,7 @@ export function holdUnlinked(at: string | Buffer, real = at.toString()): HeldFol
     if (dev !== there.dev || ino !== there.ino) throw withCode('EACCES', `${real} is not what it was`)
     return child
   } catch (error) {
-    if (codeOf(error) !== 'ENOTDIR') throw namedAs(error, at.toString(), real)
+    if (codeOf(error) !== 'ENOTDIR') throw withRealPath(error, at.toString(), real)
     const isLink = lstatSync(at, { throwIfNoEntry: false })?.isSymbolicLink()
     throw isLink ? withCode('ELOOP', `${real} is a symbolic link`) : withCode('ENOTDIR', `${real} is not a folder`)
   }
@@ -150,7 +150,7 @@ export function holdWithin(root: string, folder: string, { make = false, mayLead
   let held = holdFolderNow(root)
   for (const name of below.split('/').filter(Boolean)) {
     using around = held
-    const place = placeIn(around, name)
+    const place = placeInHeldFolder(around, name)
     if (make) makeFolder(place)
     held = (mayLead && holdLed(place, mayLead)) ?? holdChild(place)
   }
@@ -162,7 +162,7 @@ function makeFolder({ at, real }: Place) {
     mkdirSync(at)
   } catch (error) {
     // Another process may create the folder at the same moment. That is fine, as it is checked next.
-    if (codeOf(error) !== 'EEXIST') throw namedAs(error, at, real)
+    if (codeOf(error) !== 'EEXIST') throw withRealPath(error, at, real)
   }
 }
 
@@ -198,7 +198,7 @@ export async function atPlace<Answer>(
     const found = follow ? await lookAt(place.at) : undefined
     if (!found?.isSymbolicLink())
       return await work({ ...place, found }).catch((error: unknown) => {
-        throw namedAs(error, place.at, place.real)
+        throw withRealPath(error, place.at, place.real)
       })
     wanted = meant(path.resolve(folder.real, await readlink(place.at)))
   }
@@ -218,7 +218,7 @@ async function holdPlace(wanted: string, meant: (place: string) => string, links
     return (await holdPlace(path.join(led, name), meant, links - 1)).folder
   })
   const own = meant(path.join(folder.real, name))
-  if (own === path.join(folder.real, name)) return placeIn(folder, name)
+  if (own === path.join(folder.real, name)) return placeInHeldFolder(folder, name)
   folder[Symbol.dispose]()
   if (links === 0) throw withCode('ENOENT', wanted)
   return holdPlace(own, meant, links - 1)
@@ -237,7 +237,7 @@ async function lookAt(at: string): Promise<Stats | undefined> {
 /** Opens the file at a held place. Refuses links and never blocks on a pipe. The caller must close the file. */
 export async function openPlace({ at, folder, name, real }: Place, flags: number, mode?: number): Promise<FileHandle> {
   const opened = await open(at, flags | NO_FOLLOW | NO_WAIT, mode).catch((error: unknown) => {
-    throw namedAs(error, at, real)
+    throw withRealPath(error, at, real)
   })
   try {
     await folder.confirm(name, opened)
@@ -269,12 +269,12 @@ type OwnFile = { file: string; folder: string }
 export function openOwnFile({ file, flags, folder, make = false }: OwnFile & { flags: number; make?: boolean }): number {
   if (make) mkdirSync(path.dirname(folder), { recursive: true })
   using around = holdWithin(path.dirname(folder), path.dirname(file), { make })
-  const place = placeIn(around, path.basename(file))
+  const place = placeInHeldFolder(around, path.basename(file))
   refuseLink(place)
   try {
     return openFileNow(place.at, flags | NO_FOLLOW | NO_WAIT)
   } catch (error) {
-    throw namedAs(error, place.at, place.real)
+    throw withRealPath(error, place.at, place.real)
   }
 }
 
@@ -291,12 +291,12 @@ export function writeNewOwnFile(of: OwnFile, content: string | Uint8Array): void
 /** Opens a file for reading, like `openOwnFile`. If it has to be downloaded first, the main thread isn't blocked. */
 export async function openOwnFileToRead({ file, folder }: OwnFile): Promise<FileHandle> {
   using around = holdWithin(path.dirname(folder), path.dirname(file))
-  const place = placeIn(around, path.basename(file))
+  const place = placeInHeldFolder(around, path.basename(file))
   refuseLink(place)
   try {
     return await openToRead(place.at, READ_FLAGS | NO_FOLLOW)
   } catch (error) {
-    throw namedAs(error, place.at, place.real)
+    throw withRealPath(error, place.at, place.real)
   }
 }
 
@@ -306,7 +306,7 @@ function refuseLink({ at, real }: Place) {
 }
 
 /** Replaces the internal path of an open folder in an error by the real path. */
-export function namedAs(error: unknown, at: string, real: string): unknown {
+export function withRealPath(error: unknown, at: string, real: string): unknown {
   if (!(error instanceof Error)) return error
   error.message = error.message.replaceAll(at, real)
   if ('path' in error && typeof error.path === 'string') error.path = error.path.replace(at, real)

@@ -11,7 +11,7 @@ let notBefore = 0
 export const nextUlid = (): string => mint(Math.max(Date.now(), notBefore))
 
 /** When an id was made, by the clock of the computer that made it; in milliseconds since the epoch. */
-export const madeAt = (id: string): number => decodeTime(id.slice(-ULID_LENGTH))
+export const idCreatedAt = (id: string): number => decodeTime(id.slice(-ULID_LENGTH))
 
 /** How far ahead the clock of another computer may be. An id from even later is damaged or invented. */
 const AHEAD_MS = 366 * 24 * 60 * 60_000
@@ -20,7 +20,7 @@ const AHEAD_MS = 366 * 24 * 60 * 60_000
  * Makes all new ids sort after this one. New messages must come last in their chat, even if an earlier run or another computer had a clock
  * that was ahead.
  */
-export const goOnAfter = (id: string): void => goOnAfterMoment(madeAt(id))
+export const goOnAfter = (id: string): void => goOnAfterMoment(idCreatedAt(id))
 
 export function goOnAfterMoment(made: number): void {
   if (made >= notBefore && made < Date.now() + AHEAD_MS) notBefore = made + 1
@@ -28,7 +28,7 @@ export function goOnAfterMoment(made: number): void {
 
 /** Returns a time that sorts between all existing ids and all future ones. This is `moment`, unless the clock is behind existing ids. */
 export function momentAmongIds(moment: number): number {
-  const made = madeAt(nextUlid())
+  const made = idCreatedAt(nextUlid())
   const among = made > Date.now() ? Math.max(made, moment) : moment
   goOnAfterMoment(among)
   return among

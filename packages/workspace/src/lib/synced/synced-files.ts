@@ -10,7 +10,7 @@ import { syncDirectoryNow } from '../files/write-once.ts'
 import type { DeviceId } from '../ids/device-id.ts'
 import { checkDomain } from './domains.ts'
 import { SyncedFold } from './synced-fold.ts'
-import { appendedTo, recordsFor, type SyncedOp } from './synced-lines.ts'
+import { textToAppend, recordsFor, type SyncedOp } from './synced-lines.ts'
 
 export type SyncedPlace = { device: DeviceId; devicesDir: string }
 
@@ -69,7 +69,7 @@ export function applySyncedOps(given: SyncedPlace & { domain: string; ops: reado
   const held = readOwnNow(file, devicesDir)
   const lines = recordsFor(ops, { newest: (key) => fold.newest(key), device, now, equal: isDeepStrictEqual })
   if (!lines.length) return []
-  const text = appendedTo(held, lines)
+  const text = textToAppend(held, lines)
   makeFolderInDataSync(devicesDir)
   const descriptor = openOwnFile({ file, flags: APPEND_FLAGS, folder: devicesDir, make: true })
   try {

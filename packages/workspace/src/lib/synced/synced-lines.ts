@@ -59,7 +59,7 @@ export function readSyncedLine(text: string): Line | undefined {
  * The text to append to a device's own file in order to add these lines. Throws if one of them couldn't be read back, before anything is
  * written.
  */
-export function appendedTo(file: Uint8Array, lines: readonly SyncedLine[]): string {
+export function textToAppend(file: Uint8Array, lines: readonly SyncedLine[]): string {
   const held = Buffer.from(file.buffer, file.byteOffset, file.byteLength)
   let seq = lastSeqIn(held) + 1
   let text = held.length > 0 && held.at(-1) !== LINE_FEED ? '\n' : ''

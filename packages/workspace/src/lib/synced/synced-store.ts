@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { makeFolderInData } from '../files/data-folder.ts'
 import { keptByNameOnly } from '../files/found-files.ts'
-import { holdWithin, openPlace, placeIn } from '../files/held-folder.ts'
+import { holdWithin, openPlace, placeInHeldFolder } from '../files/held-folder.ts'
 import { codeOf } from '../files/own-file.ts'
 import { inTurn } from '../files/turns.ts'
 import { watchDevices } from '../files/watch-devices.ts'
@@ -12,7 +12,7 @@ import { syncDirectory } from '../files/write-once.ts'
 import { checkDomain } from './domains.ts'
 import { SyncedFold } from './synced-fold.ts'
 import { APPEND_FLAGS, isSyncedFile, ownSyncedFile, syncedFiles, type SyncedPlace } from './synced-files.ts'
-import { appendedTo, recordsFor, type SyncedOp } from './synced-lines.ts'
+import { textToAppend, recordsFor, type SyncedOp } from './synced-lines.ts'
 
 export type SyncedStore = {
   get: (key: string) => unknown
@@ -132,7 +132,7 @@ export async function openSyncedStore({
     take(own, held)
     const lines = recordsFor(ops, { newest: (key) => fold.newest(key), device, now: Date.now(), equal: isDeepStrictEqual })
     if (!lines.length) return []
-    const text = appendedTo(held, lines)
+    const text = textToAppend(held, lines)
     await append(own, devicesDir, text, held.length === 0)
     take(own, Buffer.concat([held, Buffer.from(text)]))
     return lines.map(({ key }) => key)
@@ -179,7 +179,7 @@ async function append(file: string, devicesDir: string, text: string, isNew: boo
   const folder = path.dirname(file)
   await makeFolderInData(devicesDir)
   using held = holdWithin(path.dirname(devicesDir), folder, { make: true })
-  const handle = await openPlace(placeIn(held, path.basename(file)), APPEND_FLAGS, 0o666)
+  const handle = await openPlace(placeInHeldFolder(held, path.basename(file)), APPEND_FLAGS, 0o666)
   try {
     await handle.writeFile(text)
     await handle.sync()

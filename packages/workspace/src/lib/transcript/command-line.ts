@@ -2,7 +2,7 @@
  * Splits shell code into its simple commands, each as a list of words without quotes. Leaves out comments and the contents of
  * here-documents. This only finds out what the code is about, for a card; it never runs anything. Takes linear time for any input.
  */
-export function commandsIn(line: string): string[][] {
+export function simpleCommandsIn(line: string): string[][] {
   const commands: string[][] = []
   let words: string[] = []
   let word: string | undefined

@@ -1,4 +1,4 @@
-import { commandsIn } from './command-line.ts'
+import { simpleCommandsIn } from './command-line.ts'
 
 /** A browser page that a command controls. */
 export type ShownPage = { kind: 'page'; changesPage: boolean; url?: string }
@@ -20,7 +20,7 @@ const WEB_ADDRESS = /https?:\/\/[^\s'"<>`\\]+/i
 
 /** The page that a shell command controls, or nothing. */
 export function commandShows(command: string): ShownPage | undefined {
-  const commands = commandsIn(command)
+  const commands = simpleCommandsIn(command)
   if (commands.some(startsATask)) return undefined
   const driving = commands.flatMap((words) => wordsAfter(words, 'agent-browser') ?? [])
   if (!driving.length && !commands.some((words) => wordsAfter(words, 'agent-browser'))) return undefined
@@ -31,7 +31,7 @@ export function commandShows(command: string): ShownPage | undefined {
 
 /** The tasks that a command starts, or nothing. */
 export function taskCallOf(command: string): TaskCall | undefined {
-  const names = commandsIn(command).filter(startsATask).map(taskName)
+  const names = simpleCommandsIn(command).filter(startsATask).map(taskName)
   return names.length ? { names } : undefined
 }
 

@@ -3,7 +3,7 @@ import { scrollIndexIntoView, useVirtualWindow } from '../../file-system/model/v
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/context-menu.tsx'
 import { contextMenuComponents } from '../../ui/menu-components.ts'
 import { useNow } from '../../window/use-now.ts'
-import { EntryRow, focusRow } from './entry-row.tsx'
+import { EntryRow, focusActivityRow } from './entry-row.tsx'
 import { activityLines, standsFor, type Line } from './lines.ts'
 import { RowMenu, type RowMenuItem } from './menus.tsx'
 import type { Entry, ListedEntry } from '../timeline/timeline.ts'
@@ -47,7 +47,7 @@ export function ActivityList({ entries, foot, head, menuOf, modelName, onEnd, on
   useLayoutEffect(() => {
     if (!mayFocus.current) return
     mayFocus.current = false
-    focusRow(rows.current)
+    focusActivityRow(rows.current)
   })
   const reach = (place: number | undefined) => {
     const line = place === undefined ? undefined : lines[place]

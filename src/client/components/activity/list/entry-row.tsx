@@ -13,7 +13,7 @@ import type { ListedEntry } from '../timeline/timeline.ts'
 import { turnParts, type ModelName } from '../timeline/turn-row.ts'
 import { RowMenu, type RowMenuItem } from './menus.tsx'
 
-export const focusRow = (list: HTMLElement | null) =>
+export const focusActivityRow = (list: HTMLElement | null) =>
   list?.querySelector<HTMLElement>('[data-place][tabindex="0"]')?.focus({ preventScroll: true })
 
 type EntryRowProps = {

@@ -3,7 +3,7 @@ import type { UnsavedEdits } from '../../../lib/live-files/unsaved-edits.ts'
 import { fileText, textForm } from '../../../../shared/text-merge/text-form.ts'
 import { changesBetween } from '../../../../shared/text-merge/line-diff.ts'
 import { rebase } from '../../../../shared/text-merge/rebase.ts'
-import { sizeOf } from '../../../../shared/text-merge/written-text.ts'
+import { changeSize } from '../../../../shared/text-merge/written-text.ts'
 
 /** Turns the edits that an earlier editor left unsaved into changes of the current document. Undefined if the file already has them. */
 export function changesLeft(left: UnsavedEdits, doc: Text, disk: { text: string; version: string }): ChangeSet | undefined {
@@ -14,7 +14,7 @@ export function changesLeft(left: UnsavedEdits, doc: Text, disk: { text: string;
   const [now, then] = [doc, before].map(String)
   const since = changesBetween(then, now, '\n')
   // The last save may have reached the file after all.
-  const isThere = sizeOf(changesBetween(edits.apply(before).toString(), now, '\n')) <= sizeOf(since)
+  const isThere = changeSize(changesBetween(edits.apply(before).toString(), now, '\n')) <= changeSize(since)
   return isThere ? undefined : rebase(since, edits).unsaved
 }
 

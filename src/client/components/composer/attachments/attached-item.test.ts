@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mergeItems, submitOf, type AttachedItem } from './attached-item.ts'
+import { mergeItems, submissionOf, type AttachedItem } from './attached-item.ts'
 import { createParcel } from './parcel.ts'
 import { isBorrowedPath, pastedTextItem } from './read-file.ts'
 
@@ -13,12 +13,12 @@ test.each([
   ['', [folder('x')], 'Review the 1 attached folder to help with this request.'],
   ['', [file('x'), folder('y'), folder('z')], 'Review the 1 added file and 2 attached folders to help with this request.'],
 ])('the words %j with some attachments are sent as they should read', (words, items, prompt) => {
-  expect(submitOf(words, items, 'm').prompt).toBe(prompt)
+  expect(submissionOf(words, items, 'm').prompt).toBe(prompt)
 })
 
 test('a file goes by the name that it has where it lies, or with its bytes', () => {
   const items = [{ ...file('x.txt'), name: 'shown' } as AttachedItem, pastedTextItem('é\n')]
-  expect(submitOf('', items, 'm').files).toEqual([
+  expect(submissionOf('', items, 'm').files).toEqual([
     { filename: 'x.txt', mimeType: 'text/plain', size: 1, path: '/a/x.txt' },
     { filename: 'pasted-text-2-lines.txt', mimeType: 'text/plain', size: 3, content: 'w6kK' },
   ])

@@ -45,7 +45,7 @@ export function mergeItems(items: readonly AttachedItem[], { added, gone, keep }
 }
 
 /** What the composer submits. If there are no words, a sentence names the attachments. */
-export function submitOf(words: string, items: readonly AttachedItem[], modelURI: string): Submit {
+export function submissionOf(words: string, items: readonly AttachedItem[], modelURI: string): Submit {
   const files = items.flatMap((item) => (item.type === 'file' ? sentFileOf(item) : []))
   const folders = items.flatMap((item) => (item.type === 'folder' ? { path: item.path } : []))
   const prompt = words.trim() || (items.length ? requestFor(files.length, folders.length) : '')

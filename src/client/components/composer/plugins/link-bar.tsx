@@ -6,14 +6,14 @@ import { formatAcceleratorText } from '../../../lib/format-accelerator.ts'
 import { LinkDestination } from '../../links/link-destination.tsx'
 import { OpenGesturesContext, type OpenEvent } from '../../links/open-gestures.ts'
 import { Button } from '../../ui/button.tsx'
-import { CaretPanel, placeAt } from '../caret-panel.tsx'
+import { CaretPanel, anchorAtPosition } from '../caret-panel.tsx'
 import type { PromptLink } from './links.ts'
 
 /** Opens an address, in a tab of its own if the second argument is true. */
 export type OpenLink = (address: string, inOwnTab: boolean) => void
 
 /** A link's bar is anchored at the start of the link's first line. */
-const LinkBarAnchor = (link: PromptLink, view: EditorView): VirtualElement => placeAt(view, link.from)
+const LinkBarAnchor = (link: PromptLink, view: EditorView): VirtualElement => anchorAtPosition(view, link.from)
 
 /** Renders nothing. Passes the editor the function with which the surrounding surface opens pages. */
 export function LinkOpener({ onOpener }: { onOpener: (open: OpenLink | undefined) => void }) {

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { EditorView } from '@milkdown/kit/prose/view'
-import { CaretPanel, placeAt } from '../caret-panel.tsx'
+import { CaretPanel, anchorAtPosition } from '../caret-panel.tsx'
 import { entryId, type MenuEntry } from './entries.ts'
 import { MenuEntryButton, MenuGroupHeader } from './rows.tsx'
 import { slashMenuKey, type SlashMenu, type SlashMenuMeta } from './slash-range.ts'
@@ -20,7 +20,7 @@ type SlashMenuPanelProps = {
 /** The menu that a typed slash opens, at the place where it was typed. */
 export function SlashMenuPanel({ bounds, entries, id, onChoose, state, view }: SlashMenuPanelProps) {
   const from = state.menu?.from
-  const anchor = useMemo(() => placeAt(view, from ?? 0), [view, from])
+  const anchor = useMemo(() => anchorAtPosition(view, from ?? 0), [view, from])
   const highlight = (index: number) => {
     view.dispatch(view.state.tr.setMeta(slashMenuKey, { type: 'hover', index } satisfies SlashMenuMeta))
   }

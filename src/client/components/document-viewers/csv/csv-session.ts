@@ -11,7 +11,7 @@ import {
 } from '../../../lib/delimited-text/edits.ts'
 import { parseAfter } from '../../../lib/delimited-text/parse-after.ts'
 import { recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
-import { stillOwn, undoOf } from '../../../lib/delimited-text/undo-of.ts'
+import { withoutOthersChanges, undoOf } from '../../../lib/delimited-text/undo-of.ts'
 import type { LiveSession } from '../../../lib/live-files/open-editors.ts'
 import { createFileWriter } from '../../../lib/live-files/file-writer.ts'
 import { createWholeReader, mayBeCut } from '../../../lib/live-files/read-whole.ts'
@@ -111,7 +111,7 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
 
   /** Applies an undo or a redo. */
   function takeBack(edit: TableEdit | undefined) {
-    const own = edit && stillOwn(doc, edit)
+    const own = edit && withoutOthersChanges(doc, edit)
     if (edit?.kind === 'cells' && own?.kind === 'cells' && own.cells.length < edit.cells.length) onStayed()
     return own && make(own)
   }

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { formatNumber } from '../../../lib/format-number.ts'
 import { ViewerFindControl } from '../toolbar/viewer-toolbar.tsx'
 import { findInSheets, MAX_SHEET_MATCHES, type SheetMatch } from './find-in-sheets.ts'
-import { scrollerIn } from './use-sheet-place.ts'
+import { sheetScrollerIn } from './use-sheet-place.ts'
 
 /** Searching a long workbook takes seconds, so the search waits for a pause in typing. */
 const TYPING_PAUSE_MS = 150
@@ -85,7 +85,7 @@ type ShownCell = { cell: { col: number; row: number }; grid: HTMLElement; sheet:
 
 /** Scrolls a cell into view. The component does so only for its own keys. */
 function showCell({ cell, grid, sheet, zoom }: ShownCell): void {
-  const scroller = scrollerIn(grid)
+  const scroller = sheetScrollerIn(grid)
   if (!scroller) return
   const line = sheet.showGridLines ? 1 / devicePixelRatio : 0
   const top = startOf(cell.row, { hidden: sheet.hiddenRows, line, own: sheet.rowHeightOverridesPx, usual: sheet.defaultRowHeightPx }) * zoom

@@ -20,7 +20,7 @@ export function useSheetPlace({ controller, grid, placeRef }: UseSheetPlace): vo
     controller.setZoomScale(place.zoom)
     if (tab !== activeTabIndex) return controller.setActiveTabIndex(tab)
     if (place.selection) controller.selectRange(place.selection)
-    const scroller = grid && scrollerIn(grid)
+    const scroller = grid && sheetScrollerIn(grid)
     scroller?.scrollTo({ left: place.left, top: place.top })
     setBack(true)
   })
@@ -36,7 +36,7 @@ export function useSheetPlace({ controller, grid, placeRef }: UseSheetPlace): vo
   useEffect(() => {
     if (!isBack || !grid || sheet === undefined) return undefined
     const note = () => {
-      const { scrollLeft: left = 0, scrollTop: top = 0 } = scrollerIn(grid) ?? {}
+      const { scrollLeft: left = 0, scrollTop: top = 0 } = sheetScrollerIn(grid) ?? {}
       placeRef.current = { left, selection, sheet, top, zoom: zoomScale }
     }
     note()
@@ -46,5 +46,5 @@ export function useSheetPlace({ controller, grid, placeRef }: UseSheetPlace): vo
 }
 
 /** The element of the component that scrolls the cells. */
-export const scrollerIn = (grid: HTMLElement): Element | undefined =>
+export const sheetScrollerIn = (grid: HTMLElement): Element | undefined =>
   Array.from(grid.querySelectorAll('*')).find((element) => /auto|scroll/.test(getComputedStyle(element).overflowY))

@@ -15,7 +15,7 @@ import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, 
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
 import './docx-viewer.css'
-import { placeAt, usePageText } from './use-page-text.ts'
+import { documentPositionAt, usePageText } from './use-page-text.ts'
 
 // Use only this computer's fonts. Otherwise the component would request missing ones from a public server.
 setGoogleFontsEnabled(false)
@@ -55,7 +55,7 @@ function DocxPages({ reading, source }: { reading: Reading; source: Uint8Array<A
   const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
   const place = matches[step]?.from
   const isShown = useCallback(
-    ({ startContainer, startOffset }: StaticRange) => place !== undefined && placeAt(startContainer, startOffset) === place,
+    ({ startContainer, startOffset }: StaticRange) => place !== undefined && documentPositionAt(startContainer, startOffset) === place,
     [place],
   )
   useFindHighlights(scroller, words.trim(), isShown)

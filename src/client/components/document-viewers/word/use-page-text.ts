@@ -64,13 +64,13 @@ export function usePageText(host: HTMLElement | null, viewOf: () => EditorView |
 
 /** The document position of one end of the selection. If its page is no longer drawn, the end keeps its last position. */
 function endAt(node: Node, offset: number, before: End | undefined): End | undefined {
-  const place = placeAt(node, offset)
+  const place = documentPositionAt(node, offset)
   if (place !== undefined) return { node, place }
   return before?.node.isConnected ? undefined : before
 }
 
 /** The document position of a place on a drawn page. */
-export function placeAt(node: Node, offset: number): number | undefined {
+export function documentPositionAt(node: Node, offset: number): number | undefined {
   const text = (node instanceof Element ? node : node.parentElement)?.closest<HTMLElement>(TEXT)
   if (!text) return undefined
   const beginning = document.createRange()

@@ -65,7 +65,7 @@ export const sameElement = (one: SceneElement, other: SceneElement): boolean => 
 export const sceneVersion = (elements: readonly SceneElement[]): number => elements.reduce((sum, { version = 0 }) => sum + version, 0)
 
 /** The ids of the elements that an element refers to: its container, what is bound to it, and what it is bound to. */
-export function linksOf(element: Readonly<Record<string, unknown>>): string[] {
+export function linkedElementIds(element: Readonly<Record<string, unknown>>): string[] {
   const bound = Array.isArray(element.boundElements) ? element.boundElements : []
   const named = [
     element.containerId,

@@ -1,6 +1,6 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
-import { linksOf, type ImageFiles, type SceneElement } from './element.ts'
+import { linkedElementIds, type ImageFiles, type SceneElement } from './element.ts'
 import { hasId, nameElements, type RawElement } from './names.ts'
 import { settingsOf, type SceneSettings } from './settings.ts'
 import { elementSpans, type Span } from './spans.ts'
@@ -64,7 +64,7 @@ function restoreChanged(
     ...Array.from(sources.keys()).filter((id) => sourcesBefore.get(id) !== sources.get(id)),
     ...Array.from(sourcesBefore.keys()).filter((id) => !sources.has(id)),
   ])
-  const links = new Map(raws.map((raw) => [raw.id, linksOf(raw)]))
+  const links = new Map(raws.map((raw) => [raw.id, linkedElementIds(raw)]))
   const touched = new Set(changed)
   for (const [id, linked] of links)
     if (changed.has(id)) linked.forEach((other) => touched.add(other))

@@ -14,7 +14,7 @@ export type UnsavedDrawing = {
   settings: Partial<SceneSettings>
 }
 
-export function unsavedOf(disk: Scene, { elements, files, settings }: DrawnScene): UnsavedDrawing {
+export function unsavedDrawingOf(disk: Scene, { elements, files, settings }: DrawnScene): UnsavedDrawing {
   const onDisk = byId(disk.elements)
   const unsaved = elements.filter((element) => {
     const before = onDisk.get(element.id)

@@ -1,6 +1,6 @@
 import { applyEdits, findNodeAtLocation, modify, parseTree } from 'jsonc-parser'
 import { detectIndent } from '../../code-editor/detect-indent.ts'
-import { linksOf, sameElement, valueText, type ImageFile, type ImageFiles, type SceneElement } from './element.ts'
+import { linkedElementIds, sameElement, valueText, type ImageFile, type ImageFiles, type SceneElement } from './element.ts'
 import { byId, type Entry, type Scene } from './read.ts'
 import { changedSettings, type SceneSettings } from './settings.ts'
 import { elementSpans } from './spans.ts'
@@ -55,7 +55,7 @@ function changedList(disk: Scene, drawn: readonly SceneElement[]): ((text: strin
   // An element without an id in the file gets one if a changed element refers to it.
   for (const element of live)
     if (changed.has(element.id))
-      for (const id of linksOf(element)) if (onDisk.has(id) && !disk.ownIds.has(id) && isLive(onCanvas.get(id))) changed.add(id)
+      for (const id of linkedElementIds(element)) if (onDisk.has(id) && !disk.ownIds.has(id) && isLive(onCanvas.get(id))) changed.add(id)
 
   /** Keep entries that the canvas never had. */
   const stays = ({ id }: Entry) => id === undefined || !onDisk.has(id) || isLive(onCanvas.get(id))

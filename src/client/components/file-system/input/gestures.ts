@@ -8,7 +8,7 @@ import { isModifier, type Renaming } from './renaming.ts'
 import { GESTURE_IDLE, step, waitFor, type GestureEffect, type GestureEvent, type SelectionMode } from './row-gestures.ts'
 
 type Keys = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>
-export const modeOf = (event: Keys): SelectionMode | null => (event.shiftKey ? 'extend' : commandKeyHeld(event) ? 'toggle' : null)
+export const selectionModeOf = (event: Keys): SelectionMode | null => (event.shiftKey ? 'extend' : commandKeyHeld(event) ? 'toggle' : null)
 /** On a Mac, Control-click opens the context menu. */
 export const isContextClick = ({ ctrlKey }: Keys): boolean => ctrlKey && isMacOS()
 
@@ -71,7 +71,7 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
           path: entry.path,
           button: event.button,
           pointerType: event.pointerType,
-          mode: modeOf(event),
+          mode: selectionModeOf(event),
           isContextClick: isContextClick(event),
           isOnName: event.target instanceof Element && event.target.closest('[data-file-system-name]') !== null,
           renames: listing.drawn.props.onRenameCommit !== undefined && listing.hasKeyboard,
@@ -86,7 +86,7 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
           type: 'click',
           path: entry.path,
           detail: event.detail,
-          mode: modeOf(event),
+          mode: selectionModeOf(event),
           isContextClick: isContextClick(event),
           point: { x: event.clientX, y: event.clientY },
           walks: listing.isBesideFile && entry.kind === 'folder',

@@ -1,7 +1,7 @@
 import type { Box, MarqueeDrag } from '../contracts.ts'
 import type { Listing } from '../listing.ts'
 import { marqueeSelection, NOTHING_SELECTED, selectOnly } from '../model/selection.ts'
-import { isContextClick, modeOf } from './gestures.ts'
+import { isContextClick, selectionModeOf } from './gestures.ts'
 
 /** A press that moves less than this is a click. */
 const BEGINS_AFTER_PX = 4
@@ -20,7 +20,7 @@ export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => voi
     dragged?.abort()
     dragged = new AbortController()
     const { signal } = dragged
-    const mode = modeOf(event)
+    const mode = selectionModeOf(event)
     const isOnRow = event.target instanceof Element && event.target.closest('[data-file-system-item]') !== null
     const base = mode ? listing.getState().selection : NOTHING_SELECTED
     const from = pointIn(content, event)

@@ -18,7 +18,7 @@ import {
 } from './selection.ts'
 import { compareEntriesBySort, dateGroupOf, formatByteSize, sizeGroupOf, sortChosen } from './sorting.ts'
 import { NO_TYPE_AHEAD, typeAhead } from './type-ahead.ts'
-import { windowAt } from './virtual-window.ts'
+import { virtualRangeAt } from './virtual-window.ts'
 
 /** A press as a keyboard sends it: Shift makes capitals, and Option on a Mac types other letters. */
 function press(keys: string, os: OperatingSystem): ListingPress {
@@ -268,7 +268,7 @@ test.each([
 
 test('a small scroll keeps the window of drawn rows', () => {
   const at = (before: { start: number; end: number }, offset: number) =>
-    windowAt({ before, itemStride: 25, length: 500, offset, overscan: 8 })
+    virtualRangeAt({ before, itemStride: 25, length: 500, offset, overscan: 8 })
   const first = at({ start: 0, end: 16 }, 0)
   expect(first).toEqual({ start: 0, end: 28 })
   expect(at(first, 25)).toBe(first)

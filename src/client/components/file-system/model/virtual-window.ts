@@ -24,7 +24,7 @@ export function useVirtualWindow({
       const offset = (horizontal ? viewport.scrollLeft : viewport.scrollTop) - leadingPx
       // An element that was laid out while hidden has no size yet.
       const length = horizontal ? viewport.clientWidth || window.innerWidth : viewport.clientHeight || window.innerHeight
-      setDrawn((before) => windowAt({ before, itemStride, length, offset, overscan }))
+      setDrawn((before) => virtualRangeAt({ before, itemStride, length, offset, overscan }))
     }
     update()
     const ended = new AbortController()
@@ -49,7 +49,7 @@ export function useVirtualWindow({
  * The range of items after scrolling. Returns the same object while it still covers the visible part, so that a small scroll doesn't render
  * anything.
  */
-export function windowAt({
+export function virtualRangeAt({
   before,
   itemStride,
   length,

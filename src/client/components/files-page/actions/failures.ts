@@ -15,7 +15,7 @@ const REASONS_TOLD = 3
 export function fileActionFailed(message: string, ...errors: readonly unknown[]): void {
   const blocked = errors.map(protectionOf).find(Boolean)
   if (blocked) return protectionBlocked(blocked, allowThroughProtection)
-  const reasons = Array.from(new Set(errors.map(reasonOf))).filter((reason) => reason !== undefined)
+  const reasons = Array.from(new Set(errors.map(reasonForPerson))).filter((reason) => reason !== undefined)
   const others = reasons.length - REASONS_TOLD
   const description = reasons.slice(0, REASONS_TOLD).join(' ')
   const rest = others > 0 ? ` The same goes for ${others === 1 ? 'one other' : `${others} others`}.` : ''
@@ -27,4 +27,5 @@ export function fileActionFailed(message: string, ...errors: readonly unknown[])
 export const keptInPlaceToast = (message: string, reason: string): void => void toast.error(message, { description: reason })
 
 /** The message of an error that the main process wrote for the person. */
-export const reasonOf = (error: unknown): string | undefined => (error instanceof ORPCError && error.defined && error.message) || undefined
+export const reasonForPerson = (error: unknown): string | undefined =>
+  (error instanceof ORPCError && error.defined && error.message) || undefined

@@ -2,7 +2,7 @@ import { formatNumber } from '../../../lib/format-number.ts'
 import { ORPCError } from '@orpc/client'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { toast } from '../../ui/toast/index.ts'
-import { reasonOf } from './failures.ts'
+import { reasonForPerson } from './failures.ts'
 import { areActsDone } from './one-act.ts'
 import type { PageNow } from './page-now.ts'
 import type { UndoAnswer } from '../../../../../main/files/actions/undo/undo-files.ts'
@@ -66,7 +66,7 @@ async function tellingProgress<Answer>(
 }
 
 const undoFailed = (error: unknown) => {
-  const reason = reasonOf(error)
+  const reason = reasonForPerson(error)
   toast.error('Couldn’t undo that', reason ? { description: reason } : { cause: error })
 }
 

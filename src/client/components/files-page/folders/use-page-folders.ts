@@ -2,7 +2,7 @@ import { ORPCError } from '@orpc/client'
 import { useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { useCallback, useMemo, useState } from 'react'
-import { extensionOf, picturedAs } from '@tesselwick/shared/file-extensions.ts'
+import { extensionOf, extensionsPicturedAs } from '@tesselwick/shared/file-extensions.ts'
 import type { ComputerEntry, RefusedFolder } from '../../../../shared/computer-folder-patch.ts'
 import { folderOf } from '../../../../shared/host-path.ts'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
@@ -189,7 +189,7 @@ const PICTURE_SIZE = 512
 
 /** The extensions of files that have a thumbnail, besides pictures. */
 const thumbnailExtensions = (os: OperatingSystem): ReadonlySet<string> =>
-  os === 'linux' ? RENDERED_EXTENSIONS : new Set([...RENDERED_EXTENSIONS, ...picturedAs('system', 'system-text')])
+  os === 'linux' ? RENDERED_EXTENSIONS : new Set([...RENDERED_EXTENSIONS, ...extensionsPicturedAs('system', 'system-text')])
 const THUMBNAIL_EXTENSIONS = thumbnailExtensions(currentOs())
 
 /** The URLs of a file's content and its thumbnail, for its row. */

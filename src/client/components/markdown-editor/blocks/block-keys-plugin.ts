@@ -2,12 +2,12 @@ import { InputRule } from '@milkdown/kit/prose/inputrules'
 import { keymap } from '@milkdown/kit/prose/keymap'
 import { TextSelection, type Command } from '@milkdown/kit/prose/state'
 import { $inputRule, $prose } from '@milkdown/kit/utils'
-import { moveBlocks, targetsOf } from './change-block.ts'
+import { moveBlocks, selectedBlocks } from './change-block.ts'
 
 const move =
   (step: -1 | 1): Command =>
   (state, _dispatch, view) => {
-    const targets = targetsOf(state)
+    const targets = selectedBlocks(state)
     return !!view && targets.length > 0 && moveBlocks(view, targets, step)
   }
 

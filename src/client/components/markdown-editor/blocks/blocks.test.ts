@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { headlessEditor } from '../sync/headless-editor.fixture.ts'
 import type { BlockKind } from './block-kinds.ts'
 import { calloutOf } from './callouts.ts'
-import { duplicate, moveBlocks, moveTo, remove, targetAround, targetsOf, turnAllInto, turnInto } from './change-block.ts'
+import { duplicate, moveBlocks, moveTo, remove, targetAround, selectedBlocks, turnAllInto, turnInto } from './change-block.ts'
 
 const headless = await headlessEditor()
 const { editor, view } = headless
@@ -69,7 +69,7 @@ test.each<[text: string, kind: BlockKind, becomes: string]>([
   ['- a\n- b^b\n- c^c\n- d', 'quote', '- a\n\n> bb\n>\n> cc\n\n- d'],
 ])('the selected blocks of %j turned into %s', (text, kind, becomes) => {
   write(text)
-  turnAllInto(page, targetsOf(view.state), kind)
+  turnAllInto(page, selectedBlocks(view.state), kind)
   expect(written()).toBe(becomes)
 })
 
@@ -92,7 +92,7 @@ test('blocks change places with the caret in them, copies with their own selves,
 })
 
 test('a selection picks items of one list, and whole blocks beyond', () => {
-  const picked = () => targetsOf(view.state).map(({ node }) => node.textContent)
+  const picked = () => selectedBlocks(view.state).map(({ node }) => node.textContent)
   write('- a\n- b^b\n- c^c\n- d')
   expect(picked()).toEqual(['bb', 'cc'])
   write('- a\n- b^b\n\nc\n\nd^d\n\ne')

@@ -13,7 +13,7 @@ export type BlockTarget = {
 }
 
 /** The block that starts at a position. */
-export function targetAt(doc: Node, pos: number): BlockTarget | undefined {
+export function blockTargetAt(doc: Node, pos: number): BlockTarget | undefined {
   const place = doc.resolve(pos)
   const node = place.nodeAfter
   return node ? { node, pos, parent: place.parent, parentPos: place.depth ? place.before() : undefined } : undefined
@@ -22,7 +22,7 @@ export function targetAt(doc: Node, pos: number): BlockTarget | undefined {
 /** The block around a position, which is the innermost list item or else the top-level block. Quotes and tables count as a whole. */
 export function targetAround(doc: Node, pos: number): BlockTarget | undefined {
   const place = doc.resolve(pos)
-  if (!place.depth) return targetAt(doc, pos)
+  if (!place.depth) return blockTargetAt(doc, pos)
   let depth = 1
   while (isList(place.node(depth)) && place.depth > depth) {
     depth++
@@ -30,23 +30,23 @@ export function targetAround(doc: Node, pos: number): BlockTarget | undefined {
     if (!isList(within)) break
     depth++
   }
-  return targetAt(doc, place.before(depth))
+  return blockTargetAt(doc, place.before(depth))
 }
 
 /** The blocks that a selection touches, as far as they are siblings. */
-export function targetsOf({ doc, selection: { from, to } }: EditorState): BlockTarget[] {
+export function selectedBlocks({ doc, selection: { from, to } }: EditorState): BlockTarget[] {
   const first = targetAround(doc, from)
   const last = targetAround(doc, to)
   if (!first || !last) return []
   if (first.parentPos === last.parentPos) return siblings(doc, first, last.pos)
   const onTop = (pos: number) => (doc.resolve(pos).depth ? doc.resolve(pos).before(1) : pos)
-  const start = targetAt(doc, onTop(from))
+  const start = blockTargetAt(doc, onTop(from))
   return start ? siblings(doc, start, onTop(to)) : []
 }
 
 function siblings(doc: Node, first: BlockTarget, until: number): BlockTarget[] {
   const found: BlockTarget[] = []
-  for (let next: BlockTarget | undefined = first; next && next.pos <= until; next = targetAt(doc, next.pos + next.node.nodeSize))
+  for (let next: BlockTarget | undefined = first; next && next.pos <= until; next = blockTargetAt(doc, next.pos + next.node.nodeSize))
     found.push(next)
   return found
 }
@@ -77,7 +77,7 @@ export function turnBlocksInto(tr: Transaction, targets: readonly BlockTarget[],
   const isItem = node.type.name === 'list_item' && parentPos !== undefined
   const nodes = targets.map((target) => target.node)
   if (isItem && isListKind(kind)) {
-    const list = targetAt(tr.doc, parentPos)
+    const list = blockTargetAt(tr.doc, parentPos)
     return list ? turnBlocksInto(tr, [list], kind) : tr
   }
   if (isListKind(kind) && nodes.some(isList)) {

@@ -1,4 +1,4 @@
-import { scrollerOf } from '../../../hooks/use-near-viewport.ts'
+import { scrollingAncestorOf } from '../../../hooks/use-near-viewport.ts'
 
 const FADE_IN_MS = 150
 /** The minimum distance of floating elements from the edges of the visible part. */
@@ -15,7 +15,7 @@ export const scaleOf = (root: HTMLElement): number => root.getBoundingClientRect
 
 /** The visible part of a document, without a margin. */
 function boundsOf(root: HTMLElement): Bounds {
-  const box = (scrollerOf(root) ?? document.documentElement).getBoundingClientRect()
+  const box = (scrollingAncestorOf(root) ?? document.documentElement).getBoundingClientRect()
   return {
     top: Math.max(0, box.top) + EDGE_PAD,
     bottom: Math.min(window.innerHeight, box.bottom) - EDGE_PAD,
@@ -42,7 +42,7 @@ function setPixels(element: HTMLElement, name: 'maxWidth' | 'maxHeight', length:
 function whilePlaced(root: HTMLElement, selector: string, place: (element: HTMLElement) => void): () => void {
   const element = root.querySelector<HTMLElement>(`:scope > ${selector}`)
   if (!element) return () => {}
-  const scroller = scrollerOf(root)
+  const scroller = scrollingAncestorOf(root)
   const again = () => place(element)
   const observer = new ResizeObserver(again)
   for (const sized of [element, root, scroller]) if (sized) observer.observe(sized)

@@ -2,7 +2,7 @@ import type { EditorState } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { useEffect, useMemo, useState, type FormEvent, type ReactNode } from 'react'
 import { formatAcceleratorText } from '../../../lib/format-accelerator.ts'
-import { CaretPanel, placeAt } from '../../composer/caret-panel.tsx'
+import { CaretPanel, anchorAtPosition } from '../../composer/caret-panel.tsx'
 import { LinkDestination } from '../../links/link-destination.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Input } from '../../ui/input.tsx'
@@ -120,7 +120,7 @@ function AddressForm({ href, onCancel, onLeave, onSet }: AddressFormProps) {
 }
 
 function LinkPanel({ at, children, view }: { at: number; children: ReactNode; view: EditorView }) {
-  const anchor = useMemo(() => placeAt(view, at), [at, view])
+  const anchor = useMemo(() => anchorAtPosition(view, at), [at, view])
   return (
     <CaretPanel anchor={anchor} className="flex items-center py-1 pr-1 pl-2.5 text-xs" side="top">
       {children}

@@ -12,7 +12,7 @@ import { isBorrowedPath } from '../../composer/attachments/read-file.ts'
 import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from '../../composer/attachments/transfer-items.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { toast } from '../../ui/toast/index.ts'
-import { cellsIn, fillCells, inOneCell } from '../blocks/tables/paste-into-table.ts'
+import { copiedTableCells, fillCells, inOneCell } from '../blocks/tables/paste-into-table.ts'
 import { keepPlace } from '../kept-places.ts'
 import { hrefOfPath } from './document-links.ts'
 import { insertFiles, placeFile } from './insert-files.ts'
@@ -104,7 +104,7 @@ function pasteIntoTable(view: EditorView, folder: string, text: string, given: S
   const lines = text.replace(/\s+$/, '').split(/\r\n?|\n/)
   const words = (value: string) => (value ? Fragment.from(schema.text(value)) : Fragment.empty)
   const isGrid = lines.every((line) => line.includes('\t'))
-  const cells = given ? cellsIn(given, schema) : isGrid ? lines.map((line) => line.split('\t').map(words)) : []
+  const cells = given ? copiedTableCells(given, schema) : isGrid ? lines.map((line) => line.split('\t').map(words)) : []
   if (cells.length) fillCells(view, cells)
   else {
     const content = given?.content ?? Fragment.from(lines.map((line) => schema.nodes.paragraph.create(null, words(line))))

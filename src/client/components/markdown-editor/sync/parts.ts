@@ -51,7 +51,7 @@ export function savedParts(
       // A moved or copied block keeps its source.
       const source = group ? undefined : sourceOfBlock(disk, block)
       const text = source ?? rewrite(writtenBlock(block, group && nodes[group.first]?.node) ?? block, group)
-      parts.push({ nodes: [block], group, text: text + tailOf(disk, group) })
+      parts.push({ nodes: [block], group, text: text + groupTailOf(disk, group) })
     }
     while (at < limit) remove(groups[at++])
     if (!kept) break
@@ -103,7 +103,8 @@ export function sourceOfBlock({ body, nodes }: BodyAnalysis, block: Node): strin
 }
 
 /** The source after a group's own block that belongs to the group. */
-export const tailOf = ({ body }: DiskState, group: SourceGroup | undefined): string => (group ? body.slice(group.ownEnd, group.end) : '')
+export const groupTailOf = ({ body }: DiskState, group: SourceGroup | undefined): string =>
+  group ? body.slice(group.ownEnd, group.end) : ''
 
 export const sourceOfPart = ({ body }: DiskState, { text, group }: Part): string =>
   text ?? (group ? body.slice(lineStart(body, group.start), group.end) : '')
@@ -111,7 +112,7 @@ export const sourceOfPart = ({ body }: DiskState, { text, group }: Part): string
 /** Joins the parts, and keeps the file's own blank lines where possible. */
 export function joinParts(disk: DiskState, parts: readonly Part[], { isRoomy }: { isRoomy: boolean }) {
   const { body, groups, fm } = disk
-  const lineBreak = breakOf(disk)
+  const lineBreak = lineBreakOf(disk)
   const used = new Set<number>()
   const gapAfter = (index: number) => body.slice(groups[index].end, lineStart(body, groups[index + 1].start))
   /** The blank lines after a group, unless they were already used elsewhere. */
@@ -149,7 +150,7 @@ export function joinParts(disk: DiskState, parts: readonly Part[], { isRoomy }: 
 export const hasRoom = (gap: string): boolean => /\n[ \t]*\n/.test(gap.replace(/\r\n?/g, '\n'))
 
 /** The line break that a group uses, or else the file's. */
-export function breakOf({ text, body }: DiskState, group?: SourceGroup): string {
+export function lineBreakOf({ text, body }: DiskState, group?: SourceGroup): string {
   const own = group && /\r\n?|\n/.exec(body.slice(group.start, group.end))
   return (own ?? /\r\n?|\n/.exec(text))?.[0] ?? '\n'
 }

@@ -2,7 +2,7 @@ import type { Node } from '@milkdown/kit/prose/model'
 import { sameKeys, sameMeaning } from './block-keys.ts'
 import type { BodyAnalysis, DiskBlock, DiskState, SourceGroup } from './disk-state.ts'
 import { markedApart } from './list-text.ts'
-import { breakOf, hasRoom, joinParts, savedParts, type Part, type PlacedPart, sourceOfPart, tailOf } from './parts.ts'
+import { lineBreakOf, hasRoom, joinParts, savedParts, type Part, type PlacedPart, sourceOfPart, groupTailOf } from './parts.ts'
 import { createRewriter } from './rewrite-block.ts'
 import type { Reader } from './source-groups.ts'
 import type { SyncEditor } from './sync-editor.ts'
@@ -86,7 +86,7 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
     parts.forEach((part, i) => {
       const [node] = part.nodes
       if (isWritten(part) || part.nodes.length !== 1 || !isBesideChange(parts, i)) return
-      neighbours.set(i, { ...part, text: write(node) + tailOf(disk, part.group) })
+      neighbours.set(i, { ...part, text: write(node) + groupTailOf(disk, part.group) })
     })
     const attempt = () => {
       const tried = parts.map((part, i) => neighbours.get(i) ?? part)
@@ -172,13 +172,13 @@ function fuses(one: Part, other: Part): boolean {
 
 /** A definition right after a block that is now plain text would be parsed as more of that text. */
 function withTailApart(disk: DiskState, part: Part): Part {
-  const tail = isWritten(part) ? tailOf(disk, part.group) : ''
+  const tail = isWritten(part) ? groupTailOf(disk, part.group) : ''
   const isClose = part.nodes.length > 0 && tail && !hasRoom(/^\s*/.exec(tail)?.[0] ?? '')
-  return isClose ? { ...part, text: `${part.text?.slice(0, -tail.length)}${breakOf(disk)}${tail}` } : part
+  return isClose ? { ...part, text: `${part.text?.slice(0, -tail.length)}${lineBreakOf(disk)}${tail}` } : part
 }
 
 /** Makes a writer use the line breaks of the group that it replaces, or else the file's. */
 const inBreaksOf =
   (disk: DiskState, write: (block: Node, disk: DiskState, group: SourceGroup | undefined) => string) =>
   (block: Node, group?: SourceGroup): string =>
-    write(block, disk, group).replaceAll('\n', breakOf(disk, group))
+    write(block, disk, group).replaceAll('\n', lineBreakOf(disk, group))

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, type ReactNode } from 'react'
 import { useElement } from '../../../hooks/use-element.ts'
-import { scrollerOf } from '../../../hooks/use-near-viewport.ts'
+import { scrollingAncestorOf } from '../../../hooks/use-near-viewport.ts'
 import { MarkdownFind } from './markdown-find.tsx'
 import { MarkdownOutline } from './markdown-outline.tsx'
 
@@ -8,7 +8,7 @@ import { MarkdownOutline } from './markdown-outline.tsx'
 export function MarkdownDocument({ children }: { children: ReactNode }) {
   const [row, setRow] = useElement()
   const content = useRef<HTMLDivElement>(null)
-  const scroller = row && scrollerOf(row)
+  const scroller = row && scrollingAncestorOf(row)
   const scrollRef = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
     scrollRef.current = scroller

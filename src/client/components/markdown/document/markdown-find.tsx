@@ -2,7 +2,7 @@ import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type
 import { createPortal, flushSync } from 'react-dom'
 import { useFindTarget } from '../../../lib/find-target.ts'
 import { FindRow } from '../../transcript/find/find-row.tsx'
-import { fieldNow, focusLeftField, type Left } from '../../window/keyboard-home/screen-home.ts'
+import { focusedField, focusLeftField, type Left } from '../../window/keyboard-home/screen-home.ts'
 import { boxNear, useTextFind } from './use-text-find.ts'
 
 type MarkdownFindProps = {
@@ -21,7 +21,7 @@ export function MarkdownFind({ contentRef, scrollRef }: MarkdownFindProps) {
     else if (content && scroller?.parentElement) {
       const beside = scroller.parentElement
       // Rendered synchronously, so that the field has the focus before the next key.
-      flushSync(() => setSearched({ beside, content, scroller, written: fieldNow() }))
+      flushSync(() => setSearched({ beside, content, scroller, written: focusedField() }))
     }
   }
   useFindTarget({

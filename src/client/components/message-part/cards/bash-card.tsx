@@ -8,7 +8,7 @@ import { ToolCardCode } from '../tool-card/tool-card-code.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 import { ToolCard } from '../tool-card/tool-card.tsx'
 import { BashCommandSection } from './bash-command.tsx'
-import { inputOf, outputOf } from './call-fields.ts'
+import { toolInputOf, toolOutputOf } from './call-fields.ts'
 
 const COLLAPSED_PX = 256
 
@@ -17,8 +17,8 @@ export function BashCard({ chatId, part }: ToolCardProps) {
   const { backgroundProcess, isRunning } = useToolCallSession()
   // In a chat, a running process has its own card, with its latest output and a button to stop it.
   const isShownBelow = useContext(TranscriptSurfaceContext) !== undefined && backgroundProcess !== undefined
-  const command = inputOf('bash', part).command ?? ''
-  const answer = outputOf('bash', part)
+  const command = toolInputOf('bash', part).command ?? ''
+  const answer = toolOutputOf('bash', part)
   const printed = answer?.output.replace(/\s+$/, '') ?? ''
   const { startedAt } = part.metadata
   const exit = answer?.exitCode

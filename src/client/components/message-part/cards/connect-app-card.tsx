@@ -7,7 +7,7 @@ import { Button } from '../../ui/button.tsx'
 import { StepSentence } from '../step-sentence.tsx'
 import { ToolCard } from '../tool-card/tool-card.tsx'
 import { DID_NOT_WORK } from '../failure-sentence.ts'
-import { inputOf } from './call-fields.ts'
+import { toolInputOf } from './call-fields.ts'
 import { CONNECT_NEEDS, connectLine, connectStatus, type ConnectRow, type ConnectStatus } from './connect-app-status.ts'
 
 const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
@@ -16,7 +16,7 @@ const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
 export function ConnectAppCard({ chatId, part }: ToolCardProps) {
   const results = part.state === 'output-available' ? connectAppResults(part.output) : []
   const rows = results.flatMap((result) => (result.state === 'asked' ? [result] : []))
-  const reason = quotedReason(inputOf('connect_app', part).reason)
+  const reason = quotedReason(toolInputOf('connect_app', part).reason)
   if (!rows.length) {
     const connected = results.flatMap((result) => (result.state === 'connected' ? [result.name] : []))
     const were = connected.length === 1 ? 'was' : 'were'

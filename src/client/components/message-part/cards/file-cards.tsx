@@ -6,11 +6,11 @@ import { FilePathButton, FileToolCard } from '../tool-card/file-tool-card.tsx'
 import { ToolCardCode } from '../tool-card/tool-card-code.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 import { ToolCard, ToolCardEmpty, ToolCardHeader } from '../tool-card/tool-card.tsx'
-import { inputOf, outputOf } from './call-fields.ts'
+import { toolInputOf, toolOutputOf } from './call-fields.ts'
 
 export function ToolEditFile({ chatId, part }: ToolCardProps) {
-  const input = inputOf('edit_file', part)
-  const edited = outputOf('edit_file', part)
+  const input = toolInputOf('edit_file', part)
+  const edited = toolOutputOf('edit_file', part)
   const filePath = edited?.filePath ?? input.filePath ?? ''
   if (!filePath) return <ToolCardEmpty message="The file being edited has not arrived yet." />
   const file = { chatId, filePath, modifiedAt: edited?.modifiedAt }
@@ -25,8 +25,8 @@ function hunksOf(patch: string): string {
 }
 
 export function ToolWriteFile({ chatId, part }: ToolCardProps) {
-  const input = inputOf('write_file', part)
-  const written = outputOf('write_file', part)
+  const input = toolInputOf('write_file', part)
+  const written = toolOutputOf('write_file', part)
   const filePath = written?.filePath ?? input.filePath ?? ''
   if (!filePath) return <ToolCardEmpty message="The file being written has not arrived yet." />
   return <FileToolCard chatId={chatId} content={input.content ?? ''} filePath={filePath} modifiedAt={written?.modifiedAt} />
@@ -34,8 +34,8 @@ export function ToolWriteFile({ chatId, part }: ToolCardProps) {
 
 /** The part of a file or folder that the agent has read. */
 export function ToolReadFile({ chatId, part }: ToolCardProps) {
-  const read = outputOf('read_file', part)
-  const filePath = read?.filePath ?? inputOf('read_file', part).filePath ?? ''
+  const read = toolOutputOf('read_file', part)
+  const filePath = read?.filePath ?? toolInputOf('read_file', part).filePath ?? ''
   if (!filePath) return <ToolCardEmpty message="The file being read has not arrived yet." />
   if (read?.state === 'does-not-exist') return <StepSentence>That file isn’t there.</StepSentence>
   if (read?.state === 'text') return <FileToolCard chatId={chatId} content={read.content} filePath={filePath} />

@@ -4,16 +4,16 @@ import type { ToolCardProps } from '../../transcript/contexts.ts'
 import { DID_NOT_WORK } from '../failure-sentence.ts'
 import { StepSentence } from '../step-sentence.tsx'
 import { ToolCard } from '../tool-card/tool-card.tsx'
-import { inputOf, outputOf } from './call-fields.ts'
+import { toolInputOf, toolOutputOf } from './call-fields.ts'
 
 /** The question is asked and answered on a card above the reply box. This only shows that it failed. */
 export const ToolAskPermission = ({ part }: Pick<ToolCardProps, 'part'>) =>
-  outputOf('ask_permission', part)?.state === 'refused' ? <StepSentence>{DID_NOT_WORK}</StepSentence> : null
+  toolOutputOf('ask_permission', part)?.state === 'refused' ? <StepSentence>{DID_NOT_WORK}</StepSentence> : null
 
 /** The skill that was loaded, with its description. */
 export function ToolLoadSkill({ part }: ToolCardProps) {
-  const answer = outputOf('load_skill', part)
-  const name = answer?.state === 'success' ? answer.skillName : (answer?.name ?? inputOf('load_skill', part).name)
+  const answer = toolOutputOf('load_skill', part)
+  const name = answer?.state === 'success' ? answer.skillName : (answer?.name ?? toolInputOf('load_skill', part).name)
   if (!name) return null
   if (answer?.state === 'not-found') return <StepSentence>There is no skill called “{name}”.</StepSentence>
   return (
@@ -32,7 +32,7 @@ const SkillRow = ({ description, name }: { description?: string; name: string })
 
 /** The agent's questions, with the person's answers. */
 export function ToolChoose({ part }: ToolCardProps) {
-  const answer = outputOf('choose', part)
+  const answer = toolOutputOf('choose', part)
   const replies = answer?.answer?.replies ?? []
   const questions = chooseQuestions(part.input)
   if (!questions.length) return null
@@ -56,7 +56,7 @@ export function ToolChoose({ part }: ToolCardProps) {
 }
 
 export function ToolOfferFeedback({ children, part }: ToolCardProps & { children?: ReactNode }) {
-  const { title, writeup } = inputOf('offer_feedback', part)
+  const { title, writeup } = toolInputOf('offer_feedback', part)
   if (!title && !writeup) return null
   return (
     <ToolCard className="px-3.5 py-2.5">

@@ -13,13 +13,13 @@ import { StepSentence } from '../step-sentence.tsx'
 import { ToolCardCode } from '../tool-card/tool-card-code.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 import { ToolCard, ToolCardHeader } from '../tool-card/tool-card.tsx'
-import { inputOf, outputOf } from './call-fields.ts'
+import { toolInputOf, toolOutputOf } from './call-fields.ts'
 import { ToolCapabilityFailure } from './capability-failure.tsx'
 
 export function ToolWebSearch({ chatId, onRetry, part }: ToolCardProps) {
   const { isRunning } = useToolCallSession()
-  const answer = outputOf('web_search', part)
-  const { query } = inputOf('web_search', part)
+  const answer = toolOutputOf('web_search', part)
+  const { query } = toolInputOf('web_search', part)
   const results = answer?.state === 'success' ? answer.results : undefined
   return (
     <ToolCard>
@@ -122,8 +122,8 @@ function searchFacts({ part, results, searching }: SearchFactsProps): string[] {
 
 /** A web page as the agent has read it. */
 export function ToolWebFetch({ chatId, part }: ToolCardProps) {
-  const answer = outputOf('web_fetch', part)
-  const url = answer?.url ?? inputOf('web_fetch', part).url
+  const answer = toolOutputOf('web_fetch', part)
+  const url = answer?.url ?? toolInputOf('web_fetch', part).url
   if (answer?.state === 'failure') return <StepSentence>This page couldn’t be opened.</StepSentence>
   if (!url) return null
   return (

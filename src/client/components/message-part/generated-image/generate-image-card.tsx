@@ -1,7 +1,7 @@
 import { Sparkle } from 'lucide-react'
 import { isUnderWay } from '@tesselwick/workspace/lib/transcript/under-way.ts'
 import type { ToolCardProps } from '../../transcript/contexts.ts'
-import { inputOf, outputOf } from '../cards/call-fields.ts'
+import { toolInputOf, toolOutputOf } from '../cards/call-fields.ts'
 import { ToolCapabilityFailure } from '../cards/capability-failure.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 import { ToolCard } from '../tool-card/tool-card.tsx'
@@ -11,8 +11,8 @@ import { extractParameterTags } from './parameter-tags.ts'
 
 /** A picture made by the agent, with the request for it. The picture has the same place from the start. */
 export function ToolGenerateImage({ chatId, onRetry, part }: ToolCardProps) {
-  const { parameters, prompt, sourceImages = [] } = inputOf('generate_image', part)
-  const answer = outputOf('generate_image', part)
+  const { parameters, prompt, sourceImages = [] } = toolInputOf('generate_image', part)
+  const answer = toolOutputOf('generate_image', part)
   const told = answer?.state === 'success' ? answer : undefined
   // The output of a running call is still a preview.
   const isMaking = isUnderWay(part)

@@ -4,7 +4,7 @@ import { useMemo, useState, type KeyboardEvent } from 'react'
 import { openLogin } from '../../../atoms/login-modal.ts'
 import { cn } from '../../../lib/cn.ts'
 import { rowsForConnection, searchConnections, type ModelListRow } from '../../../lib/model-lists/connections.ts'
-import { bestOf, chatModels, placesOf, type PickerPlace } from '../../../lib/model-lists/places.ts'
+import { bestResults, chatModels, placesOf, type PickerPlace } from '../../../lib/model-lists/places.ts'
 import { noticeFor, type ModelNoticeAction } from '../../../lib/model-notice/model-notice.ts'
 import { readModelStatus } from '../../../lib/model-notice/model-status.ts'
 import { routedModel } from '../../../lib/model-notice/routed-model.ts'
@@ -47,7 +47,7 @@ export function ModelList({ modelURI, onChoose, onClose }: ModelListProps) {
 
   const words = search.trim()
   const rows = useMemo((): ModelListRow[] => {
-    if (words) return bestOf(searchConnections({ models, query: words, withConnection: hasSeveral }), MOST_FOUND)
+    if (words) return bestResults(searchConnections({ models, query: words, withConnection: hasSeveral }), MOST_FOUND)
     if (placeId === undefined) return []
     const list = (showAll: boolean) => rowsForConnection({ connectionId: placeId, models, showAll })
     const folded = list(false)

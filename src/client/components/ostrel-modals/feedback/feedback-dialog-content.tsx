@@ -10,10 +10,10 @@ import { changeFeedback, chatOfDraft, type FeedbackDraft, feedbackDraftAtom } fr
 import { openReportDialog } from '../../../lib/problem-reports/open.ts'
 import type { FeedbackRequest } from '../../../lib/problem-reports/requests.ts'
 import {
-  capturesOf,
+  captureDetailsOf,
   type Described,
   discardFeedback,
-  feedbackOf,
+  feedbackReportOf,
   partsOfDraft,
   sendFeedback,
 } from '../../../lib/problem-reports/send-feedback.ts'
@@ -69,7 +69,7 @@ function DraftDialog({ draft, onClose, onExitComplete }: DraftDialogProps) {
   })
   const described = data ?? (isError ? null : undefined)
   const parts = partsOfDraft(draft, described)
-  const captures = capturesOf(draft)
+  const captures = captureDetailsOf(draft)
   const reviewed = review?.isOpen ? parts.find(({ item }) => item.id === review.of) : undefined
   const isReviewing = reviewed !== undefined || (review?.isOpen === true && review.of === CAPTURES && captures.length > 0)
   const leaveReview = () => setReview((last) => last && { ...last, isOpen: false })
@@ -225,7 +225,7 @@ const OfferedElsewhere = ({ onKeep, onStartNew }: { onKeep: () => void; onStartN
   </div>
 )
 
-type Captures = ReturnType<typeof capturesOf>
+type Captures = ReturnType<typeof captureDetailsOf>
 type PartReviewProps = { captures: Captures; item: FeedbackItem | undefined; readAt: number }
 
 /** Shows a part of feedback exactly as it will be sent. Without an item, it shows the information about attached captures. */
@@ -287,7 +287,7 @@ function sentActions({ files }: FeedbackItem): PersonAction[] {
 function useSaveFeedback() {
   const { data, error, isPending, mutate } = useMutation({
     mutationFn: async ({ described, draft }: { described: Described; draft: FeedbackDraft }) => {
-      const saved = await rpcClient.problems.saveFeedback.call(await feedbackOf(draft, described))
+      const saved = await rpcClient.problems.saveFeedback.call(await feedbackReportOf(draft, described))
       if (!saved) return undefined
       changeFeedback(draft.id, () => ({ finished: true }))
       forgetUnsentFeedback(draft)

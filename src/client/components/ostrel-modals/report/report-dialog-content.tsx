@@ -4,7 +4,7 @@ import { useId, useRef, useState } from 'react'
 import type { DescribedProblem } from '../../../../shared/problem-reports/reports.ts'
 import { usePlatform } from '../../../hooks/provider-connect/use-platform.ts'
 import { noteReported } from '../../../lib/problem-reports/automatic.ts'
-import { describeReport, reportOf } from '../../../lib/problem-reports/describe.ts'
+import { describeReport, problemReportOf } from '../../../lib/problem-reports/describe.ts'
 import type { ProblemRequest } from '../../../lib/problem-reports/requests.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { Button } from '../../ui/button.tsx'
@@ -40,7 +40,7 @@ export function ReportDialogContent({ onClose, onExitComplete, request }: Report
 
   function send() {
     if (!described.data) return
-    const report = reportOf(request, described.data, note)
+    const report = problemReportOf(request, described.data, note)
     if (!canSend) return saving.save({ pending, report })
     if ('error' in request) noteReported(request.error)
     onClose()

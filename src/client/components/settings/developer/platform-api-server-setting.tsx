@@ -7,13 +7,13 @@ import { Input } from '../../ui/input.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { SettingRow } from '../settings-section.tsx'
-import { optionOf, pickServer, SERVER_OPTIONS, serverOf, type Pick } from './server-choice.ts'
+import { serverOptionOf, pickServer, SERVER_OPTIONS, serverForOption, type Pick } from './server-choice.ts'
 
 /** Chooses the platform server that this computer uses. Takes effect after a restart. */
 export function PlatformApiServerSetting() {
   const { data: chosen, refetch } = useQuery(rpcClient.preferences.platformApiServer.queryOptions())
   const [pick, setPick] = useState<Pick>({ address: '' })
-  const current = { option: optionOf(chosen?.server), baseUrl: chosen?.baseUrl ?? '' }
+  const current = { option: serverOptionOf(chosen?.server), baseUrl: chosen?.baseUrl ?? '' }
   const applying = useMutation(
     rpcClient.preferences.setPlatformApiServer.mutationOptions({
       onError: (cause) => toast.error('Couldn’t change the server', { cause }),
@@ -27,7 +27,7 @@ export function PlatformApiServerSetting() {
     }),
   )
   const { address, pending } = pick
-  const stored = pending && serverOf(pending, address)
+  const stored = pending && serverForOption(pending, address)
   return (
     <>
       <SettingRow anchor="platform-server" help={current.baseUrl || 'This build talks to no server.'} title="Platform server">

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { pickServer, serverOf } from './server-choice.ts'
+import { pickServer, serverForOption } from './server-choice.ts'
 
 const at = { option: 'custom', baseUrl: 'https://here.example' } as const
 
@@ -11,7 +11,7 @@ test.each([
 ])('picking %s', (_, picked, current, after) => expect(pickServer(picked, current, { pending: 'local', address: 'x' })).toEqual(after))
 
 test('an address of another kind is not stored', () => {
-  expect(serverOf('custom', ' https://a.example ')).toEqual({ server: { custom: 'https://a.example' } })
-  expect(['', 'a.example', 'file:///etc'].map((address) => serverOf('custom', address))).toEqual([undefined, undefined, undefined])
-  expect(serverOf('default', '')).toEqual({})
+  expect(serverForOption('custom', ' https://a.example ')).toEqual({ server: { custom: 'https://a.example' } })
+  expect(['', 'a.example', 'file:///etc'].map((address) => serverForOption('custom', address))).toEqual([undefined, undefined, undefined])
+  expect(serverForOption('default', '')).toEqual({})
 })

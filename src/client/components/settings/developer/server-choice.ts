@@ -10,7 +10,7 @@ export const SERVER_OPTIONS = [
 type ServerOption = (typeof SERVER_OPTIONS)[number]['value']
 
 /** The option for the current setting. */
-export const optionOf = (server: PlatformApiServer | undefined): ServerOption =>
+export const serverOptionOf = (server: PlatformApiServer | undefined): ServerOption =>
   server === undefined ? 'default' : typeof server === 'string' ? server : 'custom'
 
 export type Pick = { pending?: ServerOption; address: string }
@@ -27,7 +27,7 @@ export function pickServer(picked: string, current: { option: ServerOption; base
 }
 
 /** The value to save for an option. Undefined if the address is invalid. */
-export function serverOf(option: ServerOption, address: string): { server?: PlatformApiServer } | undefined {
+export function serverForOption(option: ServerOption, address: string): { server?: PlatformApiServer } | undefined {
   if (option === 'default') return {}
   if (option !== 'custom') return { server: option }
   return /^https?:$/.test(URL.parse(address.trim())?.protocol ?? '') ? { server: { custom: address.trim() } } : undefined

@@ -4,7 +4,7 @@ import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { draftsAtom } from '../../../atoms/drafts.ts'
 import { createComposerBox, type ComposerBox } from '../../composer/composer-box.ts'
-import { pathsOf } from '../../composer/draft-content.ts'
+import { attachedPathsOf } from '../../composer/draft-content.ts'
 import type { ReadingKey } from '../../composer/reading-keys.ts'
 import { PromptInput, type PromptInputHandle } from '../../composer/prompt-input.tsx'
 import { itemOf, useFolderItems } from '../../composer/use-folder-items.ts'
@@ -65,7 +65,7 @@ export function ChatComposer(props: ChatComposerProps) {
   // The box can switch to another draft without a change to any draft, so that switch has to redraw it.
   const [, drawAgain] = useReducer((count: number) => count + 1, 0)
   const other = draft.others().at(0)
-  const attached = pathsOf(useSyncExternalStore(box.subscribe, box.shown).items)
+  const attached = attachedPathsOf(useSyncExternalStore(box.subscribe, box.shown).items)
 
   return (
     <PromptInput

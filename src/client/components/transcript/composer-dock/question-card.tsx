@@ -9,7 +9,17 @@ import { Textarea } from '../../ui/textarea.tsx'
 import { AnswerButton } from '../permission-asks/answer-button.tsx'
 import { focusDockedCard, revealTypedRow } from './dock-focus.ts'
 import { useNumberFromReplyBox } from './number-from-reply-box.ts'
-import { canSettle, isAnswered, openCard, repliesOf, settle, toggled, UNTOUCHED, withDraft, type CardState } from './question-draft.ts'
+import {
+  canSettle,
+  isAnswered,
+  openCard,
+  repliesOf,
+  settle,
+  withChoiceToggled,
+  UNTOUCHED,
+  withDraft,
+  type CardState,
+} from './question-draft.ts'
 
 /** The question that a card shows. It goes along with a message that is sent in the meantime. */
 export type QuestionOnShow = NonNullable<ViewContext['question']>
@@ -85,7 +95,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
 
   const pick = (label: string) => {
     if (isSending) return
-    if (isMulti) setState(withDraft(state, toggled(draft, label)))
+    if (isMulti) setState(withDraft(state, withChoiceToggled(draft, label)))
     else done(settle(state, { own: '', picked: [label], skipped: false }))
   }
   const confirm = () => {

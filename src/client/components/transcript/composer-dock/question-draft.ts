@@ -36,7 +36,7 @@ export function settle(state: CardState, draft: Omit<QuestionDraft, 'isSettled'>
 }
 
 /** Picks a label of a multiple-choice question, or takes it back. The question stays open. */
-export const toggled = ({ own, picked }: QuestionDraft, label: string): QuestionDraft => ({
+export const withChoiceToggled = ({ own, picked }: QuestionDraft, label: string): QuestionDraft => ({
   own,
   picked: picked.includes(label) ? picked.filter((each) => each !== label) : [...picked, label],
   skipped: false,

@@ -7,7 +7,7 @@ import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { pathOf } from '../../composer/attachments/attached-item.ts'
 import { createDraftFolder, isInside, type LooseFile } from '../../composer/attachments/draft-folder.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
-import { contentOf, fieldsOf, isSame, isWrittenElsewhere, pathsOf, type DraftContent } from '../../composer/draft-content.ts'
+import { contentOf, fieldsOf, isSame, isWrittenElsewhere, attachedPathsOf, type DraftContent } from '../../composer/draft-content.ts'
 import { createUnsavedContent } from '../../composer/unsaved-content.ts'
 
 type ReplyDraftOptions = { chatId: ChatId; store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>; now?: () => number }
@@ -56,7 +56,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     return content
   }
   const newDraft = ({ items, prompt }: DraftContent): Draft => {
-    const attached = pathsOf(items)
+    const attached = attachedPathsOf(items)
     return { id: ulid(), chatId, createdAt: now(), updatedAt: now(), words: prompt, ...(attached.length > 0 && { attached }) }
   }
 
@@ -211,4 +211,4 @@ export type ReplyDraft = ReturnType<typeof createReplyDraft>
 const newest = (drafts: readonly Draft[]) =>
   drafts.reduce<Draft | undefined>((one, other) => (one && one.updatedAt > other.updatedAt ? one : other), undefined)
 
-const isEmpty = ({ items, prompt }: DraftContent) => prompt.trim() === '' && !pathsOf(items).length
+const isEmpty = ({ items, prompt }: DraftContent) => prompt.trim() === '' && !attachedPathsOf(items).length

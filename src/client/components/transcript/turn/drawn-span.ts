@@ -13,7 +13,7 @@ const AHEAD_PX = 1500
 const TURNS_A_FRAME = 2
 
 /** The turns that a view shows. For a view beyond either end, the turn at that end. */
-export function spanIn(heights: readonly number[], { bottom, top }: View): Span {
+export function turnsInView(heights: readonly number[], { bottom, top }: View): Span {
   let from = 0
   let edge = 0
   while (from < heights.length - 1 && edge + heights[from] <= top) edge += heights[from++]
@@ -25,11 +25,11 @@ export function spanIn(heights: readonly number[], { bottom, top }: View): Span 
 
 /** Chooses what to draw next: everything in view at once, turns near the view little by little, and no longer those furthest away. */
 export function nextSpan(drawn: Span, heights: readonly number[], view: View): Span {
-  const seen = spanIn(heights, view)
+  const seen = turnsInView(heights, view)
   const near =
     heights.length <= MOST_DRAWN
       ? { from: 0, to: heights.length }
-      : spanIn(heights, { top: view.top - AHEAD_PX, bottom: view.bottom + AHEAD_PX })
+      : turnsInView(heights, { top: view.top - AHEAD_PX, bottom: view.bottom + AHEAD_PX })
   const isLeap = drawn.from > seen.to || seen.from > drawn.to
   if (isLeap) return seen
   let from = Math.min(drawn.from, seen.from, Math.max(near.from, drawn.from - TURNS_A_FRAME))

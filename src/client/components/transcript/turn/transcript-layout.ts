@@ -1,6 +1,6 @@
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { replyEndOf, type ReplyEnd } from '@tesselwick/workspace/lib/transcript/reply-end.ts'
-import { dataOf } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
+import { noteDataOf } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { daysBetween, type ChatSeparator, type ComputerMoveProps } from '../notes/separator.tsx'
 import type { ModelSwitchProps, SwitchSide } from '../model-chips/model-chip.tsx'
@@ -70,7 +70,7 @@ function moveBetween(before: Turn['opener'], now: Turn['opener']): ComputerMoveP
 
 /** The message that was sent to another model records the switch. If the replies around it say more about the two models, that is newer. */
 function switchBetween(before: Turn | undefined, { opener, replies }: Turn): ModelSwitchProps | undefined {
-  const change = opener && dataOf(opener.message, 'modelChange')
+  const change = opener && noteDataOf(opener.message, 'modelChange')
   if (!change) return undefined
   const side = (recorded: typeof change.from, usage: ModelUsage | undefined): SwitchSide =>
     usage && [usage.modelId, usage.requested?.canonicalId].includes(recorded.modelId) ? { usage } : { recorded }

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { placeOfId } from '@tesselwick/workspace/lib/ids/id-order.ts'
 import { useScrollOwner } from '../message-scroller/index.ts'
-import { MOST_DRAWN, nextSpan, spanIn, type Span } from './drawn-span.ts'
+import { MOST_DRAWN, nextSpan, turnsInView, type Span } from './drawn-span.ts'
 import type { PlacedTurn } from './transcript-layout.ts'
 import { TurnHeights } from './turn-heights.ts'
 import { hasOpenFold, heldTurns, measureTurns } from './turn-rows.ts'
@@ -51,7 +51,7 @@ export function useDrawnTurns(turns: readonly PlacedTurn[], wanted: readonly str
     const { content, viewport } = owner.elements()
     const view = content && viewport?.clientHeight && turns.length ? measureTurns(content, viewport, turns[0].id, known) : undefined
     if (!content || !view) return
-    const seen = spanIn(heights, view)
+    const seen = turnsInView(heights, view)
     const { from, to } = nextSpan(span, heights, view)
     const isNear = (id: string) => id >= turns[from].id && id <= turns[to - 1].id
     const held = heldTurns(content)
@@ -98,7 +98,7 @@ function spanOf(turns: readonly PlacedTurn[], stretch: Stretch | undefined): Spa
 
 function openingSpan(heights: readonly number[]): Span {
   const bottom = sum(heights, 0, heights.length)
-  return spanIn(heights, { top: bottom - innerHeight, bottom })
+  return turnsInView(heights, { top: bottom - innerHeight, bottom })
 }
 
 /** The turns in the spans, which may overlap, with gaps between them. */

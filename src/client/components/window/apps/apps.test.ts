@@ -12,7 +12,7 @@ import { appsBySlug } from './apps-by-slug.ts'
 import { ownMatches } from './home/own-matches.ts'
 import { pagesInApps } from './home/pages-in-apps.ts'
 import { capabilitiesOf, firstSentence } from './page/capabilities.ts'
-import { needOf } from './page/needs.ts'
+import { appNeedOf } from './page/needs.ts'
 
 const appOf = (slug: string, given: object = {}) => ({ slug, name: slug.toUpperCase(), type: 'mcp', ...given }) as ListedApp
 const readOf = (name: string, required: string[] = [], description?: string): AppTool => ({
@@ -42,7 +42,7 @@ test.each([
   [{ type: 'mcp', authKind: 'oauth' }, 'sign-in'],
   [{ type: 'web' }, 'web'],
 ])('an app that came from another computer asks for what it needs at once: %o', (given, need) => {
-  expect(needOf(appOf('notes', given))).toBe(need)
+  expect(appNeedOf(appOf('notes', given))).toBe(need)
 })
 
 test('a search finds the workspace’s own apps, each once', () => {

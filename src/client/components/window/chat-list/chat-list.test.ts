@@ -2,7 +2,7 @@ import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-
 import { expect, test } from 'vitest'
 import { dayHeading } from './day-heading.ts'
 import { elsewhereHeading, emptyLineFor, filterChats, NO_FILTERS, type ChatFilters } from './filters.ts'
-import { byDay, newestFirst } from './list-entries.ts'
+import { groupChatsByDay, newestFirst } from './list-entries.ts'
 import { fromFirstFind, wordRanges } from './search/word-ranges.ts'
 
 test.each([
@@ -36,7 +36,7 @@ test.each([
 
 test('every day has one heading, whatever order the chats come in', () => {
   const chat = (id: string, day: number, hour: number) => ({ id, lastUserMessageAt: new Date(2026, 2, day, hour).getTime() }) as ChatListRow
-  const entries = byDay(newestFirst([chat('a', 9, 8), chat('b', 10, 20), chat('c', 9, 23), chat('d', 10, 1)]), now, 'x:')
+  const entries = groupChatsByDay(newestFirst([chat('a', 9, 8), chat('b', 10, 20), chat('c', 9, 23), chat('d', 10, 1)]), now, 'x:')
   expect(entries.map((entry) => (entry.isHeading ? entry.key : entry.chat.id))).toEqual([
     'x:day:Yesterday',
     'b',

@@ -16,7 +16,7 @@ import { contextMenuComponents } from '../../ui/menu-components.ts'
 import { useNow } from '../use-now.ts'
 import { elsewhereHeading, emptyLineFor, filterChats, type ChatFilters } from './filters.ts'
 import { focusComposerWhenDrawn, keepKeyboardInList, letGoOfList } from './keyboard-hold.ts'
-import { byDay, isSameOrder, newestFirst, stepFrom, type ListEntry } from './list-entries.ts'
+import { groupChatsByDay, isSameOrder, newestFirst, stepFrom, type ListEntry } from './list-entries.ts'
 import { ListedChat, ListHeading, type ListHandlers } from './row/chat-row.tsx'
 import { ChatMenuItems, listedActionsOf } from './row/row-actions.tsx'
 import { RowSkeleton } from './row/row-skeleton.tsx'
@@ -277,7 +277,7 @@ function useListEntries(chats: readonly ChatListRow[] = NONE, filters: ChatFilte
   }, [filters, readHere, sorted])
   const related = useRelatedChats(filters.search, others)
   return useMemo(() => {
-    const entries = byDay(shown, now)
+    const entries = groupChatsByDay(shown, now)
     const section = (key: string, text: string, rows: ListEntry[]): ListEntry[] =>
       rows.length ? [{ isHeading: true, key, text }, ...rows] : []
     return [
@@ -287,7 +287,7 @@ function useListEntries(chats: readonly ChatListRow[] = NONE, filters: ChatFilte
         'Related',
         related.map((chat) => ({ isHeading: false, key: `related:${chat.id}`, chat })),
       ),
-      ...section('elsewhere', elsewhereHeading(filters), byDay(elsewhere, now, 'elsewhere:')),
+      ...section('elsewhere', elsewhereHeading(filters), groupChatsByDay(elsewhere, now, 'elsewhere:')),
     ]
   }, [elsewhere, filters, now, related, shown])
 }

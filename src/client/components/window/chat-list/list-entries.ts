@@ -9,7 +9,7 @@ export const newestFirst = (chats: readonly ChatListRow[]): ChatListRow[] =>
   chats.toSorted((one, other) => other.lastUserMessageAt - one.lastUserMessageAt)
 
 /** Groups chats by the day on which the person last wrote in them. `section` keeps the keys of several such lists distinct. */
-export function byDay(chats: readonly ChatListRow[], now: Date, section = ''): ListEntry[] {
+export function groupChatsByDay(chats: readonly ChatListRow[], now: Date, section = ''): ListEntry[] {
   const entries: ListEntry[] = []
   let heading: string | undefined
   // Remember the bounds of the current day, so that only its first chat needs a calendar calculation.

@@ -17,4 +17,4 @@ export function registerPagePlace(place: Element, page: PlacedPage): () => void 
 export const placeOfKeyboardPage = (): Element | undefined => Array.from(pages).find(([, { hasKeyboard }]) => hasKeyboard())?.[0]
 
 /** The page whose place is inside an element. */
-export const pageIn = (root: Element): PlacedPage | undefined => Array.from(pages).find(([place]) => root.contains(place))?.[1]
+export const pagePlacedIn = (root: Element): PlacedPage | undefined => Array.from(pages).find(([place]) => root.contains(place))?.[1]

@@ -2,7 +2,7 @@ import { stopReplyIn } from '../../../lib/running-replies.ts'
 import { focusDockedCard } from '../../transcript/composer-dock/dock-focus.ts'
 import { isShown } from '../keyboard-home/person-writes.ts'
 import { focusHomeIn } from '../keyboard-home/screen-home.ts'
-import { pageIn, placeOfKeyboardPage } from './page-places.ts'
+import { pagePlacedIn, placeOfKeyboardPage } from './page-places.ts'
 
 /** A part of the window that the focus can move to. `enter` returns whether anything in it took the focus. */
 type Area = { element: Element; enter: () => boolean }
@@ -37,9 +37,9 @@ export function focusAddress(): boolean {
 function surroundingsOfPage(): Element | null | undefined {
   const holder = placeOfKeyboardPage()
   const pane = (holder ?? document.activeElement)?.closest(PANE)
-  if (pane && pageIn(pane)) return pane
+  if (pane && pagePlacedIn(pane)) return pane
   const tab = document.querySelector(TAB_UP)
-  return holder || (tab && pageIn(tab)?.isTab) ? tab : undefined
+  return holder || (tab && pagePlacedIn(tab)?.isTab) ? tab : undefined
 }
 
 /** Stops the reply in the chat that the focus is in or beside, or else in the visible tab's chat. */
@@ -83,7 +83,7 @@ function areasOf(root: Element): Area[] {
 }
 
 function enterContent(element: Element): boolean {
-  const page = pageIn(element)
+  const page = pagePlacedIn(element)
   page?.takeKeyboard()
   return page !== undefined || focusHomeIn(element)
 }

@@ -2,7 +2,7 @@ import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data
 import type { TabsModel } from '../../../../shared/kept-tabs.ts'
 import { targetKeyOf } from '../draft-context/context-item.ts'
 import type { WindowTab } from '../tab-model/window-tab.ts'
-import { toldOf, type TabSurface } from '../tab-surface.ts'
+import { viewContextOf, type TabSurface } from '../tab-surface.ts'
 
 type Shown = { strip: Pick<TabsModel, 'selectedId' | 'tabs'>; surfaces: Readonly<Record<string, TabSurface>> }
 
@@ -13,9 +13,9 @@ type Shown = { strip: Pick<TabsModel, 'selectedId' | 'tabs'>; surfaces: Readonly
 export const toldByScreens =
   ({ strip, surfaces }: Shown) =>
   (tab: WindowTab): ViewContext | undefined => {
-    if (surfaces[tab.id]) return toldOf(surfaces[tab.id])
+    if (surfaces[tab.id]) return viewContextOf(surfaces[tab.id])
     const key = targetKeyOf(tab)
     const showing = strip.tabs.filter(({ id, pathname }) => targetKeyOf({ id, kind: 'screen', href: pathname }) === key)
     const { id } = showing.find(({ id }) => id === strip.selectedId) ?? showing.at(0) ?? {}
-    return id === undefined ? undefined : toldOf(surfaces[id] ?? {})
+    return id === undefined ? undefined : viewContextOf(surfaces[id] ?? {})
   }

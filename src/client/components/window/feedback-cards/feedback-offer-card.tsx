@@ -3,7 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { openReportDialog } from '../../../lib/problem-reports/open.ts'
 import { feedbackReport } from '../../../lib/problem-reports/requests.ts'
 import { rpcClient } from '../../../rpc/client.ts'
-import { inputOf, outputOf } from '../../message-part/cards/call-fields.ts'
+import { toolInputOf, toolOutputOf } from '../../message-part/cards/call-fields.ts'
 import { ToolOfferFeedback } from '../../message-part/cards/other-cards.tsx'
 import type { ToolCardProps } from '../../transcript/contexts.ts'
 import { Button } from '../../ui/button.tsx'
@@ -18,8 +18,8 @@ export function FeedbackOfferCard({ chatId, part }: ToolCardProps) {
       onError: (cause) => toast.error('Couldn’t dismiss this', { cause }),
     }),
   )
-  const output = outputOf('offer_feedback', part)
-  const { title = 'What happened', writeup = '' } = inputOf('offer_feedback', part)
+  const output = toolOutputOf('offer_feedback', part)
+  const { title = 'What happened', writeup = '' } = toolInputOf('offer_feedback', part)
   const { id: partId, messageId, sessionId } = part.metadata
   const outcome = output?.offered ? output.outcome : undefined
   const settle = (how: Outcome) => mutate({ id: chatId as ChatId, messageId, outcome: how, partId, sessionId })

@@ -2,7 +2,7 @@ import { MIDDLE_BUTTON } from '../../../hooks/open-files/click-gestures.ts'
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 import { letGoOfList } from '../chat-list/keyboard-hold.ts'
 import { isShown, keyboardHolder, watchWriting } from './person-writes.ts'
-import { fieldNow, focusLeftField, focusScreenHome, rememberFields, type Left } from './screen-home.ts'
+import { focusedField, focusLeftField, focusScreenHome, rememberFields, type Left } from './screen-home.ts'
 
 /**
  * Whether a click on this button should leave the focus where it is. That isn't so for draggable buttons, nor for tabs, which take the
@@ -40,7 +40,7 @@ export function installKeyboardHome(): () => void {
     'mousedown',
     (event) => {
       isButtonPressed = event.button === 0 && isPlainButton(event.target)
-      written = fieldNow()
+      written = focusedField()
       if (isButtonPressed) event.preventDefault()
     },
     { signal },

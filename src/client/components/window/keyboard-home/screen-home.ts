@@ -49,7 +49,7 @@ export type Left = { field: HTMLElement; caret?: readonly [Node, number, Node, n
 const leftIn = new WeakMap<Element, Left>()
 
 /** The text field that has the focus. */
-export function fieldNow(): Left | undefined {
+export function focusedField(): Left | undefined {
   const field = document.activeElement
   if (!(field instanceof HTMLElement) || !isTypingTarget(field)) return undefined
   const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {}
@@ -62,7 +62,7 @@ export function rememberFields(signal: AbortSignal): void {
   const remember = () => {
     const tab = document.activeElement?.closest(TAB)
     if (!tab) return
-    const left = fieldNow()
+    const left = focusedField()
     if (left) leftIn.set(tab, left)
     else leftIn.delete(tab)
   }

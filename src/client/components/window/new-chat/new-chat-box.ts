@@ -7,7 +7,7 @@ import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { isSameItem, pathOf, type AttachedItem } from '../../composer/attachments/attached-item.ts'
 import { createDraftFolder, type LooseFile } from '../../composer/attachments/draft-folder.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
-import { contentOf, fieldsOf, isSame, isWrittenElsewhere, pathsOf, type DraftContent } from '../../composer/draft-content.ts'
+import { contentOf, fieldsOf, isSame, isWrittenElsewhere, attachedPathsOf, type DraftContent } from '../../composer/draft-content.ts'
 import { createUnsavedContent } from '../../composer/unsaved-content.ts'
 import { isInTabOf } from '../draft-context/context-item.ts'
 import { holdsMore } from '../drafts/holds-something.ts'
@@ -72,7 +72,7 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
 
   function newDraft({ items, prompt }: DraftContent): Draft {
     const { projectId } = store.get(newChatBoxesAtom)[tabId] ?? {}
-    const attached = pathsOf(items)
+    const attached = attachedPathsOf(items)
     return {
       id: ulid(),
       createdAt: now(),

@@ -1,4 +1,4 @@
-import { madeAt } from '../../ids/mint.ts'
+import { idCreatedAt } from '../../ids/mint.ts'
 import type { Stop } from '../../records/fold/folded-chat.ts'
 import type { SessionMessage } from '../../session-message/message.ts'
 import { isTypedByUser } from '../../session-message/predicates.ts'
@@ -107,7 +107,7 @@ export const answerableElsewhere = ({ ask, pending }: Pick<AskState, 'ask' | 'pe
 export function movedPastOf({ messages, stopped }: { messages: readonly SessionMessage[]; stopped?: Stop | undefined }): MovedPast {
   const typed = messages.findLast((message) => message.role === 'user' && isTypedByUser(message))
   return {
-    ...(typed && { typed: typed.id, typedAt: new Date(madeAt(typed.id)) }),
+    ...(typed && { typed: typed.id, typedAt: new Date(idCreatedAt(typed.id)) }),
     ...(stopped?.by === 'person' && { stoppedAt: stopped.at }),
   }
 }

@@ -1,7 +1,7 @@
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { chatAgents } from '../../chats/chat-agents.ts'
 import { allChatsFound, hasFoundAllChats, listChatIds, resolveChat, sessionOfChat } from '../../chats/chat-index.ts'
-import { changesOf, recordChanges } from '../../chats/record-changes.ts'
+import { recordChangeCount, recordChanges } from '../../chats/record-changes.ts'
 import { host } from '../../host.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import type { RecordChange } from '../../topics.ts'
@@ -56,7 +56,7 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
     const began = performance.now()
     for (const id of ids) {
       held.drop(id)
-      takenIn.set(id, changesOf(id))
+      takenIn.set(id, recordChangeCount(id))
     }
     const late = new Set<ChatId>()
     const onLate = (id: ChatId, reading: Promise<unknown>) => {
@@ -105,7 +105,7 @@ export async function readChatList(reading: Reading, tell: (change: ChatListChan
     for (const { id, kind, live } of batch) {
       if (kind === 'agent') now.add(id)
       else if (live) held.hold(id, ARRIVING_WAIT_MS)
-      else if (changesOf(id) !== takenIn.get(id)) held.hold(id, chatAgents().isWorking(id) ? AT_WORK_WAIT_MS : WRITTEN_WAIT_MS)
+      else if (recordChangeCount(id) !== takenIn.get(id)) held.hold(id, chatAgents().isWorking(id) ? AT_WORK_WAIT_MS : WRITTEN_WAIT_MS)
     }
     return Array.from(now)
   }

@@ -1,7 +1,7 @@
 import type { FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { isMissingAt, readInSlices, withHandle } from '../../files/whole-lines.ts'
-import { takeLog, takeSettings, type ReadCursor } from '../fold/read-lines.ts'
+import { forEachLogRecord, takeSettings, type ReadCursor } from '../fold/read-lines.ts'
 import type { LogRecord } from '../format/record-schemas.ts'
 import { parseRecordFileName } from '../format/record-file-names.ts'
 import type { Arrival } from './record-arrivals.ts'
@@ -45,7 +45,7 @@ export async function readArrived(file: string, seen: ReadTo | undefined, arriva
           const read =
             name.kind === 'settings'
               ? takeSettings(bytes, cursor, () => void (arrival.session = true))
-              : takeLog(bytes, cursor, (record) => note(record, name.session, arrival))
+              : forEachLogRecord(bytes, cursor, (record) => note(record, name.session, arrival))
           // A log without a header can't be used at all.
           offset = read.kind === 'read' ? read.cursor.offset : offset + bytes.length
           return read.kind === 'read'

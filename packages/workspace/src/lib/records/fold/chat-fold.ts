@@ -3,7 +3,7 @@ import type { LogHeader, LogRecord, SettingRecord } from '../format/record-schem
 import { isLater, type LinePlace, linePlaceOf } from '../format/line-place.ts'
 import { parseRecordFileName, type LogFile, type SettingsFile } from '../format/record-file-names.ts'
 import type { FoldedChat, FoldedSession, FoldedSettings } from './folded-chat.ts'
-import { FILE_START, takeLog, takeSettings, type ReadCursor } from './read-lines.ts'
+import { FILE_START, forEachLogRecord, takeSettings, type ReadCursor } from './read-lines.ts'
 import { SessionRecords, type PartReader } from './session-records.ts'
 
 type FileState = {
@@ -59,7 +59,7 @@ export class ChatFold {
   }
 
   #addLog(file: LogFile, state: FileState, bytes: Uint8Array) {
-    const read = takeLog(bytes, state.cursor, (record, line) => {
+    const read = forEachLogRecord(bytes, state.cursor, (record, line) => {
       if (record.t === 'session' && !state.header) {
         if (record.id === file.session && record.device === file.device) state.header = record
         else state.refused = 'header-names-another-log'

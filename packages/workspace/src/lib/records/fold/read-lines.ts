@@ -21,7 +21,7 @@ const LINE_FEED = 10
 /** Reads the whole lines of a log. `bytes` must begin at the cursor. */
 export function readLog(bytes: Uint8Array, cursor = FILE_START): LinesRead<LogRecord> | LogRefused {
   const records: ReadRecord<LogRecord>[] = []
-  const read = takeLog(bytes, cursor, (record, line, offset) => records.push({ line, offset, record }))
+  const read = forEachLogRecord(bytes, cursor, (record, line, offset) => records.push({ line, offset, record }))
   return read.kind === 'read' ? { ...read, records } : read
 }
 
@@ -35,7 +35,11 @@ export function readSettings(bytes: Uint8Array, cursor = FILE_START): LinesRead<
  * Passes a log's records to `take` one by one, so that a long log isn't kept in memory twice. If the log is refused, `take` is never
  * called.
  */
-export function takeLog(bytes: Uint8Array, cursor: ReadCursor, take: Take<LogRecord>): Omit<LinesRead<LogRecord>, 'records'> | LogRefused {
+export function forEachLogRecord(
+  bytes: Uint8Array,
+  cursor: ReadCursor,
+  take: Take<LogRecord>,
+): Omit<LinesRead<LogRecord>, 'records'> | LogRefused {
   let refused = false
   const read = (line: string, offset: number) => {
     const record = refused ? undefined : readLogLine(line)
@@ -49,7 +53,7 @@ export function takeLog(bytes: Uint8Array, cursor: ReadCursor, take: Take<LogRec
 }
 
 /** The header from the first bytes of a log, or undefined if they don't contain all of it. */
-export function headerIn(bytes: Uint8Array): LogHeader | undefined {
+export function logHeaderIn(bytes: Uint8Array): LogHeader | undefined {
   const text = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const record = readLogLine(text.toString('utf8', 0, Math.max(0, text.indexOf(LINE_FEED))))
   return record?.t === 'session' ? record : undefined

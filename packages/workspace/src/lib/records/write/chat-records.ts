@@ -27,7 +27,7 @@ import {
 } from './log-records.ts'
 import { BEING_DELETED, OpenChat, throwFirst } from './open-chat.ts'
 import type { SessionStart } from './pending.ts'
-import { saveRow } from './save-row.ts'
+import { saveSessionRow } from './save-row.ts'
 import { stopHolds, type SessionRow, type SettingChange } from './session-row.ts'
 import { cutOffIn } from './sweep.ts'
 
@@ -216,7 +216,7 @@ export class ChatRecords {
 
   /** Saves a session: its header the first time, and after that whatever has changed. */
   saveSession(chatId: ChatId, row: SessionRow, startedAs?: string): Promise<void> {
-    return saveRow(this, chatId, row, startedAs)
+    return saveSessionRow(this, chatId, row, startedAs)
   }
 
   /**

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { headerOf, linesOf, message, newFolder, session } from '../chat-records.fixture.ts'
 import { foldChatInFolder } from '../fold/fold-folder.ts'
-import { headerIn } from '../fold/read-lines.ts'
+import { logHeaderIn } from '../fold/read-lines.ts'
 import { logFileName, logStem } from '../format/record-file-names.ts'
 import { openLog, openSettingsFile, startLog, type KeptCursor, type WantedHeader } from './open-log.ts'
 
@@ -32,7 +32,7 @@ async function write(wanted: WantedHeader = header, kept = last) {
   await writer.commit()
   await writer.close()
   const name = path.basename(writer.path)
-  return [[1, 2, 3, 4].find((generation) => nameOf(generation) === name), headerIn(readFileSync(writer.path))?.continues]
+  return [[1, 2, 3, 4].find((generation) => nameOf(generation) === name), logHeaderIn(readFileSync(writer.path))?.continues]
 }
 
 test('a device goes on in its newest log while that is as it left it', async () => {

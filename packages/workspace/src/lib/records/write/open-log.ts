@@ -5,7 +5,7 @@ import { codeOf } from '../../files/own-file.ts'
 import { readInSlices, withHandle } from '../../files/whole-lines.ts'
 import { syncDirectory } from '../../files/write-once.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
-import { FILE_START, headerIn, readSettings, seqToFollow, takeLog } from '../fold/read-lines.ts'
+import { FILE_START, logHeaderIn, readSettings, seqToFollow, forEachLogRecord } from '../fold/read-lines.ts'
 import { chatRecordFormat } from '../format/chat-record-format.ts'
 import { LOG_FORMAT, type LogHeader, type NewRecord } from '../format/record-schemas.ts'
 import { isStemOf, logFileName, parseRecordFileName, settingsFileName, type LogFile } from '../format/record-file-names.ts'
@@ -84,7 +84,7 @@ async function readFromHandle(handle: FileHandle, whose: Whose, cursor: FileCurs
   let at = cursor ? { offset: cursor.size, lastSeq: cursor.lastSeq } : FILE_START
   let lastSeq = at.lastSeq
   const take = (bytes: Buffer) => {
-    const read = takeLog(bytes, at, () => {})
+    const read = forEachLogRecord(bytes, at, () => {})
     if (read.kind === 'refused') return false
     lastSeq = seqToFollow('log', read.cursor, bytes.subarray(read.cursor.offset - at.offset))
     at = read.cursor
@@ -97,7 +97,7 @@ async function readFromHandle(handle: FileHandle, whose: Whose, cursor: FileCurs
 async function readHeader(handle: FileHandle) {
   let header: LogHeader | undefined
   const take = (bytes: Buffer) => {
-    header = headerIn(bytes)
+    header = logHeaderIn(bytes)
     return !bytes.includes('\n')
   }
   await readInSlices(handle, () => 0, take)

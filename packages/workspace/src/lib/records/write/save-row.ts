@@ -10,7 +10,7 @@ type Writer = Pick<ChatRecords, 'read' | 'rollover' | 'setting' | 'startSession'
  * Writes the fields of a row that differ from the session, one record after the other. Never removes a rollover or a stop. Callers must not
  * save the same session twice at once, because the results could mix.
  */
-export async function saveRow(records: Writer, chatId: ChatId, row: SessionRow, startedAs?: string): Promise<void> {
+export async function saveSessionRow(records: Writer, chatId: ChatId, row: SessionRow, startedAs?: string): Promise<void> {
   const { chat } = await records.read(chatId)
   const known = chat.sessions.find(({ id }) => id === row.id)
   const start = { ...headerOf(row), ...(startedAs !== undefined && { startedAs }) }

@@ -1,4 +1,4 @@
-import { madeAt } from '../../ids/mint.ts'
+import { idCreatedAt } from '../../ids/mint.ts'
 import type { MessageId, SessionId } from '../../ids/store-id.ts'
 import type { FoldedSession, Rollover, SettingField, SettingValue, Stop } from '../fold/folded-chat.ts'
 import type { SessionStart } from './pending.ts'
@@ -47,7 +47,7 @@ export const startedTitle = ({ startedAs }: Pick<SessionStart, 'startedAs'>) => 
  */
 export function stopHolds({ at }: Stop, { messages }: Pick<FoldedSession, 'messages'>): boolean {
   const last = messages.findLast(({ role }) => role === 'user')
-  return !last || madeAt(last.id) <= at.getTime()
+  return !last || idCreatedAt(last.id) <= at.getTime()
 }
 
 export function sessionOf(session: FoldedSession): SessionRow {

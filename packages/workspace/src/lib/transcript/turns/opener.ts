@@ -46,22 +46,25 @@ export function openerOf(message: TranscriptMessage): TurnOpener {
   const text = message.parts.findLast(
     (part): part is TextPart => part.type === 'text' && (part.state === 'streaming' || /\S/.test(part.text)),
   )
-  const attachments = dataOf(message, 'attachments')
-  const fromChat = dataOf(message, 'fromChat')
+  const attachments = noteDataOf(message, 'attachments')
+  const fromChat = noteDataOf(message, 'fromChat')
   return {
     message,
     ...(text ? { text } : {}),
     files: attachments?.files ?? [],
     folders: attachments?.folders ?? [],
     ...(fromChat ? { fromChat } : {}),
-    chips: dataOf(message, 'viewContext')?.attached ?? [],
+    chips: noteDataOf(message, 'viewContext')?.attached ?? [],
     notes: message.parts.filter((part): part is DataPart => isDataPart(part) && drawsNote(part)),
     joinedMidTurn: joinedMidTurn(message),
   }
 }
 
 /** The data of a message's first note with this name. */
-export function dataOf<Name extends DataPartName>({ parts }: Pick<TranscriptMessage, 'parts'>, name: Name): DataParts[Name] | undefined {
+export function noteDataOf<Name extends DataPartName>(
+  { parts }: Pick<TranscriptMessage, 'parts'>,
+  name: Name,
+): DataParts[Name] | undefined {
   const part = parts.find(({ type }) => type === `data-${name}`)
   return part && 'data' in part ? (part.data as DataParts[Name]) : undefined
 }

@@ -1,7 +1,7 @@
 /** Any program may have written a notebook's JSON, so every value has to be checked before it is used. */
 export type JsonObject = Readonly<Record<string, unknown>>
 
-export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
+export const arrayOrEmpty = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 export const stringOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** Reads a text. Notebooks mostly store one as a list of lines, each with its own line break. */

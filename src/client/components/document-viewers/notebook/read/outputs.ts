@@ -1,6 +1,6 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
-import { joinLines, listOf, readCount, stringOrEmpty, type JsonObject } from './json-values.ts'
+import { joinLines, arrayOrEmpty, readCount, stringOrEmpty, type JsonObject } from './json-values.ts'
 import { applyCarriageReturns, parseAnsi, type AnsiLine } from './parse-ansi.ts'
 import { showsAnything } from './unseen-markup.ts'
 
@@ -31,7 +31,7 @@ const isBlank = (lines: readonly AnsiLine[]) => lines.every((line) => line.every
 
 /** Reads the outputs of a code cell, in order. */
 export const normalizeOutputs = (value: unknown): NotebookOutput[] =>
-  mergeStreams(listOf(value).flatMap((output) => normalizeOutput(output) ?? [])).flatMap((output): NotebookOutput | [] => {
+  mergeStreams(arrayOrEmpty(value).flatMap((output) => normalizeOutput(output) ?? [])).flatMap((output): NotebookOutput | [] => {
     if (output.type !== 'stream') return output
     const read = terminalLines(output.text)
     return isBlank(read.lines) ? [] : { type: 'text', executionCount: null, stream: output.stream, ...read }
@@ -63,7 +63,7 @@ function mergeStreams(outputs: readonly (NotebookOutput | Stream)[]): (NotebookO
 
 function normalizeError(output: JsonObject): NotebookOutput {
   const [ename, evalue] = [stringOrEmpty(output.ename), stringOrEmpty(output.evalue)]
-  const frames = listOf(output.traceback).filter((frame) => typeof frame === 'string')
+  const frames = arrayOrEmpty(output.traceback).filter((frame) => typeof frame === 'string')
   const { isCut, lines } = terminalLines(frames.length ? frames.join('\n') : evalue ? `${ename}: ${evalue}` : ename)
   return { type: 'error', ename, evalue, traceback: lines, ...(isCut && { isCut }) }
 }

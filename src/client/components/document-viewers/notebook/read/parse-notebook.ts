@@ -1,5 +1,5 @@
 import { isRecord } from '@tesselwick/shared/is-record.ts'
-import { joinLines, listOf, readCount, stringOrEmpty, type JsonObject } from './json-values.ts'
+import { joinLines, arrayOrEmpty, readCount, stringOrEmpty, type JsonObject } from './json-values.ts'
 import { normalizeOutputs, type NotebookOutput } from './outputs.ts'
 
 export type NotebookCell = {
@@ -23,7 +23,7 @@ export function parseNotebook(text: string): Notebook {
 function collectCells({ cells, worksheets }: JsonObject): readonly unknown[] {
   if (Array.isArray(cells)) return cells
   if (!Array.isArray(worksheets)) throw new Error('Notebook has no cells')
-  return worksheets.flatMap((sheet) => (isRecord(sheet) ? listOf(sheet.cells) : []))
+  return worksheets.flatMap((sheet) => (isRecord(sheet) ? arrayOrEmpty(sheet.cells) : []))
 }
 
 function readLanguage({ metadata }: JsonObject): string {

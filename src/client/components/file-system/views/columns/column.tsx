@@ -4,7 +4,7 @@ import type { Box, ListingEntry, ListingViewProps } from '../../contracts.ts'
 import type { FileSystemGroup } from '../../model/sorting.ts'
 import { GROUP_GAP, GROUP_HEADING, GroupHeading } from '../rows/group-heading.tsx'
 import { revealSpan } from '../rows/reveal.ts'
-import { beginBox, isOnRow, type RowHandlers } from '../rows/row-handlers.ts'
+import { beginSelectionBox, isOnRow, type RowHandlers } from '../rows/row-handlers.ts'
 import { Section, sectionsOf } from '../rows/section.tsx'
 import { rowsWithin, stackOf, useStackWindow } from '../rows/stack.ts'
 import { useRoom } from '../rows/use-room.ts'
@@ -118,7 +118,7 @@ export const FileSystemColumn = memo(function FileSystemColumn({
         aria-multiselectable
         className="relative mx-1.5 min-h-full text-sm"
         onPointerDown={(event) => {
-          if (!isOnRow(event)) beginBox(event, props, { contentRef, touched, viewportRef })
+          if (!isOnRow(event)) beginSelectionBox(event, props, { contentRef, touched, viewportRef })
         }}
         ref={contentRef}
         role="listbox"

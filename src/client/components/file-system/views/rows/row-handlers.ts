@@ -36,7 +36,7 @@ type BoxArea = {
   touched: (box: Box) => readonly string[]
 }
 
-export function beginBox(event: PointerEvent, { marquee }: Pick<ListingViewProps, 'marquee'>, boxes: BoxArea | undefined): void {
+export function beginSelectionBox(event: PointerEvent, { marquee }: Pick<ListingViewProps, 'marquee'>, boxes: BoxArea | undefined): void {
   const [content, viewport] = [boxes?.contentRef.current, boxes?.viewportRef.current]
   if (boxes && content && viewport) marquee.press(event, { content, viewport, touched: boxes.touched })
 }
@@ -51,7 +51,7 @@ export function useRowHandlers(props: ListingViewProps, rows: Rows): ListingHand
   return useMemo(() => {
     const entryOf = ({ currentTarget }: { currentTarget: HTMLElement }) =>
       entryAt(latest.current.props, currentTarget.dataset.fileSystemItem)
-    const beginBoxHere = (event: PointerEvent) => beginBox(event, latest.current.props, latest.current.rows.boxes)
+    const beginBoxHere = (event: PointerEvent) => beginSelectionBox(event, latest.current.props, latest.current.rows.boxes)
     return {
       rowHandlers: {
         onPointerDown(event) {

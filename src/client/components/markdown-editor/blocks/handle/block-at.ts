@@ -1,7 +1,7 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { isList } from '../block-kinds.ts'
-import { targetAt, type BlockTarget } from '../change-block.ts'
+import { blockTargetAt, type BlockTarget } from '../change-block.ts'
 
 /** The block at a height on screen, or else the last one above it. It is a top-level block or a list item. */
 export function blockAt(view: EditorView, y: number): BlockTarget | undefined {
@@ -29,7 +29,7 @@ function childAt(view: EditorView, parent: Node, start: number, y: number): Bloc
     if ((blockElementAt(view, places[middle])?.getBoundingClientRect().top ?? 0) <= y) low = middle
     else high = middle - 1
   }
-  return places.length ? targetAt(view.state.doc, places[low]) : undefined
+  return places.length ? blockTargetAt(view.state.doc, places[low]) : undefined
 }
 
 export function blockElementAt(view: EditorView, pos: number): HTMLElement | undefined {

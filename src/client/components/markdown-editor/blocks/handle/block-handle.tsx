@@ -3,12 +3,12 @@ import type { EditorView } from '@milkdown/kit/prose/view'
 import { GripVertical, Plus } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { scrollerOf } from '../../../../hooks/use-near-viewport.ts'
+import { scrollingAncestorOf } from '../../../../hooks/use-near-viewport.ts'
 import { formatAcceleratorText } from '../../../../lib/format-accelerator.ts'
 import { IconButton } from '../../../icon-button.tsx'
 import type { DocumentPartProps } from '../../editor-part.ts'
 import { keepPlace, type KeptPlace } from '../../kept-places.ts'
-import { duplicate, moveBlocks, remove, targetAround, targetAt, turnInto, type BlockTarget } from '../change-block.ts'
+import { duplicate, moveBlocks, remove, targetAround, blockTargetAt, turnInto, type BlockTarget } from '../change-block.ts'
 import { followEditor } from '../follow-editor.ts'
 import { fadeOnLanding, scaleOf } from '../placement.ts'
 import { changeTable, tablePlace } from '../tables/change-table.ts'
@@ -57,7 +57,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
     if (element) open(target, { getBoundingClientRect: () => lineBoxOf(element, root) }, true)
   })
   useEffect(() => {
-    const scroller = scrollerOf(root) ?? root
+    const scroller = scrollingAncestorOf(root) ?? root
     let frame = 0
     const onMove = ({ buttons, clientX: x, clientY: y, target }: PointerEvent) => {
       const isOverMenu = target instanceof Element && target.closest('.md-selection-toolbar, .md-slash-menu')
@@ -90,7 +90,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
 
   const act = (chosen: BlockAct) => {
     const now = menu?.place.now()
-    const target = now && targetAt(view.state.doc, now.from)
+    const target = now && blockTargetAt(view.state.doc, now.from)
     if (target && target.node.type === menu?.target.node.type) run(chosen, target)
   }
   const run = (chosen: BlockAct, target: BlockTarget) => {
@@ -105,7 +105,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
       view.dispatch(tr.setSelection(TextSelection.between(all.resolve(target.pos), all.resolve(end))))
     } else moveBlocks(view, [target], chosen === 'up' ? -1 : 1)
   }
-  const shownTarget = () => (place ? targetAt(view.state.doc, place.pos) : undefined)
+  const shownTarget = () => (place ? blockTargetAt(view.state.doc, place.pos) : undefined)
 
   return (
     <>
@@ -180,7 +180,7 @@ function placeOf(view: EditorView, root: HTMLElement, target: BlockTarget): Plac
   const scale = scaleOf(root)
   const box = root.getBoundingClientRect()
   const text = view.dom.getBoundingClientRect().left + Number.parseFloat(getComputedStyle(view.dom).paddingLeft) * scale
-  const room = (text - (scrollerOf(root) ?? root).getBoundingClientRect().left) / scale
+  const room = (text - (scrollingAncestorOf(root) ?? root).getBoundingClientRect().left) / scale
   const isNarrow = room < BOTH_WIDTH
   return {
     isNarrow,

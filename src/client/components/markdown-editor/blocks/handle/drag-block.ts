@@ -1,9 +1,9 @@
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { NodeSelection } from '@milkdown/kit/prose/state'
-import { scrollerOf } from '../../../../hooks/use-near-viewport.ts'
+import { scrollingAncestorOf } from '../../../../hooks/use-near-viewport.ts'
 import { keepPlace } from '../../kept-places.ts'
 import { isList } from '../block-kinds.ts'
-import { moveTo, targetAt, type BlockTarget } from '../change-block.ts'
+import { moveTo, blockTargetAt, type BlockTarget } from '../change-block.ts'
 import { scaleOf } from '../placement.ts'
 import { blockAt, blockElementAt, firstLineOf, topBlockAt } from './block-at.ts'
 
@@ -17,7 +17,7 @@ type Slot = { pos: number; y: number }
 
 /** Handles a press on a block's grip. Resolves when the pointer is released, to whether it was a drag. Escape cancels the drag. */
 export function dragBlock(view: EditorView, root: HTMLElement, target: BlockTarget, press: PointerEvent): Promise<boolean> {
-  const scroller = scrollerOf(root)
+  const scroller = scrollingAncestorOf(root)
   const line = Object.assign(document.createElement('div'), { className: 'md-drop-line' })
   const place = keepPlace(view, target.pos, target.pos + target.node.nodeSize)
   const over = new AbortController()
@@ -27,7 +27,7 @@ export function dragBlock(view: EditorView, root: HTMLElement, target: BlockTarg
 
   const now = () => {
     const range = place.now()
-    return range && targetAt(view.state.doc, range.from)
+    return range && blockTargetAt(view.state.doc, range.from)
   }
   const follow = () => {
     frame = requestAnimationFrame(follow)
@@ -55,7 +55,7 @@ export function dragBlock(view: EditorView, root: HTMLElement, target: BlockTarg
       const dragged = now()
       const slot = frame && isDropped && dragged ? slotAt(view, dragged, y) : undefined
       place.release()
-      const still = slot && dragged && targetAt(view.state.doc, dragged.pos)
+      const still = slot && dragged && blockTargetAt(view.state.doc, dragged.pos)
       if (slot && still) moveTo(view, still, slot.pos)
       resolve(frame > 0)
     }

@@ -6,7 +6,7 @@ import { LINE_BREAK } from '../../insertions/pasted-html.ts'
 import { linesOf } from '../block-kinds.ts'
 
 /** The cells of a copied table, by row. Empty if there is no table. */
-export function cellsIn({ content }: Slice, schema: Schema): Fragment[][] {
+export function copiedTableCells({ content }: Slice, schema: Schema): Fragment[][] {
   const rows: Fragment[][] = []
   content.descendants((node) => {
     if (node.type.spec.tableRole === 'row') rows.push(node.children.map((cell) => inOneCell(cell.content, schema)))

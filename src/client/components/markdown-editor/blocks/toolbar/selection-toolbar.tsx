@@ -13,7 +13,7 @@ import { TesselwickGlyph } from '../../../ui/glyph-button.tsx'
 import type { DocumentPartProps } from '../../editor-part.ts'
 import { askForAddress } from '../../insertions/link-bar.tsx'
 import { kindOf } from '../block-kinds.ts'
-import { targetsOf, turnAllInto } from '../change-block.ts'
+import { selectedBlocks, turnAllInto } from '../change-block.ts'
 import { useEditorState } from '../follow-editor.ts'
 import { KindRows } from '../handle/block-menu.tsx'
 import { KIND_CHOICES } from '../kind-choices.ts'
@@ -79,7 +79,7 @@ function OpenToolbar({ host, onHold, session: { view }, state }: OpenToolbarProp
     return () => view.dom.removeEventListener('keydown', onKey)
   }, [view])
 
-  const targets = targetsOf(state)
+  const targets = selectedBlocks(state)
   const kinds = new Set(targets.map(({ node, parent }) => kindOf(node, parent)))
   const kind = kinds.size === 1 ? [...kinds][0] : undefined
   const canTurn = [...kinds].some(Boolean)
@@ -109,7 +109,7 @@ function OpenToolbar({ host, onHold, session: { view }, state }: OpenToolbarProp
               view.focus()
             }}
           >
-            <KindRows kind={kind} onKind={(into) => turnAllInto(view, targetsOf(view.state), into)} />
+            <KindRows kind={kind} onKind={(into) => turnAllInto(view, selectedBlocks(view.state), into)} />
           </DropdownMenuContent>
         </DropdownMenu>
       )}

@@ -19,7 +19,7 @@ import { useDirectory, useWorkspaceApps } from '../use-apps.ts'
 import { WorkingButton } from '../../../working-button.tsx'
 import { AppTools } from './app-tools.tsx'
 import { ConnectPanel } from './connect-panel.tsx'
-import { needOf } from './needs.ts'
+import { appNeedOf } from './needs.ts'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -118,7 +118,7 @@ function WorkspaceApp({ app, apps, entry, onReading, onToApps }: WorkspaceAppPro
       <Head
         action={
           home &&
-          needOf(app) !== 'web' && (
+          appNeedOf(app) !== 'web' && (
             <Button className="max-w-full" onClick={() => openPage(home, { newTab: true })} type="button">
               <span className="truncate">Open {name}</span>
             </Button>

@@ -11,11 +11,11 @@ import { useWindow } from '../../context.ts'
 import { SignIn } from '../sign-in/sign-in.tsx'
 import { waitingLine } from '../waiting-line.ts'
 import { WorkingButton } from '../../../working-button.tsx'
-import { needOf } from './needs.ts'
+import { appNeedOf } from './needs.ts'
 
 /** Asks the person for what an app needs before agents can use it. The panel must show everything that they agree to. */
 export function ConnectPanel({ app }: { app: ListedApp }) {
-  const need = needOf(app)
+  const need = appNeedOf(app)
   const { slug } = app
   const client = useQueryClient()
   useEffect(() => {
@@ -33,14 +33,14 @@ export function ConnectPanel({ app }: { app: ListedApp }) {
 
 /** What the person has to do for the app, without a frame. `chatId` is the chat that asked for it. */
 export function ConnectWay({ app, chatId }: WayProps) {
-  const need = needOf(app)
+  const need = appNeedOf(app)
   if (!need) return null
   const Way = WAYS[need]
   // The key resets the form when the app's setup changes.
   return <Way app={app} chatId={chatId} key={`${app.slug} ${app.credentialOrigin}`} />
 }
 
-const TITLES: Record<NonNullable<ReturnType<typeof needOf>>, (app: ListedApp) => string> = {
+const TITLES: Record<NonNullable<ReturnType<typeof appNeedOf>>, (app: ListedApp) => string> = {
   approval: ({ name }) => `Run ${name} on this computer?`,
   key: ({ name }) => `Connect ${name} with a key`,
   'sign-in': ({ name }) => `Sign in to ${name}`,

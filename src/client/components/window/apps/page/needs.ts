@@ -3,7 +3,7 @@ import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 /** What an app needs before agents can use it. */
 type AppNeed = 'approval' | 'key' | 'sign-in' | 'test' | 'web'
 
-export function needOf(app: ListedApp): AppNeed | undefined {
+export function appNeedOf(app: ListedApp): AppNeed | undefined {
   const { hasCredential, status, type } = app
   if (status === 'connected') return undefined
   if (type === 'web') return 'web'

@@ -5,7 +5,7 @@ import type { LocatedTypedPath } from '../../../../lib/typed-path/locate-typed-p
 import { typedPathOf } from '../../../../lib/typed-path/typed-path.ts'
 import type { TabLocation } from '../../tab-surface.ts'
 import { keyStep } from './field-keys.ts'
-import { fieldAtRest, omnibarField, typedIn, type FieldEvent } from './field-state.ts'
+import { fieldAtRest, omnibarField, typedTextIn, type FieldEvent } from './field-state.ts'
 import { folderHrefFrom, hereOf, locationText, openInAppTargetOf } from './location-words.ts'
 import { createPathLooks, type PathLook } from './look-for-path.ts'
 import { missedRows, addressRows, type RowSources } from './rows.tsx'
@@ -89,12 +89,12 @@ test('editing begins from the place, and goes on where it was when the window co
   const after = (...events: FieldEvent[]) => events.reduce(omnibarField, fieldAtRest('old'))
   const typing = after({ type: 'focus', place: 'here' }, { type: 'input', query: 'ch', canComplete: true }, { type: 'highlight', index: 2 })
   expect(typing).toEqual({ canComplete: true, highlight: 2, isEditing: true, isFocused: true, place: 'here', query: 'ch' })
-  expect(typedIn(typing)).toBe('ch')
-  expect(typedIn(after({ type: 'focus', place: 'here' }))).toBe('')
+  expect(typedTextIn(typing)).toBe('ch')
+  expect(typedTextIn(after({ type: 'focus', place: 'here' }))).toBe('')
   expect(omnibarField(typing, { type: 'revert' })).toMatchObject({ canComplete: false, highlight: 0, query: 'ch' })
   const away = omnibarField(typing, { type: 'blur' })
   expect(away).toMatchObject({ isEditing: false, query: 'ch' })
-  expect(typedIn(omnibarField(away, { type: 'focus' }))).toBe('ch')
+  expect(typedTextIn(omnibarField(away, { type: 'focus' }))).toBe('ch')
   expect(omnibarField(typing, { type: 'blur', place: 'there' })).toEqual(fieldAtRest('there'))
 })
 

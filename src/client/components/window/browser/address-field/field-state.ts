@@ -54,4 +54,4 @@ export function omnibarField(state: FieldState, event: FieldEvent): FieldState {
 const standingAt = (place: string | undefined) => (place === undefined ? {} : { place, query: place })
 
 /** What the person typed. Empty while the field only shows the tab's place. */
-export const typedIn = ({ place, query }: FieldState): string => (query === place ? '' : query)
+export const typedTextIn = ({ place, query }: FieldState): string => (query === place ? '' : query)

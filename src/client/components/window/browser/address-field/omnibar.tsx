@@ -14,7 +14,7 @@ import { WindowContext } from '../../context.ts'
 import { focusScreenHome } from '../../keyboard-home/screen-home.ts'
 import type { TabLocation } from '../../tab-surface.ts'
 import { keyStep } from './field-keys.ts'
-import { fieldAtRest, omnibarField, typedIn } from './field-state.ts'
+import { fieldAtRest, omnibarField, typedTextIn } from './field-state.ts'
 import { locationMark, SectionMark } from './location-marks.tsx'
 import { folderHrefFrom, locationText } from './location-words.ts'
 import { createPathLooks, type PathLook } from './look-for-path.ts'
@@ -81,7 +81,7 @@ export function Omnibar(props: OmnibarProps) {
     void looks.look(path, { openFile, openFolder })
   }
 
-  const typed = isEditing ? typedIn(state) : ''
+  const typed = isEditing ? typedTextIn(state) : ''
   const path = typedPathHere(typed)
   const told = look && path?.typed === look.typed ? look : undefined
   const sources = useRowSources({

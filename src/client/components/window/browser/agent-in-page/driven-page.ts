@@ -8,7 +8,7 @@ import { useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import type { PageTab } from '../../tab-model/window-tab.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
 import { agentActivityOptions } from './agent-activity.ts'
-import { latestOf, pagesBeside } from './where-agents-are.ts'
+import { latestTab, pagesBeside } from './where-agents-are.ts'
 
 const lastTimesOf = (answers: readonly { data?: AgentActivityReading }[]) => answers.map(({ data }) => data?.lastAt)
 
@@ -19,7 +19,7 @@ export function useDrivenTab(sessionId: SessionId | undefined): PageTab | undefi
   const isAsked = chat !== undefined && sessionId !== undefined
   const pages = isAsked ? pagesBeside(chat, tabs) : []
   const lastAt = useQueries({ queries: pages.map(({ id }) => agentActivityOptions(browserTargetOf(id), sessionId)), combine: lastTimesOf })
-  return latestOf(pages, lastAt)
+  return latestTab(pages, lastAt)
 }
 
 type DrivenPage = { tabId: string; url?: string; title?: string; favicon?: string; loadStage?: LoadStage }

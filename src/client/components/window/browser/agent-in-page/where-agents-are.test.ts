@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { hostGroupOf } from '../../../../../shared/tab-groups.ts'
 import type { WindowTab } from '../../tab-model/window-tab.ts'
-import { inUse, latestOf, pagesBeside } from './where-agents-are.ts'
+import { inUse, latestTab, pagesBeside } from './where-agents-are.ts'
 
 test('the page of an HTML file is followed like any other of its chat', () => {
   const tabs: WindowTab[] = [
@@ -15,9 +15,9 @@ test('the page of an HTML file is followed like any other of its chat', () => {
 
 test('a session’s page is the one it last did something in, and none that it never touched', () => {
   const tabs = ['a', 'b', 'c']
-  expect(latestOf(tabs, [5, 9, 9])).toBe('b')
-  expect(latestOf(tabs, [undefined, undefined, 0])).toBe('c')
-  expect([latestOf(tabs, [undefined, undefined, undefined]), latestOf([], [])]).toEqual([undefined, undefined])
+  expect(latestTab(tabs, [5, 9, 9])).toBe('b')
+  expect(latestTab(tabs, [undefined, undefined, 0])).toBe('c')
+  expect([latestTab(tabs, [undefined, undefined, undefined]), latestTab([], [])]).toEqual([undefined, undefined])
 })
 
 test('a page wears the agent’s mark while one works in it, but not for what was done before this work', () => {

@@ -20,7 +20,7 @@ export const pagesBeside = (chat: string, tabs: readonly WindowTab[]): PageTab[]
   tabs.filter((tab): tab is PageTab => tab.kind === 'page' && groupOfAskingPage(tab.id, tabs) === chat)
 
 /** The tab with the latest time, or the first of several with the same time. */
-export function latestOf<Tab>(tabs: readonly Tab[], lastAt: readonly (number | undefined)[]): Tab | undefined {
+export function latestTab<Tab>(tabs: readonly Tab[], lastAt: readonly (number | undefined)[]): Tab | undefined {
   const latest = Math.max(...lastAt.map((at) => at ?? -Infinity))
   return latest === -Infinity ? undefined : tabs[lastAt.indexOf(latest)]
 }

@@ -17,7 +17,7 @@ export const DOTS: Readonly<Record<DotMark, { words: string; look: string }>> = 
  * Which dot a chat gets. In the one-line view, only the dot shows the chat's state. A question keeps its dot in every view until it is
  * answered, even if the person has seen it.
  */
-export function dotOf({ status, unread, working }: Pick<ChatListRow, 'status' | 'unread' | 'working'>, density: RowDensity) {
+export function chatDotOf({ status, unread, working }: Pick<ChatListRow, 'status' | 'unread' | 'working'>, density: RowDensity) {
   if (density === 'one' && status === 'waiting') return 'waiting'
   if (density === 'one' && working) return 'working'
   if (unread) return 'unread'
@@ -26,7 +26,7 @@ export function dotOf({ status, unread, working }: Pick<ChatListRow, 'status' | 
 
 /** The dot at the left edge of a row. */
 export function RowDot({ chat, density }: { chat: ChatListRow; density: RowDensity }) {
-  const mark = dotOf(chat, density)
+  const mark = chatDotOf(chat, density)
   if (!mark) return null
   const { look, words } = DOTS[mark]
   return (

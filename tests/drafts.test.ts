@@ -107,7 +107,7 @@ test('a draft with its files floats over other screens, outlives a killed app, a
   await window.getByRole('textbox', { name: 'What should be done here' }).fill('Shorter')
   await window.keyboard.press('Enter')
   await small(window).getByRole('button', { name: 'Add 1 comment to new chat' }).click()
-  await small(window).getByRole('group', { name: 'Comments that go with the message' }).getByText('Shorter').waitFor()
+  await small(window).getByRole('group', { name: 'Comments sent with the message' }).getByText('Shorter').waitFor()
   await expect.poll(() => small(window).locator('[data-keyboard-home="1"]:focus-within').count()).toBe(1)
   await small(window).getByRole('button', { name: 'Hide tabs' }).click()
   await window.getByRole('button', { name: 'Files', exact: true }).click()

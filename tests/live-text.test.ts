@@ -113,7 +113,7 @@ test.each([
   await next.window.getByRole('button', { name: 'Try again' }).waitFor()
   process.kill(next.app.pid, 'SIGKILL')
   const last = await restartShared()
-  await last.window.getByText('Your last words here weren’t saved: “four”').waitFor()
+  await last.window.getByText('Your latest text here wasn’t saved: “four”').waitFor()
   await last.window.getByRole('button', { name: 'Put back' }).click()
   await last.window.getByText('here: one two three four').waitFor()
   expect(onDisk()).toBe('here: one two three four\n')

@@ -119,7 +119,7 @@ test('an earlier version of a file is read beside the file as it is now, and put
   await row.getByRole('button', { name: 'Restore' }).waitFor()
   const over = window.locator('[data-version-over]')
   await over.getByText('We leave on Monday').waitFor()
-  const along = window.getByRole('group', { name: 'Goes with the message' })
+  const along = window.getByRole('group', { name: 'Sent with the message' })
   await expect.poll(() => along.textContent()).toBe('plan.txtv1')
   await row.getByRole('button', { name: 'Next to the current file' }).press('Enter')
   await window.getByText('As it is now').waitFor()

@@ -90,8 +90,8 @@ function sandboxOffNotice(reason: SandboxOff, { allowsProgramsWithoutSandbox: is
     severity: isAllowed ? 'info' : 'critical',
     title: isAllowed ? 'Programs run without a sandbox' : 'Agents can’t run programs',
     body: isAllowed
-      ? 'Nothing on this computer keeps the programs that agents run to the folders you allow.'
-      : 'Nothing on this computer keeps them to the folders you allow. You can let them run all the same.',
+      ? 'Nothing on this computer keeps agents’ programs inside the folders you allow.'
+      : 'Nothing on this computer keeps them inside the folders you allow. You can let them run anyway.',
     publishedAt: iso(launchedAt),
     action: OPEN_PERMISSIONS,
   }
@@ -101,8 +101,8 @@ const windowsSandboxOffNotice = ({ launchedAt, version }: OwnNoticesFacts): Noti
   id: `sandbox-off-windows-${version}`,
   kind: 'security',
   severity: 'critical',
-  title: 'Programs aren’t kept to your folders',
-  body: 'On Windows, Tesselwick can’t keep the programs that agents run to the folders you allow.',
+  title: 'Agents’ programs can open any folder',
+  body: 'On Windows, Tesselwick can’t keep agents’ programs inside the folders you allow.',
   publishedAt: iso(launchedAt),
   action: OPEN_PERMISSIONS,
 })

@@ -88,7 +88,7 @@ test('what a full disk refuses stays on screen, and is offered when the file is 
   await page.locator('.cm-line').first().waitFor({ state: 'detached' })
   await set({ refusal: '', text: 'zero\none\ntwo\n' })
   await page.getByRole('button', { name: 'Open' }).click()
-  await page.getByText('Your last words here weren’t saved: “and a half”').waitFor()
+  await page.getByText('Your latest text here wasn’t saved: “and a half”').waitFor()
   expect(await onDisk()).toBe('zero\none\ntwo\n')
   await page.getByRole('button', { name: 'Put back' }).click()
   await line('one and a half').waitFor()

@@ -9,7 +9,7 @@ type UnsavedTextNoteProps = { excerpt: string; onDiscard: () => void; onPutBack:
 export const UnsavedTextNote = ({ excerpt, onDiscard, onPutBack }: UnsavedTextNoteProps) => (
   <div className="flex items-center gap-2 border-b border-border bg-brand-soft py-1 pr-2 pl-4 text-xs" role="status">
     <span className="min-w-0 grow truncate">
-      {excerpt ? `Your last words here weren’t saved: “${excerpt}”` : 'Your last changes here weren’t saved.'}
+      {excerpt ? `Your latest text here wasn’t saved: “${excerpt}”` : 'Your last changes here weren’t saved.'}
     </span>
     <Button onClick={onDiscard} size="xs" variant="ghost">
       Discard

@@ -69,7 +69,7 @@ export function useMainModelChoice(connection: NewConnection | undefined): MainM
     ...(failure && { failure }),
     retry,
     isSaving,
-    subtitle: 'New chats start on it. You can change the model in any chat.',
+    subtitle: 'New chats start with it. You can change the model in any chat.',
     chosen,
     choose: setPicked,
     recommended,

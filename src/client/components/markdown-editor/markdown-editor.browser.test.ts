@@ -130,7 +130,7 @@ test('what a full disk refuses stays on the page, and is offered when the file i
   await editor.waitFor({ state: 'detached' })
   await set({ refusal: '', text: 'zero\n\none\n\ntwo\n' })
   await toggle.click()
-  await page.getByText('Your last words here weren’t saved: “and a half”').waitFor()
+  await page.getByText('Your latest text here wasn’t saved: “and a half”').waitFor()
   expect(await onDisk()).toBe('zero\n\none\n\ntwo\n')
   await page.getByRole('button', { name: 'Put back' }).click()
   await line('one and a half').waitFor()
@@ -148,7 +148,7 @@ test('a document that no save could give back is only read, until it can be save
   await set({ saveable: true })
   await replace('eins', 'uno')
   await editor.waitFor()
-  await page.getByText('Your last words here weren’t saved: “two”').waitFor()
+  await page.getByText('Your latest text here wasn’t saved: “two”').waitFor()
 
   // A message to send is read as such, and written in when the person asks for it.
   await toggle.click()

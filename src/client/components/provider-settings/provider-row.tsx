@@ -116,8 +116,8 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
         actionLabel="Remove"
         description={
           getProviderMetadata(config.type).requiresAPIKey
-            ? 'Its key is deleted from this computer. Chats that use its models need another one to go on.'
-            : 'Chats that use its models need another one to go on.'
+            ? 'Its key is deleted from this computer. Chats that use its models will need another one.'
+            : 'Chats that use its models will need another one.'
         }
         onDelete={async () => {
           await rpcClient.providerConfig.remove.call({ id: config.id })

@@ -34,7 +34,7 @@ test('words name a folder as the person knows it', () => {
   expect([contentsLine(free), contentsLine({ ...free, contents: 'files' })]).toEqual([undefined, 'Already contains some files'])
   const current = { path: '/work/Tesselwick', reason: 'current' } as const
   expect(refusalToast({ ...current, current: '/work/Tesselwick' }).description).toBe('It’s in “work”.')
-  expect(refusalToast(current).description).toBe('It’s the folder that you use now.')
+  expect(refusalToast(current).description).toBe('You’re already using this folder.')
   const refused = (reason: 'newer' | 'missing') => refusalNote({ ...free, verdict: { kind: 'refused', reason } })?.line
   expect([refused('newer'), refused('missing')]).toEqual(['A newer Tesselwick has used it. Update this one first.', undefined])
   const volumes = [{ kind: 'drive', name: 'Backup disk', path: '/media/backup' }]

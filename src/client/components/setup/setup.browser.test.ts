@@ -83,7 +83,7 @@ test('the folder is what the person picked: one of its own among other files, an
   await page.getByRole('alertdialog').getByRole('button', { name: 'Make folder' }).click()
   await expect.poll(() => location.textContent()).toContain('Choir')
   await page.evaluate(() => script.setPicked('/disk/Tesselwick'))
-  await page.getByRole('button', { name: 'I have a Tesselwick folder already' }).click()
+  await page.getByRole('button', { name: 'I already have a Tesselwick folder' }).click()
   await location.getByText('Tesselwick folder with 12 chats').waitFor()
   await page.evaluate(() => script.setPlaceAnswer({ kind: 'unreachable', reason: 'damaged' }))
   await page.getByRole('button', { name: 'Open folder' }).click()

@@ -20,7 +20,7 @@ const PURPOSES: Readonly<Record<string, { label: string; did: string }>> = {
   'app-search': { label: 'Search for apps', did: 'Searched for apps' },
   'chat-search': { label: 'Search for chats', did: 'Searched your chats' },
   'settings-search': { label: 'Search in Settings', did: 'Searched Settings' },
-  'project-emoji': { label: 'Marks for a project', did: 'Suggested marks for a project' },
+  'project-emoji': { label: 'Icons for a project', did: 'Suggested icons for a project' },
   'account-check': { label: 'Check of an account', did: 'Checked an account' },
 }
 

@@ -32,13 +32,13 @@ export function describeDictationProblem(problem: DictationProblem, os: Operatin
     case 'nothing-heard':
       return { title: 'Nothing was heard', description: 'Settings shows which microphone is in use.', tone: 'info' }
     case 'limit':
-      return { title: 'That’s as long as one dictation can be', description: 'Press the microphone again to go on.', tone: 'info' }
+      return { title: 'Dictation stopped at its time limit', description: 'Press the microphone again to continue.', tone: 'info' }
     case 'server':
-      return again('Couldn’t turn your words into text')
+      return again('Couldn’t turn your recording into text')
     case 'connection':
       return again(`${APP_NAME}’s servers can’t be reached`)
     case 'rate-limited':
-      return again('Too much was dictated in a short time')
+      return again('You’ve reached the dictation limit for now')
     case 'signed-out':
       return { title: 'You’re logged out', description: 'Log in to dictate.', tone: 'error', keepsRecording: true, action: 'sign-in' }
     case 'too-large':

@@ -10,7 +10,7 @@ import { holdTyping } from '../../window/keyboard-home/hold-typing.ts'
 import { rootHostPathOf } from '../host-paths.ts'
 
 const tellLeft = (words: string) =>
-  tellLostWords('Some words were not added', 'The folder got another name, and its file took too long to open again.', words)
+  tellLostWords('Some of your text wasn’t added', 'The folder was renamed, and the file took too long to reopen.', words)
 
 type Way = { go: (intent: FilesIntent) => void; root: string }
 

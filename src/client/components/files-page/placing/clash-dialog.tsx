@@ -65,7 +65,7 @@ function focusOnArrival(button: HTMLButtonElement | null) {
 }
 
 function descriptionOf({ replaceable, with: holder }: Clash, verb: PlacingVerb): string {
-  if (!replaceable) return `Keep both, and the one you are ${verb} gets a number.`
+  if (!replaceable) return `If you keep both, the one you’re ${verb} gets a number.`
   const { trash } = osConventions()
   return holder.kind === 'folder'
     ? `If you replace it, the folder that is there goes to the ${trash} with everything in it.`

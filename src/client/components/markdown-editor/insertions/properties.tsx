@@ -49,7 +49,7 @@ export function Properties({ frontMatter, frontMatterRevision, session }: Docume
         const index = propertiesOf(current).findIndex((row) => row.key === key)
         const next = index < 0 ? undefined : setPropertySource(current, index, typed)
         if (next !== undefined) return setNow(next)
-        toast.error('This can’t be read as a property', {
+        toast.error('This isn’t a valid property', {
           description: 'Each line begins with a name and a colon, or belongs to the one above.',
         })
         return editSource(anchor, key, typed)

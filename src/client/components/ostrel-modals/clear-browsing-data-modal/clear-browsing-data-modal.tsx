@@ -85,7 +85,7 @@ function ClearBrowsingDataContent({ close, onExitComplete }: { close: () => void
 }
 
 /** The browser can't tell the age of this data, so all of it is cleared. */
-const siteDataLine = (sites: number) => (sites ? `Everything from ${counted(sites, 'site')}. Signs you out of most.` : 'No site has any')
+const siteDataLine = (sites: number) => (sites ? `Everything from ${counted(sites, 'site')}. Signs you out of most.` : 'None saved')
 
 function visitedLine({ count, hosts }: { count: number; hosts: readonly string[] }): string {
   if (!count) return 'No pages in this time range'

@@ -25,7 +25,7 @@ export function PartsList({ hasCaptures, hasFailed, lastViewed, loading, onRetry
   return (
     <section aria-labelledby={id} className="grid gap-1.5">
       <h3 className="font-medium" id={id}>
-        What goes with it
+        What’s included
       </h3>
       <ul className="divide-y divide-border rounded-xl inset-ring inset-ring-border">
         {parts.map(({ item, ...part }) => (
@@ -44,7 +44,7 @@ export function PartsList({ hasCaptures, hasFailed, lastViewed, loading, onRetry
         )}
         {hasFailed && (
           <li className="flex items-center justify-between gap-3 px-3 py-2" role="alert">
-            <span className="text-destructive-ink">Couldn’t gather the rest, so it won’t go along.</span>
+            <span className="text-destructive-ink">Couldn’t collect the rest, so it won’t be included.</span>
             <Button onClick={onRetry} size="sm" type="button" variant="outline">
               Try again
             </Button>

@@ -6,8 +6,8 @@ test('a search finds shortcuts by their own words, which it marks, and by their 
   expect(matchShortcuts(entries, '')).toHaveLength(entries.length)
   const view = matchShortcuts(entries, 'view')
   expect(view.length).toBeGreaterThan(3)
-  expect(view).toContainEqual({ entry: { accelerator: 'CmdOrCtrl+=', group: 'View', label: 'Zoom In' }, labelRanges: null })
-  expect(matchShortcuts(entries, 'close t')[0]).toMatchObject({ entry: { label: 'Close Tab' }, labelRanges: [0, 5, 6, 7] })
+  expect(view).toContainEqual({ entry: { accelerator: 'CmdOrCtrl+=', group: 'View', label: 'Zoom in' }, labelRanges: null })
+  expect(matchShortcuts(entries, 'close t')[0]).toMatchObject({ entry: { label: 'Close tab' }, labelRanges: [0, 5, 6, 7] })
   expect(matchShortcuts(entries, 'zqx')).toEqual([])
 })
 
@@ -15,7 +15,7 @@ test('the guide lists what this build, system and person have', () => {
   const labels = (...given: Parameters<typeof shortcutEntries>) => shortcutEntries(...given).map(({ label }) => label)
   expect(labels('windows', false)).not.toContain('Quit')
   expect(labels('mac', false)).toContain('Quit')
-  for (const label of ['Reload App', 'Capture Window']) {
+  for (const label of ['Reload app', 'Capture window']) {
     expect(labels('linux', false)).not.toContain(label)
     expect(labels('linux', true)).toContain(label)
   }

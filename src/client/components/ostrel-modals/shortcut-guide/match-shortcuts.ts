@@ -8,6 +8,7 @@ import {
 } from '../../../../shared/shortcuts.ts'
 import type { OperatingSystem } from '../../../../shared/os-conventions.ts'
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../../../lib/bounded-fuzzy.ts'
+import { inMenuWords } from '../../window/shell/menu-words.ts'
 
 type ShortcutEntry = { label: string; group: string; accelerator: string }
 export type ShortcutMatch = { entry: ShortcutEntry; labelRanges: readonly number[] | null }
@@ -24,7 +25,9 @@ export function shortcutEntries(os: OperatingSystem, isDeveloperMode: boolean): 
   ]
   return all.flatMap(({ accelerator, group, label, noChordOnWindows }) => {
     const isLeftOut = (noChordOnWindows && os === 'windows') || (group === 'Developer' && !isDeveloperMode)
-    return isLeftOut ? [] : [{ accelerator: resolveAccelerator(accelerator, os === 'mac'), group, label: label.replace(/…$/, '') }]
+    return isLeftOut
+      ? []
+      : [{ accelerator: resolveAccelerator(accelerator, os === 'mac'), group, label: inMenuWords(label.replace(/…$/, '')) }]
   })
 }
 

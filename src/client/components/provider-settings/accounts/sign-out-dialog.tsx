@@ -27,7 +27,7 @@ export function SignOutDialog({ name, onOpenChange, open, signOut }: SignOutDial
       const ended = await signOut()
       if (ended?.revoked === false) {
         toast(`Signed out of ${name} on this computer`, {
-          description: `${name} couldn’t be told. To end the session there too, remove Tesselwick in its settings.`,
+          description: `${name} couldn’t be reached. To end the session there too, remove Tesselwick in its settings.`,
         })
       }
     } catch (cause) {
@@ -39,7 +39,7 @@ export function SignOutDialog({ name, onOpenChange, open, signOut }: SignOutDial
       <AlertDialogContent>
         <AlertDialogHeader>
           <AlertDialogTitle>Sign out of {name}?</AlertDialogTitle>
-          <AlertDialogDescription>Chats that use its models need another one to go on.</AlertDialogDescription>
+          <AlertDialogDescription>Chats that use its models will need another one.</AlertDialogDescription>
         </AlertDialogHeader>
         <AlertDialogFooter>
           <AlertDialogCancel>Cancel</AlertDialogCancel>

@@ -43,7 +43,7 @@ export function AccountSection() {
                 ? 'A free account adds dictation, web search and more models.'
                 : 'This version of Tesselwick has no accounts of its own. Your models come from your own plans and keys, under Providers.'
             }
-            title="You’re not logged in"
+            title={hasAccounts ? 'You’re not logged in' : 'You don’t need an account'}
           >
             {hasAccounts && (
               <Button onClick={() => openLogin({ tesselwickOnly: true })} size="sm" type="button" variant="brand">

@@ -87,11 +87,7 @@ function DictationChoices() {
     <SettingsRows>
       <SettingRow
         anchor="dictation-microphone"
-        help={
-          isAway && devices
-            ? 'It isn’t connected right now. The system default is used until it is.'
-            : 'What you say is recorded from here.'
-        }
+        help={isAway && devices ? 'It isn’t connected right now. The system default is used until it is.' : 'Used when you dictate.'}
         title="Microphone"
       >
         <Select

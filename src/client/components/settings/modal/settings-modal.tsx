@@ -133,7 +133,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
             id={listId}
             lit={litPlace}
             matches={matches}
-            note={matches.length ? undefined : isLooking ? 'Looking for what you mean…' : 'No setting matches'}
+            note={matches.length ? undefined : isLooking ? 'Searching…' : 'No setting matches'}
             onLight={setLit}
             onOpen={open}
           />

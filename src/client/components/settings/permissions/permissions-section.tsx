@@ -88,7 +88,7 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
       <SettingsRows>
         <SettingSwitch
           anchor="every-folder"
-          help="Folders set to “Ask first” open without a question. Passwords and keys still ask."
+          help="Agents open folders set to “Ask first” without asking. They still ask for passwords and keys."
           isOn={permissions.dangerouslyAllowEveryFolder}
           onChange={(enabled) => void changing('Couldn’t change the setting', rpcClient.permissions.setEveryFolder.call({ enabled }))}
           title="Use folders without asking"
@@ -152,7 +152,7 @@ const RestOfHomeRow = () => (
 function GivenSection({ permissions: { given } }: { permissions: Shown }) {
   const { end, shown } = useGrowingList(given.length)
   return (
-    <SettingsSection title="Given to single chats">
+    <SettingsSection title="Allowed in single chats">
       <SettingsRows>
         {given.slice(0, shown).map(({ chatId, isFile, path }) => (
           <PermissionRow
@@ -166,13 +166,15 @@ function GivenSection({ permissions: { given } }: { permissions: Shown }) {
             name={nameOf(path)}
           >
             <Button
-              aria-label={`Take back ${nameOf(path)}`}
-              onClick={() => void changing(`Couldn’t take back “${nameOf(path)}”`, rpcClient.permissions.takeBack.call({ chatId, path }))}
+              aria-label={`Remove access to ${nameOf(path)}`}
+              onClick={() =>
+                void changing(`Couldn’t remove access to “${nameOf(path)}”`, rpcClient.permissions.takeBack.call({ chatId, path }))
+              }
               size="sm"
               type="button"
               variant="outline"
             >
-              Take back
+              Remove
             </Button>
           </PermissionRow>
         ))}
@@ -207,7 +209,7 @@ function AlwaysOpenSection({ permissions: { alwaysOpen, places } }: { permission
     ...own.map((path) => ({ name: 'Your Tesselwick folder', path, status: 'Open' })),
     { name: 'Work folders', line: 'Each chat has one of its own', path: workFolders, status: 'Open' },
     { name: 'Your chats', path: chats, status: 'Read only' },
-    ...caches.map((path) => ({ name: 'Caches', line: 'Files that programs can make again', path, status: 'Read only' })),
+    ...caches.map((path) => ({ name: 'Caches', line: 'Files that programs can recreate', path, status: 'Read only' })),
     ...programs.map((path) => ({ name: 'Installed programs', path, status: 'Read only' })),
   ]
   return (
@@ -224,7 +226,7 @@ function AlwaysOpenSection({ permissions: { alwaysOpen, places } }: { permission
 function AlwaysClosedSection({ permissions: { places } }: { permissions: Shown }) {
   const hasPasswords = places.some(({ id, level }) => id === 'passwords' && level === 'allow')
   const rows = [
-    ...(hasPasswords ? [] : [{ name: 'Saved passwords', line: 'Of your system, browsers, mail and password managers' }]),
+    ...(hasPasswords ? [] : [{ name: 'Saved passwords', line: 'In your system, browsers, mail apps and password managers' }]),
     { name: 'What runs when you log in', line: 'Or when you open a terminal' },
     { name: 'Tesselwick’s own data', line: 'Keys, sign-ins and these settings' },
   ]
@@ -274,9 +276,7 @@ function UnreadablePermissions() {
     <div className="grid justify-items-start gap-3" role="alert">
       <div>
         <p className="font-medium">Couldn’t read your permissions</p>
-        <p className="text-muted-foreground">
-          Their file on this computer is damaged, so no folder is open to agents until you reset them.
-        </p>
+        <p className="text-muted-foreground">Their file on this computer is damaged. Until you reset them, agents can’t open any folder.</p>
       </div>
       <Button onClick={() => setAsking(true)} size="sm" type="button">
         Reset permissions…

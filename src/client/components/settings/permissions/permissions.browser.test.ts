@@ -41,7 +41,7 @@ test('levels are set and folders removed by keyboard alone, and a folder that ma
 
   // Of a chat that is gone from the list too, what it was given can be taken back.
   await page.getByText('Plan the choir’s tour').waitFor()
-  await page.getByRole('button', { name: 'Take back .editorrc' }).click()
+  await page.getByRole('button', { name: 'Remove access to .editorrc' }).click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['takeBack', { chatId: 'gone', path: `${HOME}/.editorrc` }])
 
   // Documents has its level already, as a place.

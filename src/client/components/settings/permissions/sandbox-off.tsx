@@ -9,23 +9,23 @@ import { useChoice, useLivePreferences } from '../use-choice.ts'
 const WORDS: Record<SandboxOff, { title: string; line: string }> = {
   'did-not-start': {
     title: 'The sandbox didn’t start',
-    line: 'It keeps the programs that agents run to the folders you allow. Restart Tesselwick to try it again.',
+    line: 'It keeps agents’ programs inside the folders you allow. Restart Tesselwick to try it again.',
   },
   'no-seatbelt': {
     title: 'This Mac has no sandbox',
-    line: 'Tesselwick found none that keeps the programs that agents run to the folders you allow.',
+    line: 'Without one, Tesselwick can’t keep agents’ programs inside the folders you allow.',
   },
   'no-bubblewrap': {
     title: 'The sandbox isn’t installed',
-    line: 'Install “bubblewrap” with your system’s software installer, then restart Tesselwick. It keeps the programs that agents run to the folders you allow.',
+    line: 'Install “bubblewrap” with your system’s software installer, then restart Tesselwick. It keeps agents’ programs inside the folders you allow.',
   },
   'user-namespaces-closed': {
     title: 'This computer doesn’t let the sandbox start',
-    line: 'It keeps agents’ programs to your folders. Turn on the system’s “user namespaces”, then restart Tesselwick.',
+    line: 'It keeps agents’ programs inside the folders you allow. Turn on “user namespaces” in your system, then restart Tesselwick.',
   },
   windows: {
-    title: 'Programs aren’t kept to your folders',
-    line: 'On Windows, Tesselwick can’t keep the programs that agents run to the folders you allow. Its own tools keep to them.',
+    title: 'Agents’ programs can open any folder',
+    line: 'On Windows, Tesselwick can’t keep agents’ programs inside the folders you allow. Its own tools stay inside them.',
   },
 }
 

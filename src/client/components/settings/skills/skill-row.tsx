@@ -13,12 +13,12 @@ import { skillSummary, skillTitle } from './skill-words.ts'
 export function SkillRow({ onDelete, skill }: { onDelete: () => void; skill: ListedSkill }) {
   const ask = useAsk()
   const { label, show } = useShowFolder()
-  const { description, editable, id, name, path, source, userInvocable } = skill
+  const { description, editable, id, name, path, source, title, userInvocable } = skill
   const isOurs = BUNDLED_SOURCES.has(source)
   const words = (
     <>
       <span className="flex min-w-0 items-center gap-2">
-        <span className="min-w-0 font-medium wrap-anywhere">{skillTitle(name)}</span>
+        <span className="min-w-0 font-medium wrap-anywhere">{skillTitle(title)}</span>
         {!userInvocable && !isOurs && <Badge title="Agents use it by themselves. You can’t call it with a slash.">Agent only</Badge>}
       </span>
       <span className="line-clamp-1 text-xs wrap-anywhere text-muted-foreground" dir="auto">

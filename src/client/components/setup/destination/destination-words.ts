@@ -16,7 +16,7 @@ const REFUSALS: Record<RefusalReason, string> = {
   newer: 'A newer Tesselwick has used it. Update this one first.',
   slow: 'It doesn’t answer right now. Choose it again in a moment.',
   unfinished: 'Tesselwick is still bringing your files up to date. Start it again, then try once more.',
-  current: 'It’s the folder that you use now.',
+  current: 'You’re already using this folder.',
   inside: 'It’s inside your Tesselwick folder.',
   around: 'Your Tesselwick folder is inside it.',
   home: 'Your home folder holds everything you have. Choose a folder inside it.',

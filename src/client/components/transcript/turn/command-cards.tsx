@@ -101,13 +101,7 @@ function CommandOutput({ command, isRunning, read }: CommandOutputProps) {
     retry: false,
   })
   const printed = data?.trimEnd()
-  const none = isError
-    ? 'What it printed can’t be read.'
-    : data === undefined
-      ? ''
-      : isRunning
-        ? 'It has printed nothing yet.'
-        : 'It printed nothing.'
+  const none = isError ? 'Couldn’t read the output.' : data === undefined ? '' : isRunning ? 'No output yet.' : 'No output.'
   return printed ? (
     <ToolCardSection className="border-t border-border bg-muted" collapsedHeight={OUTPUT_HEIGHT_PX} copyText={printed} showsEnd wrappable>
       <ToolCardCode className="text-soft-foreground" code={printed} />

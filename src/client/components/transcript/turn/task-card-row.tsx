@@ -66,7 +66,7 @@ function ToldTaskCard({ facts, name, sessionId, showsWork, startedAt }: MadeTask
 
 /** Says what a task is doing, or how it ended. */
 export function taskLine(facts: TaskCardFacts, showsWork = true): string {
-  if (facts.gone) return 'Belongs to the chat that this one was branched from'
+  if (facts.gone) return 'Belongs to the chat this one branched from'
   if (facts.working) return (showsWork && facts.step) || 'Thinking'
   if (facts.ended) return facts.ended
   if (facts.waiting) return 'Waiting for you'

@@ -161,7 +161,7 @@ function GoingBack({ copy, file, isFolder = false, readAt, to }: GoingBackProps)
           {to === null
             ? `New: goes to the ${osConventions().trash}`
             : isSameFolder
-              ? `Is called “${nameOf(to)}” again`
+              ? `Gets its old name “${nameOf(to)}” back`
               : isMoved
                 ? `Goes back to “${nameOf(folderOf(to))}”`
                 : nameOf(folderOf(file))}

@@ -22,7 +22,7 @@ export function ComposerAsks({ destination }: { destination: AskDestination }) {
   const asks = useComposerAsks(destination)
   if (!asks.length) return null
   return (
-    <div aria-label="Comments that go with the message" className="mb-2 flex items-end gap-1.5 px-1" data-slot="marked-asks" role="group">
+    <div aria-label="Comments sent with the message" className="mb-2 flex items-end gap-1.5 px-1" data-slot="marked-asks" role="group">
       <div className="scroll-fade chip-rows -m-0.75 flex min-w-0 flex-wrap gap-1.5 p-0.75">
         <AskPills asks={asks} />
       </div>

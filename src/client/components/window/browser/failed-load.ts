@@ -35,7 +35,7 @@ const NET_ERRORS: Readonly<Partial<Record<number, (host: string, url: string) =>
   [-105]: (host) => ({ heading: NOT_REACHED, summary: `There’s no site named ${host}. Check the address for a typo.` }),
   [-106]: offline,
   [-107]: notSecure,
-  [-109]: (host) => ({ heading: NOT_REACHED, summary: `There’s no way from this computer to ${host}.` }),
+  [-109]: (host) => ({ heading: NOT_REACHED, summary: `${host} can’t be reached from this network.` }),
   [-113]: notSecure,
   [-118]: tooSlow,
   [-130]: () => ({ heading: NOT_REACHED, summary: 'The proxy that this computer uses isn’t answering.' }),

@@ -161,6 +161,6 @@ function paneTabRows(tab: WindowTab | undefined, tabs: readonly WindowTab[], act
     'separator',
     { label: 'Close', run: () => close(tab.id) },
     { label: 'Close others', isDisabled: !others.length, run: closeAll(others) },
-    { label: 'Close those to the right', isDisabled: !after.length, run: closeAll(after) },
+    { label: 'Close tabs to the right', isDisabled: !after.length, run: closeAll(after) },
   ]
 }

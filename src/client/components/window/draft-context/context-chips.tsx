@@ -21,7 +21,7 @@ import { drawnChipsOf, type DrawnChip } from './drawn-chips.ts'
 import { heldChipOf } from './held-chip.ts'
 import { HeldMark, ItemMark } from './held-mark.tsx'
 
-const GOES_ALONG = 'Goes with your message'
+const GOES_ALONG = 'Sent with your message'
 
 type ContextChipsProps = {
   items: readonly ContextItem[]
@@ -39,7 +39,7 @@ export function ContextChips({ band, items, offered, onLeaveOut, onShow }: Conte
   const drawn = useDrawnChips(items)
   return (
     <div
-      aria-label="Goes with the message"
+      aria-label="Sent with the message"
       className="scroll-fade chip-rows -mx-0.75 -mt-0.75 flex flex-none flex-wrap gap-1.5 px-0.75 pt-0.75 pb-2 empty:hidden"
       data-slot="context-chips"
       role="group"

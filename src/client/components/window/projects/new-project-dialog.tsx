@@ -115,7 +115,7 @@ function NewProjectForm({
           <Label htmlFor={field}>Name</Label>
           <div className="flex items-center gap-2">
             <MarkPicker onPick={(change) => setMark((before) => ({ ...before, ...change }))} project={{ ...look, name }}>
-              <button aria-label="Choose a mark" className="rounded-lg hover:opacity-85" type="button">
+              <button aria-label="Choose an icon" className="rounded-lg hover:opacity-85" type="button">
                 <ProjectMark project={{ ...look, name }} size="rail" />
               </button>
             </MarkPicker>

@@ -76,7 +76,7 @@ function Details({ onClose, project }: { project: ListedProject; onClose: () => 
           }
           project={project}
         >
-          <button aria-label="Change the mark" className="rounded-lg hover:opacity-85" type="button">
+          <button aria-label="Change the icon" className="rounded-lg hover:opacity-85" type="button">
             <ProjectMark project={project} size="lg" />
           </button>
         </MarkPicker>
@@ -297,7 +297,7 @@ function Folders({ onOpenInFiles, project: { folders = [], id } }: { onOpenInFil
               {isMissing ? 'Not available right now' : isClosed ? 'You don’t have permission to open it' : folderOf(path)}
             </span>
           </FolderRow>
-          <Button aria-label={`Take out ${path}`} onClick={() => takeOut(path)} size="icon-sm" variant="ghost">
+          <Button aria-label={`Remove ${path}`} onClick={() => takeOut(path)} size="icon-sm" variant="ghost">
             <X size={14} />
           </Button>
         </div>
@@ -346,7 +346,7 @@ const FolderRow = ({ children, onOpen, onTakeOut, path }: FolderRowProps) => (
       {onTakeOut && (
         <ContextMenuItem onSelect={onTakeOut} variant="destructive">
           <X />
-          Take out
+          Remove
         </ContextMenuItem>
       )}
     </ContextMenuContent>

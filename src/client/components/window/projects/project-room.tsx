@@ -31,7 +31,7 @@ export function ProjectRoom({ choosing, project }: ProjectRoomProps) {
         }
         project={project}
       >
-        <button aria-label="Change the mark" className="shrink-0 rounded-lg" type="button">
+        <button aria-label="Change the icon" className="shrink-0 rounded-lg" type="button">
           <ProjectMark className="bg-card" project={project} size="room" />
         </button>
       </MarkPicker>

@@ -13,7 +13,8 @@ export async function saveMedia(address: string): Promise<void> {
     const media = await mediaAt(address)
     const isLarge = typeof media !== 'string' && media.size > MOST_BYTES
     if (isLarge) downloadBlob(media, fileName)
-    if (isLarge || (await rpcClient.utils.saveMedia.call({ fileName, media })) === 'in-downloads') toast('It goes to your downloads')
+    if (isLarge || (await rpcClient.utils.saveMedia.call({ fileName, media })) === 'in-downloads')
+      toast('Saving it to your downloads folder')
   } catch (cause) {
     toast.error('Couldn’t save the file', { cause, description: reasonOf(cause) || undefined })
   }
@@ -23,7 +24,7 @@ export async function saveMedia(address: string): Promise<void> {
 async function mediaAt(address: string): Promise<Blob | string> {
   try {
     const answer = await fetch(address)
-    if (!answer.ok) throw new Error(`It was answered with ${answer.status}`)
+    if (!answer.ok) throw new Error(`The server answered with ${answer.status}`)
     return await answer.blob()
   } catch (error) {
     if (address.startsWith('https:')) return address

@@ -76,7 +76,7 @@ export function useTabMenuRows(
       { label: 'Close', chord: 'closeTab', run: () => actions.close(key) },
       { label: 'Close others', isDisabled: tabs.length === 1, run: () => actions.closeWhere(key, () => true) },
       {
-        label: 'Close those to the right',
+        label: 'Close tabs to the right',
         isDisabled: index === tabs.length - 1,
         run: () => actions.closeWhere(key, (one, kept) => one > kept),
       },

@@ -137,7 +137,7 @@ function ChoicesPage({ hasAI, hasPlatform, onBack, onContinue, open }: ChoicesPa
       }
       icon={<ChoiceWell icon={<UserRound />} />}
       inList
-      line={canSignIn ? 'With a plan you already pay for' : 'Tesselwick can’t sign in to any on this computer'}
+      line={canSignIn ? 'With a plan you already pay for' : 'Tesselwick can’t sign in to accounts on this computer'}
       title="Sign in to an account"
     />
   )

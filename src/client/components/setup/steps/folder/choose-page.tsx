@@ -52,7 +52,7 @@ export function ChoosePage({ controls, hasChats, onBack }: ChoosePageProps) {
       >
         {note && <FolderNote {...note} />}
       </FolderLocation>
-      <QuietLink label="I have a Tesselwick folder already" onClick={() => pickFolder({ lost: false, opens: true })} />
+      <QuietLink label="I already have a Tesselwick folder" onClick={() => pickFolder({ lost: false, opens: true })} />
       <AlertDialog onOpenChange={(isOpen) => isOpen || answerQuestion()} open={question !== undefined}>
         <AlertDialogContent>
           {question && (

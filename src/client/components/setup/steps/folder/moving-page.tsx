@@ -20,7 +20,7 @@ export function MovingPage({ hasChats, how, restarts, waitsForStart = false }: M
       <SetupPage
         align="center"
         footer={<SetupFooter next="none" />}
-        subtitle="Quit Tesselwick and open it again to go on."
+        subtitle="Quit Tesselwick and open it again to continue."
         title="Your folder is ready"
       >
         <Button

@@ -117,7 +117,8 @@ function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status
             <AlertDialogHeader>
               <AlertDialogTitle>Remove {name}?</AlertDialogTitle>
               <AlertDialogDescription>
-                Agents lose it, and what they have learned about using it, on all of your computers. Nothing in {name} itself changes.
+                Agents can’t use it anymore on any of your computers, and forget what they learned about it. Nothing in {name} itself
+                changes.
               </AlertDialogDescription>
             </AlertDialogHeader>
             <AlertDialogFooter>

@@ -79,17 +79,21 @@ const refusedOf = ({ blocked, refused, system }: PageCapture): CaptureKinds =>
 function standingOf(capture: PageCapture): { headline: string; text?: string } {
   const { ask, blocked, refused, site, system, using } = capture
   const page = site || 'This page'
-  if (ask) return { headline: `${page} asks for your ${deviceWords(ask)}` }
-  if (isUsing(using)) return { headline: `${page} ${isSilent(capture) ? 'gets nothing from' : 'uses'} your ${deviceWords(using)}` }
+  if (ask) return { headline: `${page} wants to use your ${deviceWords(ask)}` }
+  if (isUsing(using))
+    return { headline: `${page} ${isSilent(capture) ? 'is getting nothing from' : 'is using'} your ${deviceWords(using)}` }
   if (system)
-    return { headline: `Tesselwick may not use your ${system}`, text: 'Allow it in the system’s settings, then load the page again.' }
+    return { headline: `Tesselwick isn’t allowed to use your ${system}`, text: 'Allow it in the system’s settings, then reload the page.' }
   if (blocked)
     return {
-      headline: `${page} may not use your ${deviceWords(blocked)}`,
-      text: 'You said never. Change that here, then load the page again.',
+      headline: `${page} isn’t allowed to use your ${deviceWords(blocked)}`,
+      text: 'You chose “Never allow”. Change that here, then reload the page.',
     }
   const wanted = refused && isUsing(refused) ? deviceWords(refused) : 'microphone and camera'
-  return { headline: `${page} wanted your ${wanted}`, text: 'It asked without a click of yours. If you allow it, the page loads again.' }
+  return {
+    headline: `${page} wanted to use your ${wanted}`,
+    text: 'It asked before you clicked anything. If you allow it, the page reloads.',
+  }
 }
 
 /** Shows what the page is doing, how to stop it, and what its site may do in future. */

@@ -100,7 +100,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
         if (lost !== undefined)
           toast('The agent rewrote the part you were changing', {
             duration: Infinity,
-            action: { label: 'Copy my words', onClick: () => void navigator.clipboard.writeText(lost) },
+            action: { label: 'Copy my text', onClick: () => void navigator.clipboard.writeText(lost) },
           })
       },
       onFailed: (reason) => fail(reason),

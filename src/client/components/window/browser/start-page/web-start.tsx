@@ -49,7 +49,7 @@ export function WebStart({ onOpenPage }: { onOpenPage: (url: string) => void }) 
         )}
         {!bookmarks.length && !frequent.length && !recent.length && (
           <Delayed>
-            <p className="pt-16 text-center text-base text-muted-foreground">Sites you keep or visit show up here.</p>
+            <p className="pt-16 text-center text-base text-muted-foreground">Sites you visit or bookmark show up here.</p>
           </Delayed>
         )}
       </div>

@@ -121,7 +121,7 @@ export const ChatMenuItems = ({ actions, chat, client, menu, onRename }: ChatMen
         onSelect={() =>
           void copying({
             copy: () => writePath(() => rpcClient.workspace.chats.handOff.call({ id: chat.id })),
-            done: 'Copied. Paste it to the other agent.',
+            done: 'Copied. Paste it into a chat with the other agent.',
             failed: 'Couldn’t copy the chat',
           })
         }

@@ -79,7 +79,7 @@ export const Cells = ({ emoji, onPick }: { emoji: readonly Emoji[]; onPick: (uni
 /** The emoji that fit the project's name. The row has its full height from the start, so that nothing below it moves when they arrive. */
 export const RelatedRow = ({ onPick, suggestions }: { suggestions?: readonly Emoji[]; onPick: (unicode: string) => void }) => (
   <div className="h-9">
-    {suggestions?.length === 0 && <p className="px-2 text-sm leading-9 text-muted-foreground">Nothing close.</p>}
+    {suggestions?.length === 0 && <p className="px-2 text-sm leading-9 text-muted-foreground">No suggestions.</p>}
     {suggestions && suggestions.length > 0 && (
       <div className="animate-in duration-200 fade-in motion-reduce:animate-none" key={suggestions.map(({ unicode }) => unicode).join('')}>
         <Cells emoji={suggestions.slice(0, 8)} onPick={onPick} />

@@ -37,7 +37,7 @@ test('a command that was ended in the middle holds nobody up', () => {
   const file = path.join(folder, '.turn')
   writeFileSync(file, String(spawnSync('true').pid))
   takeTurn(folder)()
-  // Its number may be another process's by now.
+  // The number may belong to another process by now.
   writeFileSync(file, String(process.pid))
   utimesSync(file, 0, 0)
   const giveBack = takeTurn(folder)

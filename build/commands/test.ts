@@ -1,4 +1,4 @@
-// `npm test`: every test, or those of the files and options that follow `--`.
+// `npm test`: runs every test, or only the files and options after `--`.
 import { spawn } from 'node:child_process'
 import { buildApp } from '../build-app.ts'
 import { ensurePrograms } from '../programs.ts'

@@ -25,7 +25,7 @@ const PAGES: Record<string, string> = {
   '/next': '<title>Next</title><p role="status">Sign in first</p><button>Sign in</button>',
 }
 
-/** A browser whose pages the program drives with nothing of the app between them. */
+/** Opens a browser in which the program controls the pages directly, without the app. */
 async function openBrowser() {
   const profile = mkdtempSync(path.join(tmpdir(), 'pages-'))
   const context = await chromium.launchPersistentContext(profile, {

@@ -47,10 +47,10 @@ test('a tab’s page is made in the asking window, and one that shows something 
   shown = 'about:blank'
   await call(open, { restoreUrl: 'https://last.test/', targetId: tab }, { context })
   expect([shown, pages.noteRestore.mock.calls]).toEqual(['https://last.test/', [[tab, 'https://last.test/']]])
-  // What is only looked at is no visit.
+  // A page that is only previewed doesn't count as visited.
   await call(open, { isGlance: true, targetId: tab, url: 'https://seen.test/' }, { context })
   expect([shown, pages.noteRestore.mock.lastCall]).toEqual(['https://seen.test/', [tab, 'https://seen.test/']])
-  // Reports of problems name no site that the person couldn't reach.
+  // Error reports don't name sites that the person couldn't reach.
   const captured = vi.fn<ExceptionRecorder>()
   onTestFinished(exceptionRecorder.from(captured).give())
   const lost = new Error('lost')
@@ -65,7 +65,7 @@ test('a tab’s page is made in the asking window, and one that shows something 
     code: 'BROWSER_OPEN_FAILED',
     message: 'browser attach timed out: x',
   })
-  // It crashed as it came: whoever shows the tab opens another.
+  // The page crashed while it loaded, so the tab has to open another.
   pages.getTargetMeta.mockReturnValue(null)
   await expect(call(open, { targetId: tab }, { context })).rejects.toMatchObject({ code: 'BROWSER_OPEN_FAILED' })
 })

@@ -8,7 +8,7 @@ import { createAIGatewayApp } from '../providers/proxy/gateway-app.ts'
 import { workspaceServerLogic } from '../providers/server/workspace-server.ts'
 import { createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
 
-/** A chat on a person's disk, with connections of these kinds that lead through the app's own proxy to one address. */
+/** Creates a chat with connections of these types, which all lead through the app's proxy to one address. */
 export async function createConnectedChat(address: string, types: readonly AIProviderType[], more: Partial<WorkspaceConfig> = {}) {
   const disk = createChatDisk()
   const configs = types.map((type): AIProviderConfig => {
@@ -34,6 +34,6 @@ export async function createConnectedChat(address: string, types: readonly AIPro
   return { configs, disk }
 }
 
-/** A chat's model, as far as it matters to what is asked beside the chat. */
+/** A chat's model, with only what the test needs. */
 export const modelOf = (type: AIProviderType, providerId = 'model'): AIGatewayModel =>
   ({ features: [], params: { provider: type, providerConfigId: type }, providerId }) as unknown as AIGatewayModel

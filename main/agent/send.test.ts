@@ -129,7 +129,7 @@ test('a message stands where the agent heard of it, also one that came while a r
   const [first, second] = asked().map(({ body }) => JSON.stringify(body.messages))
   expect(second.startsWith(first.slice(0, -1))).toBe(true)
 
-  // What goes along with it may take long to copy, while the agent takes steps that know nothing of it.
+  // Copying what belongs to the message may take long. Meanwhile, the agent takes steps without it.
   const replies: string[] = []
   const contextParts = [async () => (replies.push(StoreId.newMessageId()), [])]
   const { id } = unwrap(await newMessage({ ...turns, contextParts, modelURI: turns.model.uri, prompt: 'Look at this' }))

@@ -52,7 +52,7 @@ test('on Windows native programs are hard links, others get a shim, and a progra
   expect(readFileSync(path.join(binDir, 'rg.exe'), 'utf8')).toBe('new')
   expect(lstatSync(path.join(binDir, 'rg.exe')).ino).not.toBe(before)
 
-  // A file that the program starts from is missing, so `node.exe` could not run.
+  // A file that the program needs to start is missing, so `node.exe` couldn't run.
   programs = { ...programs, startFiles: ['missing.dll'] }
   rmSync(path.join(binDir, 'node.exe'))
   setUp()

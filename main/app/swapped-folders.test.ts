@@ -40,7 +40,7 @@ vi.mock('../file-versions/version-records.ts', async (original) => ({
   versionRecords: async () => kept.records,
 }))
 
-/** Swaps a folder with a link, again and again, as a program of an agent could. */
+/** Keeps replacing a folder with a link and back, like an agent's program could. */
 const SWAPPING = `
 import ctypes, sys
 swap, (folder, link) = ctypes.CDLL(None).renameat2, [place.encode() for place in sys.argv[1:]]
@@ -54,7 +54,7 @@ const FEWEST_TRIES = 20
 type Disk = ReturnType<typeof createChatDisk>
 type Clearing = Parameters<typeof saveClearedResults>[0]
 type Tools = { disk: Disk; layout: Layout; folder: string; at: (name: string) => string; try: number }
-/** Answers what it has read or made known, if anything. */
+/** Returns what was read or revealed, if anything. */
 type Way = (tools: Tools) => unknown
 
 const contentOf = (descriptor: number | undefined) => {
@@ -78,7 +78,7 @@ const persons = (tools: Tools) => {
 }
 const FILES = 'Tesselwick/Files/out'
 
-/** Each room's ways in which it opens, writes, moves, copies or removes what lies where agents write, and the folder that is swapped. */
+/** All the ways in which rooms open, write, move, copy or remove files where agents can write, each with the folder that is swapped. */
 const WAYS: [string, string, Way][] = [
   [
     'the shell and the file tools',
@@ -120,7 +120,7 @@ const WAYS: [string, string, Way][] = [
         const verdict = await localFileResponse({ address: `file://${tools.at(name)}`, guest, ...request }, readers(tools))
         return typeof verdict === 'object' && 'file' in verdict ? textOf(verdict.file) : undefined
       }
-      // Where the link led to a page of the person's, no script of an agent runs in it.
+      // If the link led to one of the person's pages, no script of an agent runs in it.
       const isAgents = (await ask('page.html', { kind: 'mainFrame', pageId: '1' })) === 'own'
       return isAgents && [await ask('a.txt', { kind: 'xhr', documentId: '1' }), await ask('deep/a.txt', { kind: 'xhr', documentId: '1' })]
     },
@@ -244,7 +244,7 @@ test.skipIf(process.platform !== 'linux').each(WAYS)(
         seen.add(JSON.stringify(await way({ ...tools, try: count })) ?? '')
         done++
       } catch {
-        // It met the link, and refused.
+        // The link was noticed and refused.
       }
     }
     swapping.kill('SIGKILL')

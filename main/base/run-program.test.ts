@@ -12,7 +12,7 @@ async function isGone(pid: number) {
   for (let tries = 0; tries < 40; tries++) {
     try {
       process.kill(pid, 0)
-      // A killed orphan stays as a zombie where nothing reaps it.
+      // Where nothing collects it, a killed orphan stays as a zombie.
       if (process.platform === 'linux' && / Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))) return true
     } catch {
       return true

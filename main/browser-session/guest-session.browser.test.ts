@@ -180,7 +180,7 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
   await pick('Paste', 'input')
   await vi.waitFor(async () => expect(await valueOf(`document.querySelector('input').value`)).toBe('words'))
 
-  // The page's own scripts have no say in it, and the person can take it back.
+  // The page's own scripts can't interfere, and the person can undo the correction.
   const written = () => valueOf(`Array.from(document.querySelectorAll('input, p'), (one) => one.value ?? one.textContent)`)
   await valueOf(`String.prototype.matchAll = () => []; document.body.innerHTML = '<input value="recieve"><p contenteditable>I recieve</p>'`)
   await pick('receive', 'input')
@@ -192,7 +192,7 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
   await pick('Add to Dictionary', 'input')
   expect(added).toEqual(['recieve'])
 
-  // A password that the page shows is no word.
+  // A visible password isn't treated as a word.
   await valueOf(`document.body.innerHTML = '<input type="password" value="recieve">'; document.querySelector('input').focus()`)
   await valueOf(`document.querySelector('input').type = 'text'`)
   await pick('Add to Dictionary', 'input')
@@ -201,7 +201,7 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
 
 test('only words that a person writes are looked up, and those alone that the browser checks', async () => {
   await load(`http://localhost:${site.port}/words`)
-  /** Where the caret is, the text has a "|". */
+  /** Returns the texts with a "|" where the caret is. */
   const wordsIn = (html: string, texts: string[]) =>
     valueOf(`(() => {
       document.body.innerHTML = ${JSON.stringify(html)}
@@ -286,7 +286,7 @@ test('the store’s page adds and removes extensions through the app, and what t
   await guest.type('words')
   expect(await hasUnsavedInput(record)).toBe(true)
 
-  // The browser's own rules for its store would end it here.
+  // The browser's own rules for its store would block this.
   await load('https://chrome.google.com/webstore/detail/notes')
   expect(await valueOf('document.title')).toBe('Store')
 })
@@ -323,7 +323,7 @@ test('a local page gets nothing from outside its folder, whichever way it tries'
   })`
   const ways = [read, byWorker, byFrame]
   for (const way of ways) expect(await valueOf(way('near.txt'))).toBe('near')
-  // Nor does it get what is put in its folder's place.
+  // The page also can't read anything that replaces its folder.
   renameSync(at('site'), at('site-before'))
   symlinkSync(home.folder, at('site'))
   for (const way of ways.slice(0, 2)) expect([await valueOf(way('closed.txt')), await valueOf(way('near.txt'))]).toEqual(['', 'near'])
@@ -337,7 +337,7 @@ test('a local page gets nothing from outside its folder, whichever way it tries'
     fileAt('closed.txt'),
     `view-source:${fileAt('closed.txt')}`,
   ]
-  // A refused frame says nothing at all.
+  // A refused frame sends no answer at all.
   const within = (asked: string) => `Promise.race([${asked}, new Promise((resolve) => setTimeout(resolve, 3000, ''))])`
   for (const way of ways)
     expect(await valueOf(`Promise.all([${closed.map((address) => within(way(address))).join()}]).then(String)`)).toBe(',,,,,')
@@ -347,7 +347,7 @@ test('a local page gets nothing from outside its folder, whichever way it tries'
     document.body.append(script)
   })`
   expect(await valueOf(script)).not.toBe('1')
-  // What it has people save is known by its place, not by the host that the browser loads it from.
+  // A download is identified by the page's location, not by the host from which the browser loads it.
   const saving = new Promise<string>((resolve) => {
     const stop = desktop.capabilities.partitions!.open('pages').onDownload(({ address }) => {
       stop()
@@ -357,7 +357,7 @@ test('a local page gets nothing from outside its folder, whichever way it tries'
   })
   await valueOf(`Object.assign(document.createElement('a'), { download: '', href: 'near.txt' }).click()`)
   expect(await saving).toBe(fileAt('site/near.txt'))
-  // A window that it opened may still look into it: what it leads there has a place of its own.
+  // A window that the page opened can still access it, so the next page gets another origin.
   const origin = await valueOf('location.host')
   await valueOf(`void (location.href = 'to-closed.txt')`)
   await vi.waitFor(() => expect(guest.state().address).toBe(fileAt('closed.txt')))

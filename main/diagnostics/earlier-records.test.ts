@@ -42,7 +42,7 @@ test('what earlier builds recorded loses the keys that they did not know, once',
   const files = readdirSync(rootDir, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   expect(files.filter((file) => readFileSync(path.join(file.parentPath, file.name), 'latin1').includes(KEY))).toEqual([])
 
-  // Whoever writes one now is not looked after again.
+  // A record written now isn't cleaned up again.
   appendFileSync(path.join(rootDir, 'activity', day), `${JSON.stringify({ kind: 'error', message: TOLD, at })}\n`)
   await cleanOnce(workspaceMachineDir)
   expect(await log.read({ since: 0 })).toContainEqual({ kind: 'error', message: TOLD, at })

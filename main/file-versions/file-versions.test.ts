@@ -50,13 +50,13 @@ let trashed: string[]
 const at = (name: string) => path.join(folder, name)
 const read = (name: string) => readFileSync(at(name), 'utf8')
 
-/** The agent's only tool writes a text into files, as the shell and the file tools do. */
+/** The agent's only tool writes a text into files, like the shell and the file tools do. */
 async function write(names: string) {
   for (const name of names.split(' ')) {
     const file = at(name)
     if (name === 'hangs') await new Promise(() => {})
     if (name === 'notes/plan.txt') {
-      // A program removed it: the app hears of that only afterwards.
+      // A program removed the file, and the app only finds out afterwards.
       const held = readFileSync(file)
       const { mode } = statSync(file)
       rmSync(path.dirname(file), { recursive: true })
@@ -148,7 +148,7 @@ test('a reply that was put into the chat’s records writes nowhere that the cha
   const files = [
     forged(path.join(closed, 'new.desktop'), planted, null),
     forged(path.join(closed, 'own.desktop'), planted, hashOf('mine')),
-    // The chat reads there.
+    // The chat may read there.
     forged(at('read.txt'), secret, null),
   ]
   const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
@@ -240,7 +240,7 @@ test('what a turn had changed as the app was killed can be taken back, and what 
   turns.provider.answer(writes('a.txt b.txt'), writes('c.txt hangs'))
   await turns.say('Change them')
   await vi.waitFor(() => expect(read('c.txt')).toContain('by the agent'))
-  // What the disk held in that instant.
+  // Copies what is on disk at this moment.
   const killed = mkdtempSync(path.join(tmpdir(), 'killed-'))
   cpSync(turns.root, killed, { recursive: true })
   const { chatId, deviceId, root, sessionId } = turns
@@ -353,7 +353,7 @@ test('a file that can’t be restored stays as it is, and nothing is left of the
   await expect(restore(at('b.txt'))).rejects.toThrow('not a version this chat kept')
   const before = copies()
   writeFileSync(at('a.txt'), 'edited since')
-  // The copy is gone between the look and the write.
+  // The copy disappears between the check and the write.
   renameSync(copy, `${copy}.away`)
   await expect(restore()).rejects.toThrow('ENOENT')
   expect([read('a.txt'), readdirSync(folder).toSorted()]).toEqual(['edited since', ['a.txt', 'b.txt', 'c.txt']])

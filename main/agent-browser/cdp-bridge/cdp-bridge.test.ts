@@ -22,7 +22,7 @@ type Message = {
 }
 type Info = { targetId: string; title: string; url: string }
 
-/** An agent's program at work on the tabs of a chat, with pages in memory. */
+/** Starts an agent's program that works in a chat's tabs, with pages in memory. */
 async function start() {
   const { browser, desktop, openWindow } = startMemoryBrowser()
   await openWindow()
@@ -43,7 +43,7 @@ async function start() {
       return vi.waitUntil(() => heard.find((message) => message.id === id), { interval: 2 })
     }
     const list = async () => ((await ask('Target.getTargets')).result?.['targetInfos'] ?? []) as Info[]
-    /** A tab of its own at an address, with the session in which it is driven. */
+    /** Opens a tab and returns the session that controls it. */
     const openTab = async (url = 'https://site.test/') => {
       const targetId = String((await ask('Target.createTarget', { url })).result?.['targetId'])
       const sessionId = String((await ask('Target.attachToTarget', { targetId, flatten: true })).result?.['sessionId'])
@@ -104,7 +104,7 @@ test('a connection hears nothing of another chat, whatever happens there', async
   const answers = one.heard.filter(({ error }) => !error)
   expect(JSON.stringify(answers)).not.toMatch(new RegExp(`secret|${theirs.targetId}|${theirs.sessionId}`))
 
-  // These reach the person's whole browser from any page of it.
+  // These would affect the person's whole browser.
   for (const method of ['Browser.close', 'Browser.grantPermissions', 'Browser.crash'])
     expect((await one.ask(method)).error?.message).toBeDefined()
   expect(mine.guest.done).not.toContainEqual(expect.objectContaining({ with: expect.objectContaining({ method: /^Browser/ }) }))
@@ -120,7 +120,7 @@ test('a session begins in a blank tab of its own, which closes once it works els
     const program = await connect(task)
     const [shown, ...others] = await program.list()
     expect([shown?.url, ...others.map(({ url }) => url)]).toEqual(['about:blank', 'https://site.test/'])
-    // It looks whether a page answers, and asks for a tab of its own.
+    // The program checks whether a page responds, and asks for a tab of its own.
     const sessionId = String((await program.ask('Target.attachToTarget', { targetId: shown?.targetId })).result?.['sessionId'])
     await program.ask('Page.enable', {}, sessionId)
     expect((await program.ask('Runtime.evaluate', { expression: '1' }, sessionId)).result).toMatchObject({ result: { value: 1 } })
@@ -143,12 +143,12 @@ test('a session begins in a blank tab of its own, which closes once it works els
   await vi.waitFor(async () => {
     expect(await bridge.chatTabs.getChatState(chat.chatId)).toMatchObject({ closedTabs: [], openedTabs: [{ id: person.tabId }] })
   })
-  // The tab that it used last comes first.
+  // The last used tab comes first.
   const own = await again.openTab('https://own.test/')
   await again.ask('Runtime.evaluate', { expression: 'document.title' }, sessionId)
   expect((await again.list()).map(({ targetId }) => targetId)).toEqual([person.targetId, own.targetId])
 
-  // Of tabs that others open it hears without a question, before its next command is answered.
+  // The program is told about tabs that others open, before its next command is answered.
   const later = await first.openTab('https://later.test/')
   bridge.chatTabs.announceTabs(task)
   await again.ask('Browser.getVersion')
@@ -158,7 +158,7 @@ test('a session begins in a blank tab of its own, which closes once it works els
       params: { targetInfo: expect.objectContaining({ targetId: later.targetId }) },
     }),
   )
-  // A pop-up comes blank, and is somewhere soon.
+  // A pop-up is blank at first and navigates a moment later.
   await later.guest.load('https://later.test/in')
   bridge.chatTabs.announceTabs(task)
   await again.ask('Browser.getVersion')
@@ -186,7 +186,7 @@ test('a page counts as opened once its own frame has loaded', async () => {
   const opened = ask('Page.navigate', { url: 'https://site.test/slow' }, sessionId)
   const isAnswered = () => heard.some(({ result }) => result?.['loaderId'] === 'next')
   await vi.waitFor(() => expect(sent).toHaveBeenCalledOnce())
-  // Of the page that it leaves, a busy browser tells late.
+  // A busy browser reports late about the page that it leaves.
   told('Page.frameNavigated', { frame: { id: 'main', loaderId: 'left', url: 'about:blank' } })
   told('Page.frameStoppedLoading', { frameId: 'main' })
   told('Page.frameNavigated', { frame: { id: 'main', loaderId: 'next', url: 'https://site.test/slow' } })
@@ -197,7 +197,7 @@ test('a page counts as opened once its own frame has loaded', async () => {
   told('Page.frameStoppedLoading', { frameId: 'main' })
   expect((await opened).result).toEqual(answer)
 
-  // These lead to no load.
+  // These don't lead to a load.
   for (const next of [
     { frameId: 'main' },
     { loaderId: 'x', errorText: 'net::ERR_ABORTED' },
@@ -261,7 +261,7 @@ test('files outside the session’s folders stay closed, whoever leads a page th
     ['Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: disk.at('Documents') }],
   ] as const)
     expect(await refusalOf(method, params)).toBeDefined()
-  // Whatever becomes of the file later, the page has what the agent could read.
+  // The page keeps what the agent could read, whatever happens to the file later.
   const note = disk.write(path.join(disk.work, 'note.txt'), 'own')
   const given: Record<string, unknown>[] = []
   guest.onCommand((_, params) => void given.push(params as Record<string, unknown>))
@@ -275,7 +275,7 @@ test('files outside the session’s folders stay closed, whoever leads a page th
     ['note.txt', 'own'],
   ])
 
-  // The page goes there by itself, and the agent has switched off what would tell.
+  // The page navigates by itself, and the agent has switched off the events that would report it.
   const asked: string[] = []
   guest.onCommand((method) => (asked.push(method), method.startsWith('Page.addScript') ? { identifier: '1' } : {}))
   await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'send(document.body)' }, sessionId)
@@ -291,7 +291,7 @@ test('files outside the session’s folders stay closed, whoever leads a page th
   expect(tellDriver.mock.calls.map(([, news]) => news)).toEqual(['The page showed an alert: "Own"'])
   expect(await refusalOf('DOM.getDocument')).toMatch(/^This tab is showing a file outside/)
   expect(await refusalOf('Runtime.evaluate', { expression: '1' })).toBeUndefined()
-  // Its name and title may say what is in it.
+  // The file's name and title may reveal its content.
   guest.change({ title: 'Taxes' })
   expect((await ask('Target.getTargets')).result).toMatchObject({ targetInfos: [{ title: '', url: 'file:///' }] })
   const before = heard.length
@@ -300,7 +300,7 @@ test('files outside the session’s folders stay closed, whoever leads a page th
   guest.sessions[0]?.tell('Debugger.paused', {})
   await vi.waitFor(() => expect(asked.slice(-2)).toEqual(['Fetch.continueRequest', 'Debugger.resume']))
   expect(heard.slice(before)).toEqual([])
-  // It arrives there while a command is on its way.
+  // The page arrives there while a command is being sent.
   await guest.go('https://site.test/')
   guest.onCommand(async () => (await guest.go(closedUrl), { root: 'closed' }))
   expect(await refusalOf('DOM.getDocument')).toMatch(/^This tab is showing/)
@@ -338,7 +338,7 @@ test('an agent gets and changes the cookies of the site that its page shows, and
   }
   expect(await isOpen('Network.getCookies', {})).toBe(true)
 
-  // Its page asks another site for a picture.
+  // The page requests a picture from another site.
   const cookie = { name: 'sign-in', value: 'SECRET', domain: 'bank.test' }
   const tell = (method: string, params: object) => guest.sessions[0]?.tell(method, { requestId: '1', ...params })
   tell('Network.requestWillBeSentExtraInfo', { associatedCookies: [{ cookie }], headers: { Accept: '*/*', Cookie: 'a=SECRET' } })
@@ -417,7 +417,7 @@ test('a tab goes on with its next page, as the agent had set it, until it is clo
   expect((await ask('Runtime.enable', {}, sessionId)).result).toEqual({})
   expect(sent).toEqual(['Emulation.setFocusEmulationEnabled', 'Page.enable', 'Emulation.setEmulatedMedia', 'Runtime.enable'])
 
-  // Brought back by the window after a crash. Until its page is there, it is another one.
+  // After a crash, the window restores the page. Until then, the tab has another one.
   guestOf(targetId).crash()
   const asked = ask('DOM.getDocument', {}, sessionId)
   const back = await vi.waitUntil(() => browser.getTargetUrl(tabId) === 'https://site.test/' && guestOf(targetId))

@@ -14,7 +14,7 @@ import { windowTabAsksFor } from '../chat-tabs/window-asks.ts'
 import { cdpBridgePath } from './bridge-path.ts'
 import { setupCdpWebSocketBridge } from './upgrade.ts'
 
-/** Chats with their agents' bridge to `browser`, and a window that has the chats' tabs. */
+/** Creates two chats with their agents' bridge to `browser`, and a window that has the chats' tabs. */
 export async function startBridge(browser: BrowserViewManager, layoutOf: (of: OfSession) => Promise<Layout>) {
   const disk = hasWorkspaceConfig() ? getWorkspaceConfig() : {}
   await openWorkspace()

@@ -6,7 +6,7 @@ import type { TabLifetime } from './closing.ts'
 import { createChatTabs } from './chat-tabs.ts'
 import { windowTabAsksFor } from './window-asks.ts'
 
-/** The tabs of chats with a window that does what it is asked; while `isOpen` is false there is none. */
+/** The tabs of chats, with a window that does what it is asked. While `isOpen` is false, there is no window. */
 export function openChatTabs() {
   const personInput = new Map<string, number>()
   const hiddenForMs = new Map<string, number>()
@@ -14,7 +14,7 @@ export function openChatTabs() {
     isOpen: true,
     tabs: [] as ListedTab[],
     asks: [] as WindowTabAsk[],
-    /** In place of what the window does. */
+    /** Replaces what the window does. */
     act: undefined as ((ask: WindowTabAsk) => Omit<WindowTabAnswer, 'requestId'> | undefined) | undefined,
     add(tab: Partial<ListedTab> = {}) {
       const added: ListedTab = { id: StoreId.newTabId(), kind: 'page', title: '', url: 'about:blank', ...tab }

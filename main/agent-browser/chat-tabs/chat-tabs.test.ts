@@ -29,7 +29,7 @@ test('a session hears who was in a tab since its own last command there', async 
   acts.noteTabCommand('a', own, now)
   expect(acts.takenOverFrom('a', task.sessionId)).toBe(false)
   personInput.set('a', now + 1)
-  // Whoever comes for the first time hears of the others, never of the person.
+  // An agent that comes for the first time is told about the other agents, but not about the person.
   acts.noteTabCommand('a', task, now + 2)
   expect(acts.takeTabNews(task.sessionId)).toEqual([{ targetId: 'a', agents: [{ ...own, at: now }] }])
   acts.noteTabCommand('a', other, now + 2 + FIRST_LOOK_MS)
@@ -94,7 +94,7 @@ test('an ask reaches one window, also one that begins to listen after it', async
   void read('first')
   void read('second')
   expect(await answer).toMatchObject({ tabId: 'second' })
-  // Two windows that both did it would open two tabs.
+  // If two windows answered, there would be two tabs.
   await createWindowAsks({}).askWindow(list)
   expect(seen).toEqual(['second', 'first'])
 })
@@ -110,12 +110,12 @@ test('over the cap, the tab that was hidden longest closes and its worker is tol
   for (const id of ids) await tabs.noteOpenedTab(chatId, id, own.sessionId)
   tabs.noteTabCommand(ids[7]!, task)
 
-  // No window, no close: it is looked at again the next time.
+  // Without a window, the tab can't be closed. The next call tries again.
   window.isOpen = false
   await tabs.closeTabsOverCap(chatId)
   expect((await tabs.getChatState(chatId)).openedTabs).toHaveLength(ids.length)
   window.isOpen = true
-  // A window that lists its tabs and then fails to close one.
+  // The window lists its tabs and then fails to close one.
   window.act = (ask) => (ask.action === 'close' ? { error: 'Not now' } : undefined)
   await tabs.closeTabsOverCap(chatId)
   expect(await tabs.getChatState(chatId)).toMatchObject({ closedTabs: [], openedTabs: ids.map((id) => ({ id })) })
@@ -128,7 +128,7 @@ test('over the cap, the tab that was hidden longest closes and its worker is tol
   expect(await tabs.takeClosedTabs(chatId, task.sessionId)).toEqual([note])
   expect(await tabs.takeClosedTabs(chatId, task.sessionId)).toEqual([])
 
-  // What the person closed is struck off, and makes room without a word.
+  // A tab that the person closed is removed from the list without a message, and makes space for another.
   const [byPerson, used] = [ids[0]!, ids[1]!]
   window.tabs = window.tabs.filter(({ id }) => id !== byPerson)
   tabs.notePersonUsedTab(used, () => chatId)
@@ -148,7 +148,7 @@ test('what the person used stays, whenever they used it', async () => {
   const { tabs, window } = openChatTabs()
   const groupOf = vi.fn<(tabId: string) => string>(() => chatId)
   const [early, late, never, theirs] = [window.add(), window.add(), window.add(), window.add()]
-  // A popup that was clicked before anybody knew that it is an agent's.
+  // The person clicked in a pop-up before the app knew that it belongs to an agent.
   tabs.notePersonUsedTab(early, groupOf)
   await tabs.noteOpenedTab(chatId, early, own.sessionId)
   await tabs.noteOpenedTab(chatId, late, own.sessionId)
@@ -210,12 +210,12 @@ test('a tab is in use while the session that acted there last is in its turn', a
   expect(tabs.isWorkedInNow('a')).toBe(true)
   tabs.noteTabCommand('b', own)
   expect([tabs.isWorkedInNow('a'), tabs.isWorkedInNow('b')]).toEqual([false, true])
-  // What its page opens joins the chat's tabs; what the person opens there is theirs.
+  // Pages that an agent's tab opens join the chat's tabs. Pages that the person opens there don't.
   const popup = { from: 'b', tabId: StoreId.newTabId(), url: 'https://popup.test/' }
   const announced = new Promise<void>((resolve) => tabs.registerTabAnnouncer(own, resolve))
   const isThere = Promise.resolve()
   expect(tabs.takePopup({ ...popup, isThere })).toBe(true)
-  // The command that opened it tells of it, however long its page takes.
+  // The command that opened the pop-up reports it, however long the page takes to load.
   expect(tabs.takePopups(own.sessionId)).toEqual([popup])
   expect(tabs.lastBrowserAgentActivity(popup.tabId)).toBeDefined()
   await announced

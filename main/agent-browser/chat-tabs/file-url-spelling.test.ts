@@ -8,15 +8,15 @@ const spelled = (text: string, ...folders: Mount[]) =>
 
 test.each<[said: string, reads: string, ...folders: Mount[]]>([
   ['Opened file:///home/ann/work/a%20b.html?x=1#top', 'Opened file:///home/ann/work/a%20b.html?x=1#top'],
-  // As a browser writes it, and as the app does.
+  // Addresses as browsers write them, and as the app does.
   ["file:///home/ann/R&D%20'24'/a.pdf", 'file:///rd/a.pdf', at("/home/ann/R&D '24'", '/rd')],
   ['file:///home/ann/R%26D/a.pdf', 'file:///rd/a.pdf', at('/home/ann/R&D', '/rd')],
   ['file:///home/ann/Caf%C3%A9/a.pdf, then', 'file:///cafe/a.pdf, then', at('/home/ann/Café', '/cafe')],
-  // The inner of two folders.
+  // The innermost of two folders applies.
   ['file:///data/in/x file:///data/y', 'file:///inner/x file:///outer/y', at('/data', '/outer'), at('/data/in', '/inner')],
   ['file:///C:/Work/report.pdf', 'file:///c/Work/report.pdf', at('C:\\Work', '/c/Work')],
   ['file:///c/Work/report.pdf', 'file:///c/Work/report.pdf', at('C:\\Work', '/c/Work')],
-  // The beginning of another folder's name, and what is not the agent's.
+  // Another folder with the same beginning, and files that the agent may not see.
   ['file:///home/ann/work-old/x', OUTSIDE_FILE_ADDRESS],
   ['"file:///home/ann/.ssh/id_rsa" (file:///etc/passwd)', `"${OUTSIDE_FILE_ADDRESS}" (${OUTSIDE_FILE_ADDRESS})`],
   ['file://server/share/plan.pdf', OUTSIDE_FILE_ADDRESS],

@@ -9,7 +9,7 @@ import { createToldTabs } from './told-tabs.ts'
 const TAB = StoreId.newTabId()
 type Standing = { cost?: Partial<GuestCost>; lifetime?: TabLifetime; isAsleep?: boolean; isLoaded?: boolean }
 
-/** A chat with one tab, which an agent opened. */
+/** Opens a chat with one tab, which an agent opened. */
 async function openTab({ cost, isAsleep = false, isLoaded = true, lifetime }: Standing = {}) {
   await openWorkspace()
   const { chatId, sessionId } = await newChat()

@@ -47,17 +47,17 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
   expect(browser.connected).toEqual([{ origin: undefined, path: secret }])
   const kept = readdirSync(agentBrowserSocketDir())
   expect(kept).toContain(`${sessionId}.pid`)
-  // The port on which a daemon shows its tabs to the whole computer.
+  // A daemon uses this port to show its tabs to the whole computer.
   expect(kept).not.toContain(`${sessionId}.stream`)
   const daemon = readFileSync(path.join(agentBrowserSocketDir(), `${sessionId}.pid`), 'utf8')
   const told = (name: string) => (process.platform === 'linux' ? readFileSync(`/proc/${daemon}/${name}`, 'utf8') : undefined)
   expect(told('cmdline') ?? '').not.toContain('secret')
-  // Agents' programs write in the system's temporary folder.
+  // Agents' programs can write in the system's temporary folder.
   const ownFolder = `TMPDIR=${agentBrowserSocketDir()}\0`
   expect(told('environ') ?? ownFolder).toContain(ownFolder)
 
   const listed = JSON.parse((await run('tab', 'list', '--json')).stdout) as { data: { tabs: { active: boolean; targetId: string }[] } }
-  // It begins in a tab of its own.
+  // The agent starts in a new tab.
   expect(listed.data.tabs.map(({ active, targetId }) => [active, targetId])).toEqual([
     [false, first],
     [true, tabIdOfProgram('1'.padStart(32, '0'))],
@@ -66,12 +66,12 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
   expect([await run('tab', gone), announced]).toEqual([expect.objectContaining({ stderr: expect.stringContaining(gone) }), 2])
   expect(await run('screenshot', 'a.png')).toMatchObject({ exitCode: 0, stdout: expect.stringContaining(path.join(disk.work, 'a.png')) })
   expect(existsSync(path.join(disk.work, 'a.png'))).toBe(true)
-  // Another program of the agent's leads the path to a file of the person, once it has been looked at.
+  // After the path was checked, another program of the agent links it to one of the person's files.
   const theirs = disk.write(disk.at('Documents/photo.png'), 'THEIRS')
   browser.beforePicture = () => symlinkSync(theirs, path.join(disk.work, 'b.png'))
   expect(await run('screenshot', 'b.png')).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('permission denied') })
   expect(readFileSync(theirs, 'utf8')).toBe('THEIRS')
-  // Without a name it lies among the agent's temporary files, which are otherwise left alone.
+  // Without a name, the picture goes to the agent's temporary files, which are otherwise left alone.
   const temporary = path.join(layout.temp[0].hostRoot, `agent-browser-${sessionId}`)
   expect(existsSync(temporary)).toBe(false)
   onTestFinished(() => rmSync(temporary, { recursive: true, force: true }))
@@ -83,10 +83,10 @@ test('the program drives the chat’s tabs by their own ids, and gives away no w
 
   expect(await run('tab', 'close')).toMatchObject({ exitCode: 0 })
   expect(await run('get', 'title')).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('tab_gone') })
-  // A page can be opened all the same, in a new tab.
+  // Opening a page still works, in a new tab.
   expect(await run('open', 'https://a.example/')).toMatchObject({ exitCode: 0 })
   expect(browser.tabs.size).toBe(2)
-  // It goes on in the tab that it used before.
+  // The agent continues in the tab that it used before.
   used = [first]
   expect(await run('tab', 'close')).toMatchObject({ exitCode: 0 })
   expect(await run('get', 'title')).toMatchObject({ exitCode: 0 })

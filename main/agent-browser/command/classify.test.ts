@@ -37,7 +37,7 @@ test.each([
   ['--state x.json open a.example', /external browsers/],
   ['--restore open a.example', /external browsers/],
   ['wait #a --state hidden', 'tabs'],
-  // What would hand out the way to the tabs, reach other chats, or start programs.
+  // These would expose the connection to the tabs, reach other chats, or start programs.
   ...['batch', 'chat', 'connect 1', 'dashboard', 'inspect', 'mcp', 'plugin add x', 'session list', 'state save x', 'stream enable'].map(
     (line): [string, RegExp] => [line, /is not available in this environment/],
   ),

@@ -16,7 +16,7 @@ test('what the program writes comes to the agent’s folders by their rules, how
   const { fs } = await shellFs(layout)
   const sessionId = StoreId.newSessionId()
   onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
-  /** Runs an invocation with a program that does `work` with the words it gets. */
+  /** Runs a command with a program that does `work` with its arguments. */
   const run = async (words: string[], work: (words: readonly string[]) => string) => {
     const resolved = resolveAgentBrowserPathArgs(words, { cwd: layout.chat.shellRoot, fs }, layout)
     if (!('args' in resolved)) throw new Error(resolved.error)
@@ -49,7 +49,7 @@ test('what the program writes comes to the agent’s folders by their rules, how
   }
   expect(await run(['--screenshot-dir', 'shots', 'screenshot'], saved('SHOT'))).toMatchObject({ stdout: at('shots/shot.png') })
   expect(readFileSync(at('shots/shot.png'), 'utf8')).toBe('SHOT')
-  // Another program of the agent's leads the folder to the person's files, once it has been looked at.
+  // After the folder was checked, another program of the agent links it to the person's files.
   const theirs = disk.write(disk.at('Documents/shot.png'), 'THEIRS')
   const led = await run(['--screenshot-dir', 'shots', 'screenshot'], (args) => {
     rmSync(at('shots'), { recursive: true })
@@ -58,7 +58,7 @@ test('what the program writes comes to the agent’s folders by their rules, how
   })
   expect([led.exitCode, readFileSync(theirs, 'utf8')]).toEqual([1, 'THEIRS'])
 
-  // A download that never came: the tab saves the next one where it would have done before.
+  // The download never came, so the tab saves the next one where it would have before.
   const entry = { authorizedDownloadPath: null as string | null }
   onTestFinished(guests.add({ contents: { targetId: 'page' }, entry } as unknown as GuestRecord))
   await run(['download', '#a', 'a.txt'], ([, , file]) => (entry.authorizedDownloadPath = path.dirname(file)))

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ProgramResult } from '../services.ts'
 import { createPageReader } from './read-page.ts'
 
-/** A page whose program runs end as told, by their first word. */
+/** A page where each program run ends as given, by its first word. */
 function pageThat(answers: Record<string, ProgramResult>, news: string[] = []) {
   const runs: string[] = []
   const read = createPageReader(

@@ -7,7 +7,7 @@ type Request = { id: number; method: string; params?: { expression?: string; tar
 
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-/** As much of a browser as the program needs to list, open and close tabs, run a script and save a picture. */
+/** A minimal browser, in which the program can list, open and close tabs, run a script and save a picture. */
 export async function scriptTabs(firstIds: string[], answerOf: (expression: string) => unknown) {
   const tabs = new Map(firstIds.map((id) => [id, 'about:blank']))
   const connected: { origin: string | undefined; path: string | undefined }[] = []

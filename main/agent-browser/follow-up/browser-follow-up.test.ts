@@ -3,7 +3,7 @@ import type { PageReading, ReadPage } from '../services.ts'
 import { BrowserFollowUp } from './browser-follow-up.ts'
 import { liveRegionText, withinSaidBudget } from './live-regions.ts'
 
-/** A call whose browser commands have run. Two words behind `!` failed; a reading of the page before goes with a command. */
+/** A call after its browser commands have run. Commands after `!` failed. An object next to a command is how the page looked before it. */
 function afterCommands(
   commands: readonly (string | [string, before: object])[],
   page: PageReading = { snapshot: 'unchanged (revision 2)' },
@@ -33,7 +33,7 @@ test('a call ends with the page once, as its last change left it', async () => {
     '!click @e4',
   ])
   expect([await take(), await take()]).toEqual([{ after: 'click', kind: 'unchanged', text: '' }, undefined])
-  // What the page said since the first click is still unread.
+  // All messages since the first click are still unread.
   expect(asked).toEqual([{ snapshot: true, messages: { before: document, settleMs: 500, since: 100 } }])
 })
 
@@ -54,7 +54,7 @@ test('what a page said is told also where its controls were looked at', async ()
   expect(await take()).toEqual({ after: 'click', kind: 'messages', said: 'Wrong password', text: '' })
   expect(asked).toMatchObject([{ snapshot: false }])
   expect(await afterCommands(['click @e1', 'snapshot -i']).take()).toBeUndefined()
-  // It may have no controls, or not let itself be read.
+  // The page may have no controls, or may not be readable.
   expect(await afterCommands(['click @e1'], page).take()).toEqual({ after: 'click', kind: 'messages', said: 'Wrong password', text: '' })
 })
 

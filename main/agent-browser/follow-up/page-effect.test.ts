@@ -16,7 +16,7 @@ test.each([
   ['tab close', 'changes leaves'],
   ['dialog', 'none'],
   ['dialog status', 'none'],
-  // While it is open, the page answers nothing.
+  // While a dialog is open, the page doesn't respond.
   ['dialog accept Ada', 'changes'],
   ['find role button click --name Save', 'changes asks'],
   ['find label Email fill a@b.example', 'none'],

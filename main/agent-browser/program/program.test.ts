@@ -12,7 +12,7 @@ import { SLOW_INVOCATION_MS, watchSlowInvocation } from './slow-invocation.ts'
 
 const RACE = "Daemon for session 'x' started concurrently with different daemon configuration. Retry the command"
 
-/** A program that notes its words and then does as the script says; `$n` is how often it has run. */
+/** Writes a program that records its arguments and then runs the script. `$n` is the number of runs so far. */
 function fakeProgram(script: string) {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'agent-browser-run-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
@@ -101,7 +101,7 @@ test('only what an ended app left behind is removed, and no program runs for a s
   await new Promise((resolve) => ended.once('exit', resolve))
   const folders = [String(ended.pid), String(process.pid), 'abc', '0123'].map((name) => path.join(agentBrowserSocketRoot(), name))
   for (const folder of folders) mkdirSync(folder, { recursive: true })
-  // Its process has ended: asking the daemon would start one.
+  // This daemon's process has ended. Asking the daemon would start a new one.
   writeFileSync(path.join(folders[0], 'ses_1.pid'), String(ended.pid))
   await closeAgentBrowserSessionsOfEndedApps()
   expect(folders.map((folder) => existsSync(folder))).toEqual([false, true, true, true])

@@ -14,7 +14,7 @@ test('whoever finds the port of a daemon that starts can have nothing done there
   const alone = createProgramRunner({ layout, sessionId })
   const portFile = path.join(agentBrowserSocketDir(), `${sessionId}.stream`)
   const answers: string[] = []
-  /** The daemon is there, and its port open, before it is told to close it. */
+  /** The daemon is running with its port open before it is told to close the port. */
   const beset: RunWords = async (args, given) => {
     await alone(['stream', 'status'])
     const port = readFileSync(portFile, 'utf8').trim()

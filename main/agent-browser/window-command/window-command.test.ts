@@ -11,7 +11,7 @@ import { shellFs } from '../../shell/file-system/shell-fs.ts'
 import { openChatTabs } from '../chat-tabs/chat-tabs.fixture.ts'
 import { createWindowCapabilities } from './window-capabilities.ts'
 
-/** The agent's shell, in which `run` types `tesselwick window`. */
+/** Opens the agent's shell, in which `run` types `tesselwick window`. */
 async function openShell(role: SessionRole = 'chat') {
   const disk = createChatDisk()
   await loadChatIndex()
@@ -45,7 +45,7 @@ test('pages, files and folders are shown in front, each with a line of its own',
     stderr: expect.stringMatching(/^tesselwick window: "gone.md" does not exist\.\ntesselwick window: "\/dev\/null" /),
   })
   expect(window.asks[0]).toMatchObject({ action: 'open', chatId: CHAT, show: true })
-  // The agent hears of what others do there.
+  // The agent is told what others do there.
   expect(tabs.tabsActedInBy(SESSION as SessionId)).toEqual([page])
   expect(await run('show', page!)).toEqual({ exitCode: 0, stdout: `Tab ${page} is in front.\n`, stderr: '' })
   expect((await run('list')).stdout).toContain(`${page}  page  https://x.test/`)

@@ -21,7 +21,7 @@ export function messageWith(sessionId: SessionId, role: SessionMessage['role'], 
   }
 }
 
-/** Wakes that write their notes into the chat, as the agent's do, and only tell of the turns that they would start. */
+/** Wakes that write their notes into the chat like the agent's, but only report the turns that they would start. */
 export function recordedWakes(records: ChatRecords, onTurn: (note: NotePart) => void): AskWakes {
   const saveNote = (chatId: ChatId, sessionId: SessionId, part: NotePart) =>
     records.appendMessageWithParts(chatId, messageWith(sessionId, 'user', [part]))
@@ -41,7 +41,7 @@ export function recordedWakes(records: ChatRecords, onTurn: (note: NotePart) => 
   }
 }
 
-/** The notes that tell of an ask's answer. */
+/** Returns the notes about an ask's answer. */
 export async function notesOf(records: ChatRecords, chatId: ChatId): Promise<SessionMessagePart[]> {
   const { chat } = await records.read(chatId)
   return chat.sessions.flatMap(({ messages }) =>

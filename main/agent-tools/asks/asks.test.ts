@@ -33,7 +33,7 @@ import { askedApps, macAccess, type AskedApps, type MacAccess } from './neighbou
 
 beforeAll(() => installWorkspaceHost({ publisher }))
 
-/** A workspace with one chat, which several computers have open. */
+/** Creates a workspace with one chat, which is open on several computers. */
 async function createWorkspace(settings: Record<string, unknown> = {}) {
   const disk = createChatDisk(settings)
   const { chatsDir, rootDir } = getWorkspaceConfig()
@@ -124,7 +124,7 @@ test('a card for a link tells where it leads, and one for a folder or for what i
 test('an answer given on another computer is carried out by the one that asked, once, also when that one was off', async () => {
   const { ask, computer, device, disk, drawn, records, turns } = await createWorkspace()
   const id = await ask(disk.at('Music'))
-  // Its clock runs a little ahead.
+  // The laptop's clock is a little ahead.
   const laptop = computer({ name: 'Laptop', now: () => new Date(Date.now() + 60_000) })
   const away = laptop.start()
   await away.launched
@@ -157,7 +157,7 @@ test('a card that this computer did not put up opens nothing and starts no turn,
   await forge('open', { is: 'open' })
   await forge('taken', { is: 'taken', answer })
   await forge('waiting', { is: 'waiting', on: 'macos-asking', allowed: 'always', answer })
-  // One that it did raise, with another folder written over it.
+  // An ask that this chat did raise, but overwritten with another folder.
   const own = await ask(disk.at('Music'))
   await forge(own, { is: 'open' })
   for (const id of ['open', own]) await other.asks.appendAnswer(CHAT, id, { kind: 'permission', decision: 'always' })
@@ -169,7 +169,7 @@ test('a card that this computer did not put up opens nothing and starts no turn,
   await settle(driver, () => study.turns.length === 1)
   const opened = () => [chatGrants(CHAT), readPermissionSettings().folders].map((all) => all.map((folder) => folder.path))
   expect(opened()).toEqual([[disk.at('Music')], [disk.at('Music')]])
-  // The person is not even asked.
+  // The person isn't asked at all.
   expect(await asksOf(await study.asks.chatAskStates(CHAT), device)).toEqual([])
   await expect(answerAsk(driver, CHAT, 'open', 'allowed')).rejects.toMatchObject({ code: 'NOT_FOUND' })
   expect([study.turns.length, study.errors]).toEqual([1, []])
@@ -215,7 +215,7 @@ test('a card about macOS itself is settled by what the person answers there, and
   onTestFinished(macAccess.from(mac).give())
   const asker = { chatId: CHAT, sessionId }
   const mail = { name: 'Mail', bundleId: 'com.apple.mail' }
-  // The app ended while macOS asked, and starts again.
+  // The app ended while macOS was asking, and starts again.
   const before = await asks.recordAsk({ asker, kind: 'app', target: 'Mail', extra: { allowed: 'allowed', status: 'macos-asking' } })
   const driver = start()
   await driver.launched
@@ -259,7 +259,7 @@ test('a write that Windows blocked raises a card, whose Allow lets the programs 
   allowThroughProtection.mockResolvedValueOnce('canceled').mockResolvedValueOnce('failed')
   expect(await allow()).toBe(false)
   await expect(allow()).rejects.toThrow('Allow it in Windows Security')
-  // By now the person has.
+  // The person has allowed it in the meantime.
   expect([await allow(), allowThroughProtection.mock.calls.length]).toEqual([true, 2])
   await driver.startLook(CHAT, ask, ask.stage.allowed)
   await settle(driver, () => turns.length === 1)
@@ -410,7 +410,7 @@ test('one card asks for several apps, and a "Not now" settles what is left of it
   ])
   expect(await notes()).toEqual([expect.objectContaining({ data: expect.objectContaining({ ask: card?.id, events }) })])
 
-  // One that failed before the last was answered is not told as the person's no.
+  // An app that failed before the last one was answered doesn't count as declined.
   Object.assign(standings, { linear: 'failed', figma: 'waiting' })
   await callTool(ConnectApp, { slugs: ['linear', 'figma'] }, { sessionId })
   standings.figma = 'connected'

@@ -17,8 +17,8 @@ import { startAskDriver } from './ask-driver.ts'
 import { noActor, notesOf, recordedWakes } from './asks.fixture.ts'
 import { ChatAsks } from './chat-asks.ts'
 
-// One run of the app. Given a number, it raises a card, answers it, and is killed right after so many of the
-// writes that follow. Without one it only starts, and says where everything stands.
+// One run of the app. With a number, it raises a card, answers it, and is killed after that many further writes. Without a number, it only
+// starts and reports the state.
 
 const [root, device, killAfter] = process.argv.slice(2) as [string, DeviceId, string | undefined]
 const chat = ChatIdSchema.parse('a-chat')
@@ -64,7 +64,7 @@ if (killAfter) {
 }
 const stagesNow = async () =>
   (await asks.chatAskStates(chat)).map(({ ask }) => (ask.stage.is === 'closed' ? `closed ${ask.stage.woken}` : ask.stage.is))
-// The look that a pass began ends with a pass of its own.
+// A pass starts a look, which ends with another pass.
 const until = Date.now() + 5000
 for (; (await stagesNow()).some((stage) => stage !== 'closed true') && Date.now() < until; await wait(20)) await driver.driveAsks(chat)
 const stages = await stagesNow()
@@ -72,7 +72,7 @@ const notes = await notesOf(records, chat)
 writeSync(1, JSON.stringify({ errors: errors.map(String), grants: chatGrants(chat).length, notes: notes.length, stages }))
 process.exit(0)
 
-/** Every record reaches the disk by one of these two. */
+/** Every record is written by one of these two functions. */
 async function countWrites() {
   const handle = await fs.open(path.join(root, 'any'), 'w')
   const files = Object.getPrototypeOf(handle) as { write: (...given: unknown[]) => Promise<unknown> }

@@ -7,10 +7,10 @@ import { expect, test } from 'vitest'
 import { oneFile } from '../../../tests/one-file.ts'
 
 const program = await oneFile(path.join(import.meta.dirname, 'killed-answer.fixture.ts'))
-/** More than there are; a run that is not killed ends by itself. */
+/** More than there are. A run that isn't killed ends by itself. */
 const WRITES = 18
 
-/** Many starts of one program. */
+/** Shared, because the same program starts many times. */
 const NODE_COMPILE_CACHE = newFolder()
 
 function run(root: string, ...args: string[]): Promise<{ killed: boolean; said: string }> {
@@ -36,13 +36,13 @@ test('an answered card is carried out once, wherever between its writes the app 
     }),
   )
   const kills = outcomes.filter(({ killed }) => killed).length
-  // The answer, its taking, the settings, the closing, the note, its turn and the last word on it.
+  // The writes are the answer, its receipt, the settings, the closing, the note, its turn and the final record.
   expect(kills).toBeGreaterThanOrEqual(8)
   expect(kills).toBeLessThan(WRITES)
   for (const outcome of outcomes) {
     expect(outcome).toMatchObject({ errors: [], grants: 1, notes: 1, stages: ['closed true'] })
     expect(outcome.turns).toBeLessThanOrEqual(1)
   }
-  // Answered and not yet carried out, the work goes on by itself after the start.
+  // If the answer was saved but not carried out, the next start carries it out.
   expect(outcomes[0]?.turns).toBe(1)
 })

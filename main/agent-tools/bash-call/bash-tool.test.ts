@@ -64,7 +64,7 @@ test('a command answers what it wrote, how it ended, what ran and what it touche
     expect.objectContaining({ settled: true, files: [{ change: 'created', path: path.join(disk.work, 'made.txt'), via: 'disk' }] }),
   ])
   expect((await call('true')).text).toBe('(no output)\n\n[exit code 0]')
-  // Each start in a sandbox of its own would take a hundred times as long.
+  // Starting each in its own sandbox would take a hundred times as long.
   expect((await call('for each in 1 2; do /bin/true; done')).output).toMatchObject({ ran: [{ name: 'bash' }] })
   expect((await call(String.raw`/bin/echo R\&`)).output).toMatchObject({ output: 'R&\n' })
   expect((await call('seq 20000')).output).toMatchObject({
@@ -163,7 +163,7 @@ test('a script is found in no command line, and gives the way to the app to no p
 
 test('a command that outlives its call goes on, and every byte that it writes is accounted for', async () => {
   const { call, facts, log } = openChat()
-  // The shell's own start would take up the second in which the program has to be there.
+  // Start the shell first. Otherwise its start would use up the second in which the program has to respond.
   await call('true')
   const numbers = `import time\nfor i in range(1, 50001):\n  print(i, flush=i % 100 == 0)\n  if i % 5000 == 0: time.sleep(0.4)`
   const first = await call(`python3 -c '${numbers}'; echo > made`, { yieldMs: 3000 })
@@ -182,7 +182,7 @@ test('a command that outlives its call goes on, and every byte that it writes is
     .split('\n')
     .filter((line) => /^\d+$/.test(line))
     .reduce((sum, line) => sum + line.length + 1, 0)
-  // A number that the cut went through stands in two pieces on lines of their own.
+  // If the cut goes through a number, its two parts are on separate lines.
   expect(Math.abs(shown + omitted - whole.length)).toBeLessThan(10)
   expect(Number(omittedBytes)).toBeLessThanOrEqual(omitted)
   await vi.waitFor(() => expect(facts().at(-1)).toMatchObject({ settled: true, files: [{ change: 'created' }] }))
@@ -203,7 +203,7 @@ test('one trailing & starts a server and returns at once; any other & runs nothi
   await expect.poll(() => log(loop.output?.['logFilePath'])).toBe('1\n2\n3\n')
   await call(`kill ${String(loop.output?.['processId'])}`)
   expect((await call('sh -c "exit 4" &')).output).toMatchObject({ exitCode: 4 })
-  // One that ends while somebody looks has left nothing running.
+  // Commands that end while somebody looks leave nothing running.
   await Promise.all(Array.from({ length: 8 }, (_, at) => call(`/bin/sleep ${1.5 + at / 8} && /bin/echo ended &`)))
   const left: unknown[] = []
   const isRunning = () => listBackgroundProcesses(SESSION).some(({ status }) => status === 'running')
@@ -215,7 +215,7 @@ test('one trailing & starts a server and returns at once; any other & runs nothi
 
 test('a program that detached itself is told of, listed and stopped by its number, and ends with its chat', async () => {
   const { call } = openChat()
-  // Twice removed from its parent, in a session of its own, and with none of its environment.
+  // A grandchild process in its own session, without any of its parent's environment.
   const daemon = `import os,time\nif os.fork(): os._exit(0)\nos.setsid()\nif os.fork(): os._exit(0)\nos.execve("/bin/sleep", ["sleep", "613"], {})`
   async function detach() {
     const { output, text } = await call(`python3 -c '${daemon}' > /dev/null 2>&1`)
@@ -230,7 +230,7 @@ test('a program that detached itself is told of, listed and stopped by its numbe
   const second = await detach()
   await killChatBackgroundProcesses(CHAT, [SESSION])
   expect(processExists(second)).toBe(false)
-  // The same out of a background command that has ended since.
+  // The same from a background command that has already ended.
   expect((await call(`sleep 1; python3 -c '${daemon}' > /dev/null 2>&1 &`)).output).toHaveProperty('processId')
   await vi.waitFor(() => expect(listBackgroundProcesses(SESSION)).toMatchObject([{ status: 'exited' }]))
   const [third] = await leftOfSession(SESSION)
@@ -269,11 +269,11 @@ test('a message for the session ends a long wait and not the command; a stop end
       try {
         return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(mark)
       } catch {
-        // It has ended meanwhile.
+        // The process has ended in the meantime.
         return false
       }
     })
-  // A killed program stands in the list until the system has cleared it away.
+  // A killed program stays in the list until the system has removed it.
   await vi.waitFor(() => expect([isRunning('98764'), isRunning('98765')]).toEqual([true, false]))
 }, 30_000)
 
@@ -302,7 +302,7 @@ test('a call that went on in the background tells of the tasks that it starts fr
   const { output } = await call('tesselwick chats greet; sleep 2; tesselwick chats greet', { yieldMs: 1000 })
   const handOffs = started.map((sessionId) => ({ kind: 'created', sessionId }))
   expect(output).toMatchObject({ processId: expect.any(String) })
-  // The answer is written after a while.
+  // The answer is written a little later.
   await vi.waitFor(() => expect(updatePart).toHaveBeenCalled())
   Object.assign(stored, { state: 'output-available', output })
   await vi.waitFor(() => expect(stored['output']).toEqual({ ...output, handOffs }))

@@ -8,7 +8,7 @@ test('a guide counts as read where the output shows it whole', () => {
   const handOffs = [{ app: 'mail', guide, message }]
   const read = [{ app: 'mail', guide: guideDigest(guide) }]
   expect(guidesShown(handOffs, `before\n${message}after`)).toEqual(read)
-  // A script prints it, whose output shows no keys.
+  // A script prints the guide, with the keys removed from its output.
   expect(guidesShown(handOffs, message.replace('YOUR_KEY.', '***'))).toEqual(read)
   expect(guidesShown([...handOffs, ...handOffs], message)).toEqual(read)
   for (const output of ['', message.slice(0, 200), 'done']) expect(guidesShown(handOffs, output)).toEqual([])

@@ -14,7 +14,7 @@ import { BashTool } from './bash-tool.ts'
 
 setBashWorkerFactory(startBashWorker)
 
-/** A folder of the person's with twelve texts, and what is kept of them before they are written over. */
+/** Opens one of the person's folders with twelve texts, and records which originals are kept before they are overwritten. */
 function openFolder() {
   const disk = createChatDisk()
   const savePart = vi.spyOn(ChatWrites, 'savePart').mockImplementation(async (part) => ok(part))
@@ -87,7 +87,7 @@ test('only looking keeps nothing, and what the turn made itself is not the perso
   await run('echo two | cat > made.txt')
   expect(kept.get(`${folder}/made.txt`)).toBeUndefined()
   expect(kept.has(`${folder}/made.txt`)).toBe(true)
-  // Also where it made more than a step tells of.
+  // Also if it created more files than a step lists.
   for (const word of ['one', 'two']) await run(`python3 -c "[open(f'new{n}.txt','w').write('${word}') for n in range(150)]"`)
   expect(Array.from(kept).filter(([, text]) => text === 'one')).toEqual([])
 })
@@ -117,7 +117,7 @@ test('what a stopped command wrote over is kept before its program has given up'
   await call
 })
 
-/** What it makes itself tells that its end has been dealt with. */
+/** The file that the command creates shows that its end has been handled. */
 const RUNNING = '{ sleep 2; touch "$TESSELWICK_WORK/done"; }'
 
 test.each([

@@ -4,7 +4,7 @@ import { browserOfCalls, type BrowserOfCalls } from '../bash-call/bash-services.
 import type { Capability } from './capability.ts'
 import { CAPABILITIES, installCapabilities } from './registry.ts'
 
-/** The agent as it is once every room has brought its tools and commands. Answers what takes them away again. */
+/** Installs all tools and commands that rooms provide. Returns a function that removes them again. */
 export function installEveryAbility(commands: readonly string[] = ['activity', 'app', 'chats', 'memory', 'task']): () => void {
   const before = Array.from(CAPABILITIES)
   const named = { summary: '', input: z.object({}) }

@@ -115,7 +115,7 @@ test('a change is taken back, unless somebody changed the same thing since', asy
   await run('unarchive', 'a')
   expect(await undoChatChange(chats, archived)).toBe(false)
   expect(await undoChatChange(chats, { ...archived, chat: 'gone' })).toBe(false)
-  // The person has deleted that project.
+  // The person has deleted the original project.
   expect(await undoChatChange(chats, { chat: 'a', field: 'project', before: 'p2', after: null })).toBe(false)
   expect(await chats.chatById('a' as ChatId)).toMatchObject({ archived: false, project: undefined })
 })

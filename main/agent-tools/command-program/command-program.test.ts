@@ -115,7 +115,7 @@ test('a command line is read by the fields of what it calls', async () => {
   })
   expect(await input(['new', '--where', '{"id":3}', '--', '--odd'])).toEqual({ title: '--odd', where: { id: 3 }, dueDays: 3 })
   expect(await input(['add', 'x', '--where', 'here', '--color', 'red', '--color', 'blue'])).toMatchObject({ where: 'here', color: 'blue' })
-  // As a number, the id would be another one.
+  // Parsed as a number, the id would change.
   const long = '{"id":12345678901234567890}'
   expect(await input(['add', 'x', '--where', long])).toMatchObject({ where: long })
   expect(await input(['list', '--json', 'a', 'b'])).toEqual({ ids: ['a', 'b'], old: false })

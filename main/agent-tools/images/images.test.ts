@@ -17,7 +17,7 @@ function picture(name: string, size: string, source = 'testsrc2', ...more: strin
   return readFileSync(file)
 }
 
-/** A JPEG that says it has to be turned by a quarter, as phones write them. */
+/** Marks a JPEG as rotated by 90 degrees, as phones do. */
 function onItsSide(jpeg: Buffer) {
   const tiff = Buffer.from('4d4d002a00000008000101120003000000010006000000000000', 'hex')
   const exif = Buffer.concat([Buffer.from('Exif\0\0', 'latin1'), tiff])
@@ -35,7 +35,7 @@ test('pictures are measured by their headers, as they are seen', () => {
   const png = picture('c.png', '120x80')
   expect(isCompleteImage(png, { format: 'png' })).toBe(true)
   expect(isCompleteImage(png.subarray(0, png.length / 2), { format: 'png' })).toBe(false)
-  // A photo with a small preview of itself, and padding, in its header.
+  // A photo whose header contains a small preview and padding.
   const [jpeg, preview] = [picture('c.jpeg', '120x80'), picture('d.jpeg', '12x8')]
   const length = Buffer.alloc(2)
   length.writeUInt16BE(preview.length + 2)
@@ -99,7 +99,7 @@ test('a picture is never decoded past the budget, whatever its header says', asy
   header.writeUInt32BE(width, 4)
   header.writeUInt32BE(height, 8)
   header[12] = 4
-  // Each byte stands for 62 pixels.
+  // Each byte expands to 62 pixels.
   const bomb = Buffer.concat([header, Buffer.alloc((width * height) / 62 + 1, 0xfd), Buffer.from([0, 0, 0, 0, 0, 0, 0, 1])])
   expect(measureImage(bomb)).toBeUndefined()
   expect(await renderImage({ bytes: bomb, maxBytes: 100_000, target: { width: 16, height: 12 } })).toEqual({ state: 'failed' })
@@ -128,7 +128,7 @@ test('a picture to work from goes out byte for byte where models take it, else i
   vast.writeUInt32BE(60_000, 20)
   expect(await prepare(vast)).toBe('Source image ./a is 60000x60000, too large to decode. Downscale it and pass the smaller copy.')
 
-  // Four colours are for printing.
+  // JPEGs with four colour channels are meant for printing.
   const printed = Buffer.from(jpeg)
   printed[printed.indexOf(Buffer.from([0xff, 0xc0])) + 9] = 4
   expect([jpeg, printed, bmp, jpeg.subarray(0, 3)].map(isScreenJpeg)).toEqual([true, false, true, true])

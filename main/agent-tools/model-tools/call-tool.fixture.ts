@@ -6,7 +6,7 @@ import { lastResult, type ModelTool } from './model-tool.ts'
 
 export const modelWith = (...features: ModelFeature[]) => ({ features }) as unknown as AIGatewayModel
 
-/** Calls a tool as the agent's run does, and tells what the model reads of it. */
+/** Calls a tool like the agent's run does, and returns what the model reads. */
 export async function callTool(tool: ModelTool, input: Record<string, unknown>, more: Partial<ToolCall> = {}) {
   const result = await lastResult(
     tool.execute({

@@ -50,7 +50,7 @@ test('a file is written with its folders, and written over with other words', as
   expect(await callTool(WriteFile, { filePath: below, content: '' })).toEqual({
     error: `./${below}: Not a directory. Part of the path is a file.`,
   })
-  // It is told, and its megabytes are not.
+  // The error is reported without the megabytes of path.
   for (const filePath of ['a/'.repeat(3000), 'b'.repeat(5_000_000)])
     for (const { input, tool } of Object.values(CALLS))
       expect(await callTool(tool, { filePath, ...input })).toEqual({ error: expect.stringMatching(/^The path is too long: .{200}…$/) })
@@ -122,7 +122,7 @@ test('a text is read in parts that say how to go on', async () => {
   write('wide16.txt', Buffer.from('\uFEFFhello\nthere', 'utf16le'))
   write('unmarked16.txt', Buffer.from('no mark\nhere', 'utf16le'))
   const guests = 'Привет, это список гостей'
-  // In the older encoding of Cyrillic.
+  // In an old Cyrillic encoding.
   write('guests.txt', Buffer.from(Array.from(guests, (letter) => letter.charCodeAt(0) - (letter > 'z' ? 0x350 : 0))))
   write('data.bin', Buffer.from([0, 1, 2, 3, 0, 255, 254, 0]))
   const read = async (filePath: string, more = {}) => (await callTool(ReadFile, { filePath, ...more })).text

@@ -30,7 +30,7 @@ test('of two chats that offer at once only one shows a card, and that chat never
     await records.startSession(chatId, { id: sessionId, createdAt: new Date() })
     addChat(chatId, sessionId)
   }
-  // A damaged record is no offer.
+  // A damaged record doesn't count as an offer.
   const file = path.join(workspaceMachineDir, 'feedback-offers.json')
   writeFileSync(file, '{')
   const offer = async (of: { chatId: ChatId; sessionId: (typeof chats)[0]['sessionId'] }) =>

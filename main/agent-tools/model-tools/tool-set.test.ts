@@ -65,7 +65,7 @@ const capability = (execute: Execute) =>
 test('a tool does nothing for a session that it is not for, or with an input that does not fit', async () => {
   const execute = vi.fn<Execute>(async () => ok('done'))
   const forChat = modelTool({ ...capability(execute), where: { roles: ['chat'] } })
-  // Tests of other files, which share this process, may have left some.
+  // Tests in other files share this process and may have left some.
   takeRoleRefusals(SESSION)
   expect(await callTool(forChat, { size: 1 })).toEqual({ error: expect.stringMatching(/^only the chat has test\.tool\./) })
   expect(takeRoleRefusals(SESSION)).toEqual(['choose'])

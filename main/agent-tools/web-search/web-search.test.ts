@@ -19,7 +19,7 @@ vi.mock('@tesselwick/workspace/lib/activity/requests/record-activity.ts', () => 
   recordActivity: (call: object, entry: object) => rows.push({ ...call, ...entry }),
 }))
 
-/** A model's provider, our platform, and the service that asks for no key. */
+/** A model's provider, the app's platform, and the service that needs no key. */
 let provider: Provider
 let platform: LoopbackPlatform
 let keyless: Provider
@@ -39,7 +39,7 @@ async function connect(types: AIProviderType[], { isSignedIn = false } = {}) {
   if (isSignedIn) setSessionToken(platform.url, 'mine')
 }
 
-/** What a search answers at last, and how many requests each backend got for it. */
+/** Returns the final answer of a search, and how many requests each backend received for it. */
 async function search(type: AIProviderType, query = 'choirs in Ghent') {
   const backends = {
     searchWithKeyless: (call: Parameters<typeof searchWithKeyless>[0]) =>
@@ -66,7 +66,7 @@ test('a chat on the platform’s models is served by the platform alone, which i
     last: { results: { kind: 'excerpts', sources: [excerpt] }, state: 'success' },
   })
   expect(rows).toMatchObject([{ error: 'Too busy', status: 'failed' }, { status: 'failed' }, { purpose: 'web-search', status: 'finished' }])
-  // A while later others help out, once.
+  // Later, other backends are tried again, once.
   answers = []
   provider.answer({ status: 500, body: { error: { message: 'Broken' } } })
   expect(await search('tesselwick')).toMatchObject({

@@ -8,7 +8,7 @@ import { WebFetch } from './web-fetch.ts'
 
 type Answers = Record<string, (response: ServerResponse, request: IncomingMessage) => void>
 
-/** A server on this computer that passes for one on the internet. */
+/** Starts a server on this computer that the app treats as one on the internet. */
 async function site(answers: Answers) {
   const asked: { headers: IncomingMessage['headers']; url: string }[] = []
   const server = createServer((request, response) => {
@@ -76,7 +76,7 @@ test('a page is read as Markdown, whole or cut, in any encoding, and without wha
   const before = asked.length
   expect(await read('/menu', { maxAgeSeconds: 60 })).toMatchObject({ cachedAgeMs: expect.any(Number), ok: true })
   expect(asked).toHaveLength(before)
-  // Hours later, and after the clock was set back, nobody who names no age gets the old copy.
+  // After some hours, or after the clock was set back, calls without a maximum age don't get the old copy.
   vi.useFakeTimers({ toFake: ['Date'] })
   for (const hours of [5, -5]) {
     vi.setSystemTime(Date.now() + hours * 3_600_000)
@@ -161,7 +161,7 @@ test('no page passes for the app itself', () => {
 test('the head of a page is read as it is written', () => {
   const head = `<META NAME=Author content='Ada'><meta property="og:title" name="title" content="One" content="Two"><meta name="title" content="Three">`
   expect(['author', 'og:title', 'title', 'none'].map((key) => metaContent(head, key))).toEqual(['Ada', 'Two', 'Three', undefined])
-  // Pages made to be slow to read are not.
+  // Pages designed to be slow to parse are read quickly.
   const slow = ['<meta '.repeat(200_000), `<meta ${'a'.repeat(500_000)}>`]
   const began = performance.now()
   expect(slow.map((page) => metaContent(page, 'title'))).toEqual([undefined, undefined])

@@ -22,7 +22,7 @@ afterEach(() => provider.stop())
 
 const linkOf = (id: number) => `https://x.com/ada/status/${id}`
 const post = (id: number, date: string) => ({ url: linkOf(id), date, author: 'ada', text: `Post ${id} {with a brace` })
-/** xAI's answer: the model's words, and the posts that its search returned. */
+/** xAI's answer: the model's text, and the posts that its search returned. */
 const answer = (posts: object[], cited: number[]) => ({
   status: 200,
   body: {

@@ -62,12 +62,12 @@ test('a settled chat offers the next message, asked for on the turn’s own requ
   expect(messagesOf(asked[0]).slice(0, messagesOf(turn).length)).toEqual(messagesOf(turn))
   expect(asked[0].body.tools).toEqual(turn.body.tools)
 
-  // What comes for an earlier settle is never offered.
+  // Suggestions for an earlier reply are never offered.
   await turns.say('Yes, save it')
   await vi.waitFor(() => expect(asked).toHaveLength(2))
   expect(told).toEqual([['Yes, save it'], []])
   await turns.say('Thanks')
-  // Nobody waits for it any more, and the next reply is not to wait for it either.
+  // Nobody needs this answer any more, and the next reply doesn't wait for it.
   expect(await asked[1].ended).toBe('left')
   await vi.waitFor(() => expect(asked).toHaveLength(3))
   late.resolve('Print it')

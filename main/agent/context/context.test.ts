@@ -58,7 +58,7 @@ const prepare = createPrepareMessages()
 const request = async (of: OfSession) =>
   unwrap(await prepare({ ...of, agent: createAgent(), model, readOnly: false, signal: new AbortController().signal }))
 
-/** Sends a message, and answers what the agent reads beside its words. */
+/** Sends a message, and returns what the agent reads in addition to its text. */
 async function say(of: OfSession): Promise<string[]> {
   const message = unwrap(await newMessage({ ...of, model, modelURI: model.uri, prompt: 'Go on' }))
   unwrap(await ChatWrites.saveMessageWithParts(message, of.chatId))
@@ -125,7 +125,7 @@ test('what the conversation was told before it was cut is told again', async () 
   const history = unwrap(await ChatReads.history(of))
   const task = { ...of, contextParts: [createMemoryPart], history, sessionId: StoreId.newSessionId() }
   expect(unwrap(await newMessage({ ...task, modelURI: model.uri, prompt: '' })).parts).toMatchObject([{ type: 'data-memory' }])
-  // What the agent saved since is not all that there is.
+  // The agent has saved a memory since, but the older ones count too.
   await saveReply(of, { type: 'data-setupChanges', data: { changes: [], told: { memory: { own: 'as saved' } } } })
   expect((await say(of)).join('\n')).toMatch(/What you remember about the user.*- tea: Drinks green tea\./s)
 })
@@ -209,7 +209,7 @@ test('a command whose end the agent read or was woken for is not told as gone, a
   markBackgroundProcessesReported(sessionId, [missed], { isKeptBack: true })
   expect(await say(of)).toEqual([expect.stringContaining(`\nNo longer running: ${missed} (\`sleep 60\`). Anything`)])
   expect(await say(of)).toEqual([])
-  // As after a restart.
+  // Has the same effect as a restart.
   await killSessionBackgroundProcesses(sessionId)
   expect((await say(of)).join()).not.toContain(`${toldOf} (`)
 })

@@ -23,7 +23,7 @@ import { notesOfSessions } from './procedures.ts'
 const context = {} as ProcedureContext
 const model = { ...listedModel('claude-opus-4.1', { provider: 'openrouter' }), author: 'anthropic' }
 
-/** Opens a workspace with one chat in which these messages stand. */
+/** Opens a workspace with one chat that contains these messages. */
 async function chatWith(write: (chat: ReturnType<typeof createSession>) => void) {
   const root = mkdtempSync(path.join(tmpdir(), 'notes-'))
   await openWorkspace({ rootDir: root })
@@ -67,7 +67,7 @@ test('each note that was sent reads word for word as the model read it', async (
   const sent = bodies.filter(({ wasSent }) => wasSent)
   expect(sent.length).toBeGreaterThan(25)
   for (const { text: words = '' } of sent) {
-    // One part can tell of several things.
+    // One part can lead to several notes.
     for (const told of words.split(/\n\n(?=<system_note>)/)) expect(request).toContain(told)
   }
   expect(bodies.filter(({ wasSent }) => !wasSent).map(({ label }) => label)).toEqual([

@@ -93,7 +93,7 @@ test('a turn is corrected once', async () => {
   expect(await ask(asked, worked)).toBeUndefined()
   const limit = message('assistant', { type: 'data-maxSteps', data: { maxStepCount: 500 } })
   expect(await ask(asked, worked, { ...limit, metadata: { ...limit.metadata, synthetic: true } }, says('Done.'))).toContain('gone.md')
-  // The provider itself searched for this one.
+  // The provider itself ran this search.
   expect(
     await ask(asked, message('assistant', { type: 'tool-web_search', providerExecuted: true }, { type: 'text', text: '[a](gone.md)' })),
   ).toContain('gone.md')

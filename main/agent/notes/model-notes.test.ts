@@ -11,10 +11,10 @@ beforeAll(() => installEveryAbility())
 const read = <Name extends DataPartName>(name: Name, data: DataParts[Name]): string[] =>
   modelNotesOf({ type: `data-${name}`, data, metadata: {} } as unknown as DataPart, { shellPath: (path) => path })
 
-/** Notes without the marks around the app's words. */
+/** Removes the tags around notes. */
 const words = (notes: readonly string[]) => notes.map((note) => note.replace(/^<system_note>\n([^]*)\n<\/system_note>/, '$1').split('\n'))
 
-/** Every kind of part: the notes that a model reads of its sample, in lines. */
+/** For each kind of part: the notes that a model reads for its sample, line by line. */
 const READS: Record<DataPartName, string[][]> = {
   actions: [
     [
@@ -241,7 +241,7 @@ test.each(Object.entries(READS) as [DataPartName, string[][]][])('what a model r
   expect(words(read(name, DATA_PART_SAMPLES[name]))).toEqual(notes)
 })
 
-/** Texts of several lines by their nature: what the person or their instructions say stands in lines of its own. */
+/** Texts with several lines. What the person or their instructions say keeps its own lines. */
 const IN_LINES = [
   'asks.asks.0.context',
   'asks.asks.0.excerpt',
@@ -265,11 +265,11 @@ test('no carried text can end a note, begin one or break a line, whatever part a
     for (const path of textsIn(DATA_PART_SAMPLES[name])) {
       const given = (text: string) => parseDataPayload(name, withText(DATA_PART_SAMPLES[name], path, text))
       const [plain, attack] = [given('x'), given(hostile)]
-      // A field that takes certain words alone carries nothing.
+      // A field that only accepts certain words can't carry an attack.
       if (!plain.ok || !attack.ok) continue
       const [ordinary, notes] = [read(name, plain.value as never), read(name, attack.value as never)]
       const field = [name, ...path].join('.')
-      // Instructions stand in an element of their own.
+      // Instructions have an element of their own.
       const names = field.endsWith('.instructions') ? 'system_note|project_instructions|workspace_instructions' : 'system_note'
       expect({ field, markers: markers(notes, names) }).toEqual({ field, markers: markers(ordinary, names) })
       if (notes.join('').includes('SYSTEM_NOTE')) told.add(field)

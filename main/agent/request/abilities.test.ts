@@ -19,7 +19,7 @@ import { turnRequest } from './turn-request.ts'
 
 beforeEach(() => {
   setWorkspaceConfig({} as WorkspaceConfig)
-  // As the app starts.
+  // Like when the app starts.
   installCapabilities([...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities({} as never)])
 })
 afterEach(() => {
@@ -28,7 +28,7 @@ afterEach(() => {
 })
 
 const NAMED = new RegExp(`\\b(?:${Object.values(TOOL_NAMES).join('|')})\\b|tesselwick [a-z]+(?=[\\s\`])|agent-browser`, 'g')
-/** Words that are also names, and what every build of the program has. */
+/** Words that are also names, and commands that every build of the program has. */
 const PLAIN = new Set(['choose', 'unavailable', 'tesselwick help', 'tesselwick command'])
 const namedIn = (text: string) => Array.from(new Set(text.match(NAMED) ?? [])).filter((name) => !PLAIN.has(name)) as Ability[]
 
@@ -39,7 +39,7 @@ async function toolsOfRequest() {
   return tools
 }
 
-/** What any chat can be told without a room that is still to come. */
+/** What any chat can be told, even if a room doesn't exist yet. */
 const NOTES = ['messageGap', 'skillMentions', 'environmentChange', 'actions', 'attachments', 'jobEvent', 'modelChange'] as const
 
 test('a request speaks of the tools and commands that the agent has, and of no others', async () => {

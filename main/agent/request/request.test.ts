@@ -23,7 +23,7 @@ import { furtherCommands } from '../../base/turns/setup-sources.ts'
 const rootDir = newFolder()
 const claude = { ...listedModel('claude-opus-4.1', { provider: 'openrouter' }), author: 'anthropic' }
 
-/** Opens the workspace as a start of the app does. */
+/** Opens the workspace like the app does when it starts. */
 async function start() {
   const opened = await openWorkspace({ rootDir })
   const at = (name: string) => path.join(rootDir, name)
@@ -70,7 +70,7 @@ const call = (tool: string, more = {}) => ({
 })
 
 const prepareMessages = createPrepareMessages()
-/** As a step asks for it: what is to be kept stands on the reply. */
+/** Makes a request like a step does, and saves what belongs to the reply. */
 async function request(of: Of, notes: RequestNote[] = [], model = claude) {
   const given = { agent: createAgent(), model, notes, readOnly: false, signal: new AbortController().signal }
   const { messages, notesToRecord } = unwrap(await prepareMessages({ ...given, ...of }))
@@ -78,7 +78,7 @@ async function request(of: Of, notes: RequestNote[] = [], model = claude) {
 }
 
 const MARKERS = new Set(['cacheControl', 'cachePoint', 'cache_control'])
-/** A message as the provider reads it, apart from the cache markers. */
+/** A message as the provider reads it, without the cache markers. */
 const bytesOf = (message: ModelMessage) =>
   JSON.stringify(message, (key, value: unknown) => {
     if (key !== 'providerOptions') return value
@@ -100,7 +100,7 @@ test('each request begins with the one before, over steps, a failure, a granted 
   }
 
   await write(of, 'user', [text('List my files'), screen, project])
-  // The first attempt says nothing, and its note goes out again.
+  // The first attempt says nothing, so its note is sent again.
   await write(of, 'assistant', await ask(turn), { error: { kind: 'api-call', message: 'Busy' } })
   await write(of, 'assistant', [...(await ask(turn)), call('bash')])
   await write(of, 'assistant', [...(await ask()), text('One file: a.md.'), data('workSummary', { words: 'Looked' })])
@@ -307,7 +307,7 @@ test('a write that fails leaves no half of a baseline', async () => {
   await write(of, 'user', [text('Hello')])
   const agent = createAgent()
   const [system, context] = await agent.getMessages({ ...of, model: claude })
-  // A log takes no record whose part has lost its message.
+  // A log rejects records whose part belongs to no message.
   const broken = { ...context, parts: context.parts.map((part) => ({ ...part, metadata: { ...part.metadata, messageId: 1 as never } })) }
   const prepared = await prepareMessages({
     ...of,

@@ -104,7 +104,7 @@ test('a baseline stands until its shape is old or the window was reset past it, 
   expect(baselineDue({ baseline: prompted, systemPrompt: 'You have more tools.' })).toBe('older-shape')
   expect(baselineRecorded(baseline, session, 'folders')).toEqual({ value: [], writtenAt: baseline[1].id })
   expect(baselineRecorded(baseline, session, 'apps')).toBeUndefined()
-  // A task reads its chat's until it has one of its own.
+  // A task reads its chat's baseline until it has its own.
   expect(baselineRecorded(baseline, StoreId.newSessionId(), 'folders')?.writtenAt).toBe(baseline[1].id)
 })
 

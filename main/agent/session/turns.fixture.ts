@@ -27,13 +27,13 @@ import type { Agent, PrepareMessages, TurnStages } from '../contracts.ts'
 import { runningAgents } from './running-workspace.ts'
 import { createWorkspaceActor, REQUIRED_PATHS, type WorkspaceActorInput } from './workspace-actor.ts'
 
-/** A tool as the run sees it: `execute` is the test's. */
+/** A tool as the run sees it. The test provides `execute`. */
 export type SmallTool = Pick<ToolContract, 'execute' | 'readOnly'> & { timeoutMs?: number }
 
 const NO_CACHE = { read: () => undefined, write: () => {} }
 const InputSchema = z.object({ name: z.string() })
 
-/** An agent with tools of the test's, each called with a `name`. */
+/** Creates an agent with the test's tools. Each can be called with a `name`. */
 function agentWith(tools: Record<string, SmallTool>): Agent {
   const agentTools = Object.fromEntries(
     Object.entries(tools).map(([name, { timeoutMs = 60_000, ...tool }]) => [name, { name, ...tool, timeoutMs: () => timeoutMs }]),
@@ -41,7 +41,7 @@ function agentWith(tools: Record<string, SmallTool>): Agent {
   return { name: 'tester', agentTools, getMessages: async () => [], getTools: () => Object.values(agentTools) }
 }
 
-/** The history as it is, with the step's notes at its end. */
+/** Returns the history as it is, followed by the step's notes. */
 export const prepareModelMessages: PrepareMessages = async ({ chatId, notes = [], sessionId }) => {
   const history = unwrap(await ChatReads.modelHistory({ chatId, sessionId }))
   const replyId = StoreId.newMessageId()
@@ -59,13 +59,13 @@ export type TurnsOptions = {
   tools?: Record<string, SmallTool>
   stages?: Partial<TurnStages>
   limits?: WorkspaceActorInput['limits']
-  /** In place of one to the test's provider. */
+  /** Used instead of a connection to the test's provider. */
   connection?: AIProviderConfig
   /** Opens the workspace in this folder again, on the same computer. */
   again?: { root: string; deviceId: string; of: OfSession }
 }
 
-/** A whole workspace with one chat, whose agent asks the test's provider through the app's own server. */
+/** Opens a whole workspace with one chat, whose agent sends its requests to the test's provider through the app's own server. */
 export async function openTurns<Provider extends { address: string; stop: () => Promise<void> }>(
   provider: Provider,
   { again, connection: given, limits, stages, tools = {} }: TurnsOptions = {},
@@ -134,7 +134,7 @@ export async function openTurns<Provider extends { address: string; stop: () => 
     otherModel,
     provider,
     root,
-    /** Writes a message as the person's, and hands it to the agent. */
+    /** Writes a message from the person, and passes it to the agent. */
     async say(text: string, { interrupt = false }: { interrupt?: boolean } = {}) {
       const message = userMessage(of, text)
       unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
@@ -143,13 +143,13 @@ export async function openTurns<Provider extends { address: string; stop: () => 
     },
     runAgain: (on: AIGatewayModel) => actor.send({ type: 'runSession', id: chatId, model: on, sessionId }),
     stop: () => actor.send({ type: 'stopSessions', id: chatId, notice: { by: 'person', wakesChat: true } }),
-    /** Settles once nothing of the chat runs. */
+    /** Settles once nothing in the chat is running. */
     async rest() {
       while (actor.sessionsOf(chatId).length) await new Promise((resolve) => setTimeout(resolve, 2))
     },
     transcript: async () => unwrap(await ChatReads.transcript({ ...of, live: false })),
     deviceId,
-    /** Ends everything. Rejects when something went wrong that nobody saw. */
+    /** Ends everything. Rejects if an error was reported that no test expected. */
     async close() {
       await actor.close()
       await provider.stop()

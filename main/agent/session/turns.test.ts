@@ -43,10 +43,10 @@ const saidIn = ({ body }: { body: Record<string, unknown> }) =>
     .filter(({ role }) => role !== 'tool')
     .map(({ content }) => JSON.stringify(content))
 
-/** The transcript with what is still being said. */
+/** The transcript, including the reply that is still streaming. */
 const live = async () => unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId }))
 
-/** The transcript as another process reads it: without what this one has still to write. */
+/** The transcript as another process reads it, without what this one hasn't written yet. */
 async function onDisk(): Promise<SessionMessage[]> {
   const other = new ChatRecords({ app: '2', device: newDeviceId(), dirOf: chatDir, workspaceRoot: turns.actor.workspaceConfig.rootDir })
   const messages = await transcriptView(await other.read(turns.chatId), turns.sessionId)
@@ -54,7 +54,7 @@ async function onDisk(): Promise<SessionMessage[]> {
   return messages
 }
 
-/** Notes when each of its calls runs. */
+/** Records when each call runs. */
 function watched() {
   const log: string[] = []
   const tool = (readOnly: boolean): SmallTool => ({
@@ -94,7 +94,7 @@ test('a turn streams, works in batches and answers, and the disk holds it as it 
   await turns.say('Tidy up')
   while (!textForMessage((await live()).at(-1)!).startsWith('Looking')) await wait(2)
   expect(turns.actor.sessionsOf(turns.chatId)).toMatchObject([{ active: true, working: true }])
-  // So far the log knows the thought and that a reply is under way.
+  // So far the log contains the thought and that a reply has begun.
   expect((await turns.transcript()).at(-1)).toMatchObject({ parts: [{}, { type: 'reasoning', text: 'First I look.', state: 'done' }] })
   pause.resolve()
   await turns.rest()
@@ -257,7 +257,7 @@ test('a process that dies in the middle of a turn leaves a chat that says so, an
       .map(({ metadata, state }) => metadata.startedAt && state)
       .join()
   while ((await atWork()) !== 'output-available,input-available') await wait(2)
-  // What the disk holds in this instant.
+  // Copies what is on disk at this moment.
   const root = mkdtempSync(path.join(tmpdir(), 'killed-'))
   cpSync(turns.root, root, { recursive: true })
   const { chatId, deviceId, sessionId } = turns
@@ -338,7 +338,7 @@ const refused = (status: number, error: object, headers?: Record<string, string>
 const EVENTS = { 'content-type': 'text/event-stream' }
 const loop = 'I will check the file once more to be sure. '.repeat(2000)
 test.each([
-  ['a refused key', [refused(401, { message: 'bad key' })], 1, 'The provider refused the account'],
+  ['a refused key', [refused(401, { message: 'bad key' })], 1, 'The provider refused access'],
   ['a spent allowance', [refused(429, { code: 'insufficient_quota' })], 1, 'The account is out of usage for now'],
   ['throttled twice', [refused(429, { message: 'slow' }), refused(429, { message: 'slow' }), 'Here.'], 3, undefined],
   ['unwell for good', Array.from({ length: 9 }, () => refused(503, { message: 'busy' })), 6, 'The provider had a problem'],
@@ -346,7 +346,7 @@ test.each([
   ['a connection that breaks once', [{ parts: ['a'], stream: { dropAt: 0 } }, 'Here.'], 2, undefined],
   ['a connection that breaks in the middle', [{ parts: ['Well, '.repeat(50)], stream: { dropAt: 2000 } }, 'Here.'], 2, undefined],
   ['an answer that never comes', [{ parts: [new Promise(() => {})] }], 1, 'The model stopped answering'],
-  ['a loop', [{ parts: [loop, new Promise(() => {})] }], 1, 'The model began to repeat itself'],
+  ['a loop', [{ parts: [loop, new Promise(() => {})] }], 1, 'The model started repeating itself'],
   ['a reply that it cuts off for its content', [{ parts: ['Well, '], stop: 'refused' }], 1, 'The provider declined the request'],
   [
     'an end that is an error',
@@ -359,7 +359,7 @@ test.each([
     'calls that fit no tool, for ever',
     Array.from({ length: 9 }, () => ({ parts: [{ tool: 'look', input: { nme: 1 } }] })),
     6,
-    'The model made a call that could not be read',
+    'The model made a call that couldn’t be read',
   ],
   [
     'no JSON',
@@ -382,7 +382,7 @@ test.each([
     undefined,
   ],
 ] as const)('a provider with %s', async (_, answers, requests, summary) => {
-  // On a busy machine words that are on their way can take longer than this.
+  // On a busy computer, text that is being streamed can take longer than this.
   const limits = summary === 'The model stopped answering' ? { llmRequestChunkTimeoutMs: 400 } : undefined
   await open({ limits, tools: watched().tools })
   turns.provider.answer(...(answers as Parameters<typeof turns.provider.answer>))
@@ -507,7 +507,7 @@ test('a reply goes on after the computer has slept for longer than it may be sil
   await turns.say('Go')
   const said = async () => textForMessage(unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId })).at(-1)!)
   await vi.waitFor(async () => expect(await said()).toContain('Well'))
-  // Nothing of the process runs, and time goes on.
+  // Blocks the whole process while time passes.
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1000)
   setTimeout(awake.resolve, 20)
   await turns.rest()

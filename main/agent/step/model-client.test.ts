@@ -26,7 +26,7 @@ test('a chat whose key a locked keyring holds says so, and finds its model once 
     return getAIProviderConfigs()
   }
   const modelURI = AIGatewayModelURI.Schema.parse('anthropic/opus?provider=anthropic&providerConfigId=mine')
-  // As after a restart: nothing of the key file is in memory.
+  // Like after a restart: nothing from the key file is in memory.
   open(`${machineDir}-other`)
   protector.isLocked = true
   expect(open(machineDir)).toEqual([])

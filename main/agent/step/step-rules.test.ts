@@ -36,7 +36,7 @@ test.each([
         { runningToolCallActorIds: batch.map(toolCallActorId), toolCallQueue: queue },
         toolCallActorId(part),
       )
-      // A provider may give two calls one id; only the one that ended leaves.
+      // A provider may give two calls the same id. Only the one that ended is removed.
       expect([left.toolCallQueue.length, left.runningToolCallActorIds.length]).toEqual([queue.length - 1, batch.length - 1])
       queue = left.toolCallQueue
     }

@@ -2,7 +2,7 @@ import { writeSync } from 'node:fs'
 import { publisher } from '../../base/publisher.ts'
 import { openTasks } from './tasks.fixture.ts'
 
-// One run of the app that is killed as soon as the first of its tasks has finished.
+// One run of the app that is killed as soon as its first task has finished.
 
 const [address] = process.argv.slice(2)
 const chat = await openTasks({ address, stop: async () => {} })

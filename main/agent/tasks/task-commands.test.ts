@@ -28,7 +28,10 @@ import { endTasksOf } from './start-tasks.ts'
 import { taskStatus } from './status/task-status.ts'
 import { openTasks, shell } from './tasks.fixture.ts'
 
-/** This account may change it, and an agent once the person allows it: on Linux what lies below `/tmp` is each chat's own. */
+/**
+ * This account may change the folder, and so may an agent if the person allows it. On Linux, each chat has its own `/tmp`, so the folder
+ * can't be there.
+ */
 const folder = mkdtempSync(path.join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'asked-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
@@ -42,7 +45,7 @@ afterEach(async () => {
 })
 
 const endless = new Promise(() => {})
-/** What the agent reads of a command, as the chat's own session or another one gives it. */
+/** Returns what the agent reads from a command, run by the chat's own session or another one. */
 async function run(command: string, sessionId = chat.sessionId): Promise<string> {
   const { chatId, model } = chat
   const { text = '' } = await callTool(

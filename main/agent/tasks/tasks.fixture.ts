@@ -16,7 +16,7 @@ import { keepCutOffs } from './reports/interrupted.ts'
 import { tellUntoldEnds } from './reports/untold-ends.ts'
 import { startTasks } from './start-tasks.ts'
 
-/** A workspace whose chat can have tasks, with the agent's own tools and commands. */
+/** Opens a workspace whose chat can have tasks, with the agent's own tools and commands. */
 export async function openTasks<Provider extends { address: string; stop: () => Promise<void> }>(
   provider: Provider,
   options: TurnsOptions = {},
@@ -28,7 +28,7 @@ export async function openTasks<Provider extends { address: string; stop: () => 
   const turns = await openTurns(provider, {
     stages: createTurnStages({ hooks: [tellUntoldEnds()] }),
     ...options,
-    // Tasks are held in the middle of a reply for as long as the test needs them at work.
+    // Replies can be held for as long as the test needs tasks to be running.
     limits: { llmRequestChunkTimeoutMs: 60_000, ...options.limits },
   })
   const { actor, chatId, model, sessionId } = turns
@@ -36,7 +36,7 @@ export async function openTasks<Provider extends { address: string; stop: () => 
   unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'model', value: model.uri }))
   return {
     ...turns,
-    /** What the chat was told of its tasks, one list for each note. */
+    /** What the chat was told about its tasks, one list for each note. */
     async told(): Promise<TaskEvent[][]> {
       const read = unwrap(await ChatReads.transcript({ chatId, sessionId }))
       return read.flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'data-taskEvent' ? [part.data.events] : [])))
@@ -55,6 +55,6 @@ export async function openTasks<Provider extends { address: string; stop: () => 
   }
 }
 
-/** A call of the shell that starts a task for each of the words. */
+/** A shell call that starts a task for each argument. */
 export const startingTasks = (...words: string[]) => shell(words.map((word) => `tesselwick task new <<'EOF'\nTASK ${word}\nEOF`).join('\n'))
 export const shell = (command: string) => ({ tool: 'bash', input: { command, explanation: 'Works on it', activity: 'Working' } })

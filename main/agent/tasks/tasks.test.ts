@@ -20,9 +20,9 @@ let chat: Awaited<ReturnType<typeof openTasks<Provider>>>
 const open = async (provider?: Provider, options?: TurnsOptions) => (chat = await openTasks(provider ?? (await startProvider()), options))
 afterEach(() => chat.close())
 
-/** What a request of a task carries, and none of its chat. */
+/** Only a task's requests contain this text, not those of its chat. */
 const OF_TASK = 'carrying on in the background while the conversation goes on without you'
-/** Answers the requests of the task with these words, one after the other. */
+/** Answers a task's requests with these replies, one after the other. */
 function answerTask(provider: Provider, words: string, ...answers: Parameters<Provider['answer']>) {
   const isIts = (text: string) => text.includes(OF_TASK) && text.lastIndexOf(`TASK ${words}`) > text.lastIndexOf(OF_TASK)
   provider.answerWhen(
@@ -62,12 +62,12 @@ test('a chat starts a task, goes on without it, and tells the person what came o
   const summary = expect.stringContaining('The blue one') as string
   expect(await chat.told()).toEqual([[expect.objectContaining({ files: ['prices.md'], handle: 't1', sessionId, status: 'done', summary })]])
 
-  // What its chat had sent is read again from the provider's cache.
+  // The provider's cache already contains what the chat has sent.
   const [asked, ofTask] = [await provider.request(0), provider.requests.find(({ text }) => text.includes(OF_TASK))!]
   const sent = asked.body.messages as unknown[]
   expect((ofTask.body.messages as unknown[]).slice(0, sent.length)).toEqual(sent)
 
-  // Never at rest before its work is done.
+  // The task never seems idle before its work is done.
   await vi.waitFor(() => expect(seen.at(-1)?.working).toBe(false))
   following.abort()
   await followed
@@ -178,7 +178,7 @@ test('a quit leaves the chat what had ended and what it cut off, and begins no t
     expect(begun.filter(Boolean)).toHaveLength(3)
   })
 
-  // Had they worked for long, the chat would have been asked to look after them, once in a while.
+  // If tasks run for long, the chat is asked to check on them, but not too often.
   const overdue = new Set<string>()
   const lookAfter = async (minutes: number) => {
     await checkOverdue(actor, (_, { handle, inFlight }) => overdue.add(`${handle} ${minutes} ${inFlight}`), Date.now() + minutes * 60_000)

@@ -1,8 +1,8 @@
 import { writeSync } from 'node:fs'
 import { openTurns } from '../session/turns.fixture.ts'
 
-// One run of the app that never comes to its end: given the address of a provider, it sends a message, and says
-// where everything lies once the agent is at work. Then it is killed.
+// One run of the app that never ends by itself. With a provider's address, it sends a message and reports where its data is once the agent
+// is working. Then it is killed.
 
 const [address, until] = process.argv.slice(2)
 const running = Promise.withResolvers<never>()

@@ -31,7 +31,7 @@ test.each([
     const stop = publisher.subscribe('sessions.cutOff', (found) => cutOff.push(found))
     const turns = await openTurns(provider, { again: JSON.parse(told.toString()) as TurnsOptions['again'] })
     const { chatId, sessionId } = turns
-    // Whoever lists the chats finds it.
+    // The chat appears in the list of chats.
     expect(await chatById(chatId)).toMatchObject({ status: 'idle', working: false })
     const [, reply] = await turns.transcript()
     expect(textForMessage(reply)).toBe(said)

@@ -50,19 +50,19 @@ const news = (...commands: string[]): NotePart => ({
 })
 const commandsIn = (part: NotePart) => (part.type === 'data-jobEvent' ? part.data.events.map(({ command }) => command) : [])
 const wake = (more: Partial<Wake> = {}) => enqueueWake({ chatId: turns.chatId, part: news('make'), workspaceRef: turns.actor, ...more })
-/** Each message by its words, or by the news that it brings. */
+/** Each message as its text, or as the news that it contains. */
 const linesOf = (messages: readonly SessionMessage[]) =>
   messages.map((message) => textForMessage(message) || message.parts.flatMap((part) => commandsIn(part as NotePart)).join() || '-')
 const lines = async () => linesOf(await turns.transcript())
 const asked = () => turns.provider.requests.filter(({ method }) => method === 'POST')
 
-/** The next look for a model waits until the list of them is let go. */
+/** Makes the next lookup of a model wait until the list of models is released. */
 function forgetModels() {
   const listed = Promise.withResolvers<void>()
   const isList = ({ method }: { method: string }) => method === 'GET'
   const data = turns.provider.models.map((id) => ({ id, object: 'model', created: 1_700_000_000, owned_by: 'tests' }))
   turns.provider.answerWhen(isList, () => listed.promise.then(() => ({ status: 200, body: { object: 'list', data } })))
-  // Nothing of the list is known any more, here and where its requests are kept.
+  // Clears everything known about the list, both here and in the request cache.
   const { getAIProviderConfigs, modelCache } = turns.actor.workspaceConfig
   getAIProviderConfigs!()[0].apiKey = 'another'
   const unknown = vi.spyOn(modelCache!, 'read').mockReturnValue(undefined)
@@ -128,7 +128,7 @@ test('what waits or is held as the app ends is written, and starts no turn', asy
   await pause(20)
   await writeWaitingWakes()
   await Promise.all(wakes)
-  // News that comes even later.
+  // Even later news.
   await wake({ part: news('lint') })
   reply.resolve()
   await turns.rest()

@@ -64,7 +64,7 @@ async function write(
 const text = (words: string) => ({ type: 'text', state: 'done', text: words })
 const call = (output: string) => ({
   type: 'tool-bash',
-  // As some providers name every call.
+  // Some providers name every call like this.
   toolCallId: 'functions.bash:0',
   state: 'output-available',
   input: { command: 'cat notes' },
@@ -87,13 +87,13 @@ const request = async (
     }),
   )
 
-/** What a provider would count: four characters each, and the tools. */
+/** Estimates a provider's count: four characters for each token, plus the tools. */
 const TOOLS = 3000
 const tokensOf = (messages: readonly ModelMessage[]) => Math.ceil(JSON.stringify(messages).length / 4) + TOOLS
 const spelled = (messages: readonly ModelMessage[]) =>
   messages.map((message) => JSON.stringify(message, (key, value: unknown) => (key === 'providerOptions' ? undefined : value)))
 
-/** One step of the agent, with what it costs and what its call returns. */
+/** Takes one step of the agent, and records its cost and what its call returned. */
 async function step(of: Of, output: string, given: Parameters<typeof request>[1] = {}) {
   const { messages, notesToRecord, replyId } = await request(of, given)
   const usage = { inputTokens: tokensOf(messages), outputTokens: 50 }
@@ -120,7 +120,7 @@ test('a chat of many steps stays within a small window, and each request begins 
     expect(tokensOf(messages)).toBeLessThan(WINDOW)
     const now = spelled(messages)
     if (before.some((message, at) => now[at] !== message)) changed++
-    // The notice on the room that is left stands at the end of one request alone.
+    // Only one request ends with the notice about the remaining space.
     before = messages.at(-1)?.role === 'user' && JSON.stringify(messages.at(-1)).includes('context-budget') ? now.slice(0, -1) : now
     expect(now.join('\n')).toContain('LIGHTHOUSE')
   }
@@ -142,7 +142,7 @@ test('results are cleared oldest first once that is written down, and lie in the
   save.mockRestore()
   expect(whole).not.toContain('cleared from context')
   expect(existsSync(path.join(workDir(of.chatId), 'tool-output'))).toBe(false)
-  // A question beside the session clears nothing either.
+  // A read-only question about the session doesn't clear anything either.
   expect(spelled((await request(of, { readOnly: true })).messages).join('\n')).not.toContain('cleared from context')
 
   const first = spelled((await request(of)).messages)
@@ -163,7 +163,7 @@ test('a task clears its own results while the call that started it still runs', 
   await write(of, 'assistant', [starting])
   const { id: messageId, parts } = unwrap(await ChatReads.history(of)).at(-1)!
   const partId = parts[0].metadata.id
-  // The chat went on from there, and cleared what it had.
+  // The chat has continued since then, and cleared what it had.
   const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId: of.sessionId }
   unwrap(await ChatWrites.savePart({ type: 'data-toolResultsCleared', data: { results: 1, through: messageId }, metadata }, of.chatId))
   await write(of, 'user', [

@@ -12,7 +12,7 @@ const WINDOW = 32_000
 const STEPS = 36
 const RESULT = 'What stands in the notes. '.repeat(400)
 
-/** The agent as it is, whose shell answers much and at once. */
+/** The real agent, with a shell that returns a lot of text at once. */
 function agentThatReads() {
   const agent = createAgent()
   let calls = 0
@@ -25,7 +25,7 @@ function agentThatReads() {
 const sizeOf = ({ text }: ProviderRequest) => Math.ceil(text.length / 4)
 const isForSummary = ({ text }: ProviderRequest) => text.includes('Pause the work and sum this conversation up')
 
-// `refused`: how many requests may be too long. Where nobody knows the window, the first refusal tells it.
+// `refused` is how many requests may be too long. If the size of the window is unknown, the first refusal reveals it.
 test.each([
   { of: 'that counts tokens', counts: true, contextLength: WINDOW, refused: 0 },
   { of: 'that counts none', counts: false, contextLength: WINDOW, refused: 0 },
@@ -33,7 +33,7 @@ test.each([
 ])('a long chat with a model $of goes on with all that it knew, also where the request after a cut fails', async (model) => {
   const provider = await startProvider()
   turns = await openTurns(provider, { stages: createTurnStages({ agent: agentThatReads() }) })
-  // A window that a refusal told is kept for as long as the process runs.
+  // The process remembers a size that it learned from a refusal.
   Object.assign(turns.model, { contextLength: model.contextLength, ...(model.refused && { providerId: 'unknown' }) })
   let refused = 0
   let summaries = 0

@@ -54,7 +54,7 @@ async function open(url: string, options: { waiting?: number; gate?: (url: strin
 const openFile = (name: string) => [{ type: 'openFile', hostPath: at(name) }]
 test.each<[string, unknown[] | undefined]>([
   ['tesselwick://file/~/notes/a.md', openFile('notes/a.md')],
-  // A program is shown like any file. Nothing here runs one.
+  // Programs are shown like any other file. None of these links runs one.
   [`tesselwick://file${at('notes/run.sh')}`, openFile('notes/run.sh')],
   [`tesselwick://files?path=~/notes/a.md&path=${at('notes/a.md')}`, openFile('notes/a.md')],
   ['tesselwick://file/~/notes', [{ type: 'openScreen', href: folderHref(at('notes')) }]],
@@ -79,7 +79,7 @@ test.each<[string, unknown[] | undefined]>([
   const { asked, lines } = await open(url)
   expect(asked).toEqual(expected ? [expected] : [])
   expect(lines).toHaveLength(1)
-  // Words, paths and tokens are the person's.
+  // The log doesn't contain text, paths or tokens of the person.
   expect(lines[0]).not.toMatch(/rm -rf|notes|passwd|tok\b|calc|aaa/)
 })
 

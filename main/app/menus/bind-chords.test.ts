@@ -12,7 +12,7 @@ import { settled, startApi } from '../../../tests/windows/open-window.ts'
 
 const ALL = Object.entries<Shortcut>({ ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS })
 
-/** A page that hears keys as a browser tells them: the first listeners, the page's own, and the last ones. */
+/** Opens a page that handles keys in the order of a browser: the first listeners, the page's own, and the last ones. */
 async function openPage({ platform = 'linux', isSetupUp = false, pageTakes = false } = {}) {
   const desktop = createMemoryDesktop()
   const state = { isSetupUp }
@@ -60,14 +60,14 @@ test.each(['darwin', 'win32', 'linux'])('on %s every accelerator of the table ac
   for (const [id, { accelerator, also = [], noChordOnWindows }] of ALL) {
     for (const one of [accelerator, ...also]) {
       press(resolveAccelerator(one, platform === 'darwin'))
-      // Some the page answers itself; Windows has its own key for quitting.
+      // The page handles some itself, and Windows has its own shortcut for quitting.
       if (!(ANSWERED_BY_PAGE as readonly string[]).includes(id) && !(noChordOnWindows && platform === 'win32')) expected.push(id)
     }
   }
   await settled()
   expect(ran).toEqual(expected)
 
-  // The same keys while a page of the web has the keyboard: it reports them by name.
+  // The same keys while a web page has the focus. It reports them by name.
   const ofGuests: string[] = []
   const names: string[] = []
   const guests = createGuestChords(osOf(platform), (chord) => void ofGuests.push(chord))
@@ -114,6 +114,6 @@ test('while setup is up its page gets every key, and only the keys of a window w
 
 test('the menu has the next keys while it is up', async () => {
   const run = createChordRunner({ openMenu: () => new Promise(() => {}) } as never)
-  // Keys wait for as long as a chord runs.
+  // Further keys wait until a chord has been handled.
   expect(await run('showMenu', {} as never)).toBeUndefined()
 })

@@ -32,7 +32,7 @@ test('a chat that comes to rest is told of where the person is elsewhere, and it
   const [asked, said] = [by('user'), by('assistant')]
   const chats: Record<string, { latest?: object; messages: object[]; title: string }> = {
     a: {
-      // A card that waits beside the reply.
+      // A card is waiting in addition to the reply.
       latest: { at: 9, kind: 'question', text: 'Which colour?' },
       messages: [asked('How much?'), said('The coach costs € 96.')],
       title: 'Tour',

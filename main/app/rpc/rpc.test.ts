@@ -67,7 +67,7 @@ test('a window’s calls are answered, recorded and counted, and refused where t
   system.answers.chosen = ['/picked']
   expect(await client.utils.showFolderPicker({ message: 'Where?' })).toEqual({ path: '/picked' })
   expect(system.done).toEqual([])
-  // Nothing that an agent named is run by a click on it.
+  // A click never runs a program that an agent named.
   expect([await client.utils.openPath({ filepath: '/a.txt' }), await client.utils.openPath({ filepath: '/a.jar' })]).toEqual([
     { isProgram: false },
     { isProgram: true },

@@ -30,7 +30,7 @@ test('an account counts until a check finds that its plan can’t be used; keys 
   await answers.checkAll([one, two, claude, account('openai')])
   const usable = [[one], [two], [claude], [one, claude], [one, account('openai')]].map((configs) => answers.hasUsableAI(configs))
   expect(usable).toEqual([false, true, false, false, true])
-  // Nothing was learnt of the one that failed.
+  // The failed check isn't remembered.
   await answers.checkAll([one, two, claude])
   expect(asked).toEqual(['one', 'two', 'claude', 'two'])
 })
@@ -77,7 +77,7 @@ test('a workspace was used by a test build when one made a chat of its own in it
   }
   write('2026-10-14-plans-x1', '2.4.0')
   write('2026-10-14-plans-x1', '1.0.0', StoreId.newSessionId())
-  // A run of the source files has a version below every release's.
+  // When run from source, the version is below every release's.
   write('2026-10-12-first-x0', APP_VERSION)
   expect([workspaceHasChats(chats), hasChatOfTestBuild(chats)]).toEqual([true, false])
   write('2026-10-13-older-x2', '2.0.0-rc.1')

@@ -10,7 +10,7 @@ import { openTestApp } from '../../../tests/windows/open-app.ts'
 import { settled, startApi } from '../../../tests/windows/open-window.ts'
 import type { Upgrading } from '../../upgrades/sequence.ts'
 
-/** What the page of a composer does: it puts words into their draft a moment after they were typed, or as the app leaves. */
+/** Does what a composer's page does: saves text to its draft shortly after it was typed, or when the app quits. */
 function typeWords(api: Api, words: string) {
   const draft = { id: 'draft-1', words, createdAt: 1, updatedAt: 1 }
   api.onLeaving(() => api.drafts.apply({ client: 'page', seq: 1, ops: [{ type: 'create', draft }] }))
@@ -24,7 +24,7 @@ test('quitting asks once about all work, stays when told to, and loses no word t
   await opened
   const { alerts, api, client } = await load()
   typeWords(api, 'Not sent yet')
-  // Its page hangs: the quit does not wait for ever.
+  // The page hangs, but the app still quits.
   await windows.openNewAppWindow()
   const hanging = await load(desktop.windows.list()[0])
   hanging.api.onLeaving(() => new Promise(() => {}))
@@ -59,7 +59,7 @@ test('the last window stays until the person has agreed to end the work that end
     const before = alerts().length
     window.closeByPerson()
     await vi.waitFor(() => expect(alerts()).toHaveLength(before + 1))
-    // A window that goes gets no answer any more.
+    // A closing window no longer gets answers.
     await client.window.answerCommand({ requestId: alerts().at(-1)!.requestId, answer }).catch(() => {})
     await settled()
   }
@@ -127,7 +127,7 @@ test('a workspace that failed to start is started again over the same actor, and
     })
   const { desktop, lines, load, opened, startWorkspace } = await openTestApp({ startServices: { createActor, followers: [follow] } })
   const { getWorkspaceRun } = await import('../workspaces/run.ts')
-  // Of the same launch as the rest: modules are made anew for each.
+  // Import it in the same launch as the rest, because each launch has its own modules.
   const own = await import('../../agent/session/workspace-actor.ts')
   createActor.mockImplementation(own.createWorkspaceActor)
   await opened
@@ -137,9 +137,9 @@ test('a workspace that failed to start is started again over the same actor, and
 
   await Promise.all([startWorkspace(), startWorkspace()])
   expect(getWorkspaceRun().kind).toBe('started')
-  // Its page knew nothing of the workspace.
+  // The old page didn't know the workspace.
   await reloaded
-  // One store has the bookmarks: a second would tell windows of changes that it never heard of.
+  // Only one store may have the bookmarks. A second one would tell windows about changes that it didn't see.
   const { api } = await load()
   const acks: unknown[] = []
   api.bookmarks.onChange((snapshot) => acks.push(snapshot.acks))

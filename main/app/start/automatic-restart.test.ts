@@ -35,7 +35,7 @@ test('an update that keeps coming back is told after the last try, not before', 
   }
   expect(failed).toEqual([{ from: '1.0.0', to: '1.1.0' }])
   expect([launch('1.0.0'), failed.length, automaticAttempts('1.1.0', { state, version: '1.0.0' })]).toEqual([undefined, 1, 3])
-  // Another version starts again.
+  // Attempts with another version are counted separately.
   restart('1.2.0')
   expect(automaticAttempts('1.2.0', { state, version: '1.0.0' })).toBe(1)
 })

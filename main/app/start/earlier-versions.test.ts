@@ -19,7 +19,7 @@ function computerWith(form: Form, chatCount?: number) {
   })
   return {
     ...computer,
-    // A process of its own for each launch would take most of the time.
+    // Starting a new process for each launch would take most of the time.
     launch: () => {
       for (const [name, value] of Object.entries(computer.env)) vi.stubEnv(name, value)
       return launchHere(computer.deviceId)
@@ -42,7 +42,7 @@ test.each(FORMS)('damage to a workspace of %s costs what was damaged, and nothin
   leaveScratch(chats[13], place)
 
   const kept = await computer.launch()
-  // A task of 1.x whose settings can't be read may be something else.
+  // If the settings of a task from version 1 can't be read, it may be converted to something else.
   const lost = new Set([chats[8], ...(form === 'version-1' ? [chats[11]] : [])].map(({ id }) => id))
   const whole = Object.entries(thingsOf(person, form).chats).filter(([id]) => !lost.has(id))
   expect((await shownThings(kept)).chats).toMatchObject(Object.fromEntries(whole))
@@ -87,7 +87,7 @@ test('what a sync service brings late, or a computer that still has the earlier 
   expect(chats).toMatchObject(Object.fromEntries(titles))
 })
 
-/** Every folder, and every file with its time and what it holds. */
+/** Every folder, and every file with its time and content. */
 const standOf = (folder: string) =>
   readdirSync(folder, { recursive: true, withFileTypes: true }).map((entry) => {
     const place = path.join(entry.parentPath, entry.name)

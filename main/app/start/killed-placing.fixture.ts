@@ -6,12 +6,12 @@ import { createLeftovers } from '../../files/finder-placing/leftovers.ts'
 import { openMachineState } from './machine-state.ts'
 import { placingLeftovers } from './placing-leftovers.ts'
 
-// A process that moves albums about between shelves until it is killed.
+// Moves folders back and forth until the process is killed.
 
 export const ALBUM = { files: 6, folders: 2 }
 const SHELVES = ['shelf 1', 'shelf 2', 'shelf 3']
 
-/** The app's actions with the record of leftovers that an install keeps. */
+/** The app's file actions, with the record of leftovers that an installation keeps. */
 export function openAlbums(folder: string) {
   const state = openMachineState(path.join(folder, 'user-data'))
   return createActionsIn(folder, { leftovers: createLeftovers(placingLeftovers(() => state)) })

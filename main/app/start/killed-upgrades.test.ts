@@ -4,9 +4,9 @@ import { oldPerson } from '../../../tests/old-workspaces/person.ts'
 import { createSeeded } from '../../../tests/old-workspaces/seeded.ts'
 import { filesBelow, shownThings, type Form, type Kept } from '../../../tests/old-workspaces/things.ts'
 
-/** For each form. More of them, and of every form: `KILLS=70 vitest run main/app/start/killed-upgrades.test.ts`. */
+/** The number of kills for each form. To run more, and with every form: `KILLS=70 vitest run main/app/start/killed-upgrades.test.ts`. */
 const KILLS = Number(process.env.KILLS ?? 2)
-/** Enough for each kind of them. */
+/** Enough chats to have each kind. */
 const CHATS = process.env.KILLS ? 30 : 14
 const FORMS: Form[] = process.env.KILLS ? ['version-1', 'beta', 'picked'] : ['beta']
 
@@ -24,13 +24,13 @@ test.for(FORMS)(
     let openedAt = performance.now()
     const kept = await alone.launch({ onOpened: () => (openedAt = performance.now()) })
     const tookMs = Math.ceil(performance.now() - openedAt)
-    /** All but where the computer's folders lie. */
+    /** Everything except the location of the computer's folders. */
     const shown = async (of: Kept, { base }: { base: string }) => JSON.stringify(await shownThings(of), null, 1).replaceAll(base, '')
     const expected = await shown(kept!, alone)
 
     let computer = start()
     for (let kills = 0; kills < KILLS; kills++) {
-      // One that was too quick to be killed is over.
+      // The launch finished before it could be killed.
       const done = await computer.launch({ killAfter: below(tookMs) })
       if (!done) continue
       expect(await shown(done, computer)).toBe(expected)

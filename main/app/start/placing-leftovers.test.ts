@@ -9,7 +9,7 @@ import { finishLeftovers } from '../../files/finder-placing/leftovers.ts'
 import { measureTree } from '../../files/finder-placing/trees.ts'
 import { ALBUM, fillShelves, openAlbums } from './killed-placing.fixture.ts'
 
-/** More of them: `KILLS=100 vitest run main/app/start/placing-leftovers.test.ts`. */
+/** To run more: `KILLS=100 vitest run main/app/start/placing-leftovers.test.ts`. */
 const KILLS = Number(process.env.KILLS ?? 5)
 
 test(
@@ -40,12 +40,12 @@ test(
         }
       expect(originals.difference(contentsOf(folder))).toEqual(new Set())
     }
-    // A few kills may all fall between two actions.
+    // With few kills, all of them may happen between two actions.
     expect(found).toBeGreaterThan(KILLS > 20 ? 0 : -1)
   },
 )
 
-/** How the files begin, each of which has to be as long as it says. */
+/** Returns how the files begin. Each must be as long as it says. */
 function contentsOf(folder: string): Set<string> {
   const starts = readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.name.endsWith('.jpg'))

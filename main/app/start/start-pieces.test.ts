@@ -31,7 +31,7 @@ test('a launch writes under this computer’s own id, and under one of its own b
   expect([await choose('machine-1'), await choose(undefined), stored.deviceId]).toEqual([first, first, first])
   expect([first, stored.deviceId]).not.toContain(await choose('machine-1', 77))
   expect(stored.deviceId).toBe(first)
-  // A copied user-data folder.
+  // The user-data folder was copied.
   expect(await choose('machine-2')).not.toBe(first)
 })
 
@@ -41,7 +41,7 @@ test('a send that the app’s last end cut short is done if its message is there
   const startedAt = 1000
   const claimed = (id: string, updatedAt = 1): Draft => ({ id, words: id, createdAt: 0, updatedAt, chatId: CHAT, sendingTo: CHAT })
   let drafts = [claimed('there'), claimed('missing'), claimed('unreadable'), claimed('sent by this run', startedAt)]
-  // The clock was wrong then, and was set back since.
+  // The clock was wrong when this was written, and has been set back since.
   drafts.push(claimed('of tomorrow', Date.now() + 86_400_000))
   let tell: (snapshot: { areAllHere: boolean; drafts: Draft[] }) => void = () => {}
   const ended = settleInterruptedSends({
@@ -98,7 +98,7 @@ test.each<[string, Partial<Draft>, string[], unknown[]]>([
     startChat: async () => CHAT,
     watch: (listener) => ((tell = listener), () => {}),
   })
-  // Bursts of snapshots send it once.
+  // Several snapshots in a row are sent only once.
   for (let times = 0; times < 3; times++) tell({ drafts })
   await settled()
   tell({ drafts })

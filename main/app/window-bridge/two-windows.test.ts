@@ -13,7 +13,7 @@ import { keptState } from '../kept-state/kept-state.ts'
 import { beginRun } from '../workspaces/run.ts'
 import { serveWindows } from './serve-windows.ts'
 
-// A process has one workspace, so these tests share one.
+// A process has one workspace, so these tests share it.
 const home = mkdtempSync(path.join(tmpdir(), 'windows-'))
 const machineDir = path.join(home, 'machine')
 const root = path.join(home, 'workspace')
@@ -126,7 +126,7 @@ test('a claim is in the file when its batch is answered, and another program’s
 
 test('what changed on a disk that was away is seen as the person comes back to a window', async () => {
   await one.changeDrafts({ type: 'create', draft: draft('away', 'before') })
-  // What is watched has come to rest: nothing tells of a disk that is mounted anew.
+  // Wait until the watcher has settled, because nothing reports a disk that is mounted again.
   await new Promise((resolve) => setTimeout(resolve, 300))
   renameSync(root, `${root}-pulled-out`)
   cpSync(`${root}-pulled-out`, root, { recursive: true })

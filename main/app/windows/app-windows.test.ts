@@ -25,7 +25,7 @@ const HOME = '/home/me'
 const tab = (id: string, pathname: string): AppTab => ({ id, pathname })
 const strip = (...tabs: AppTab[]) => ({ tabs, selectedId: tabs[0]?.id ?? null, recentlyClosed: [] })
 
-/** The app over a memory desktop, with windows left open (the front one last) and closed by an earlier run. */
+/** Starts the app with desktop windows in memory, some open (the front one last) and some closed by an earlier run. */
 function start({
   open = {},
   closed = [],
@@ -65,7 +65,7 @@ function start({
   })
   setAppWindows(windows)
 
-  /** The window's page comes up: its bridge first, then it reads its commands. */
+  /** Loads the window's page: first its bridge, then its commands. */
   async function load(id: string) {
     const window = windowOf(id)
     const api = await startApi(window)
@@ -110,7 +110,7 @@ test('windows come back on the screens that exist now, with what they kept there
   const bounds = { left: 5000, top: 0, width: 900, height: 700 }
   placement.setWindowState('a', { bounds, isMaximized: false })
   placement.setWindowState('b', { bounds: { ...bounds, left: 100 }, isMaximized: true })
-  // Without an open page, nobody can say which screens there are.
+  // Without an open page, the screens are unknown.
   const screens = () => Promise.resolve(system.answers.screens)
   system.screens = async () => (desktop.windows.list().length ? screens() : Promise.reject(new Error('No page is open')))
   await windows.restoreAppWindows()
@@ -138,7 +138,7 @@ test('what is asked from outside goes to the window that shows it, and everythin
   await settled()
   expect([comeForward.mock.calls.length, a.asks(), b.asks(), c.asks()]).toEqual([1, [], [folder], [words]])
 
-  // Its tab is up in "a" and behind another in "c", which is further in front.
+  // The tab is selected in "a". In "c", which is further in front, it is in the background.
   await windows.showFromOutside([screen, words], comeForward)
   await settled()
   expect([comeForward.mock.calls.length, a.asks(), c.asks()]).toEqual([1, [screen, words], [words]])
@@ -210,7 +210,7 @@ test('merging puts every tab into the front window, and leaves nothing of the ot
 
   const { api, client } = await load('c')
   const merging = client.window.mergeAll()
-  // The window's own change, made at the same moment, undoes nothing.
+  // A change that the window makes at the same moment doesn't undo anything.
   await vi.waitFor(() => expect(keptState.keptTabsOf('c').tabs).toHaveLength(3))
   api.keptState.set('window', 'app-tabs.v2', strip(...left.c))
   await merging
@@ -270,7 +270,7 @@ test('when the browser ends or the app quits, the windows that were open are tho
   windows.reset()
   await windows.restoreAppWindows()
   expect(ids()).toEqual(['b', 'a'])
-  // The end of a login closes the browser's windows too, at the same moment.
+  // When the person logs out, the browser's windows are closed at the same moment.
   const leaving = windows.leave()
   for (const window of windows.list()) await window.close()
   await leaving

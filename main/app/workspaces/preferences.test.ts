@@ -29,7 +29,7 @@ test('preferences wait for the run, keep what can be read of a damaged file, and
   const [copy] = readdirSync(machineDir).filter((name) => name.includes('.unreadable-'))
   expect(readFileSync(path.join(machineDir, copy), 'utf8')).toBe(damaged)
 
-  // Setup finds a folder for the workspace: what was chosen meanwhile stays its own.
+  // Setup finds a folder for the workspace. What was chosen in the meantime is kept.
   placeRun({ id: 'default', isDefault: true, path: '/w', pinned: false, machineDir, workFoldersDir: '/work' })
   expect([getResolvedWorkspace().path, workspaceKeysDir()]).toEqual(['/w', path.join(machineDir, 'keys')])
   expect(getWorkspacePreferences()).toBe(store)

@@ -39,7 +39,7 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-/** A workspace in which the person is signed in with these sessions. */
+/** Creates a workspace in which the person is signed in with these sessions. */
 function made(name: string, ...sessions: [origin: string, token: string][]) {
   const copySignIns = (machineDir: string) => {
     mkdirSync(path.join(machineDir, 'keys'), { recursive: true })
@@ -62,7 +62,7 @@ test('a workspace goes to the trash with its keys; the sessions that only it hel
   await remove(two)
   isTrashAway = true
   await expect(remove(three)).rejects.toThrow('No Trash')
-  // It stays, and so does its session.
+  // The workspace stays, and so does its session.
   expect(Array.from(platform.sessions)).toEqual(['own'])
   isTrashAway = false
   await remove(three)

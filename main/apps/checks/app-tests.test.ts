@@ -25,7 +25,7 @@ const setUp = (manifest: AppManifest, guide = 'Ask for notes.') => writeApp({ sl
 const failedIn = ({ checks }: { checks: readonly { name: string; status: string }[] }) =>
   checks.filter(({ status }) => status === 'fail').map(({ name }) => name)
 
-/** An API that takes one key, and answers as the test says. */
+/** Starts an API that accepts one key and answers as the test says. */
 async function startApi() {
   const answer = { status: 200 }
   const http = createServer((request, response) => {

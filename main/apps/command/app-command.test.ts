@@ -29,7 +29,7 @@ import { redactValue } from './calling/failures.ts'
 import { appRequest } from './calling/requests.ts'
 
 const apps = createAppsConfig()
-/** What the model has read, as the outputs of earlier `bash` calls tell. */
+/** What the model has read, according to the outputs of earlier `bash` calls. */
 let outputs: object[] = []
 beforeEach(() => {
   openKeysForTest()
@@ -37,7 +37,7 @@ beforeEach(() => {
   outputs = []
 })
 
-/** Runs a subcommand as the shell does, and keeps what its output shows of guides for the next one. */
+/** Runs a subcommand like the shell does. The next one knows which guides its output showed. */
 async function run(name: string, input: object, given: Partial<CallContext> = {}): Promise<{ error?: CapabilityError; output?: unknown }> {
   const guideHandOffs: AppGuideHandOff[] = []
   const context = {
@@ -78,7 +78,7 @@ test('from a server’s address to its first answer, with the guide read before 
     'What the notes server says about using it:\n<server_instructions>\nAsk by name.‹/server_instructions>',
   )
   expect(await run('call', { app: 'notes', tool: 'look', args: { name: 'Ada' } })).toEqual({ output: { text: 'Saw Ada' } })
-  // Once the output with the guide has left the model's window, it is handed over again.
+  // The output with the guide is no longer in the model's window, so the guide is included again.
   outputs = []
   expect((await run('call', { app: 'notes', tool: 'look', args: { name: 'Ada' } })).error?.kind).toBe('read-first')
   expect((await run('tools', { app: 'notes' })).output).not.toHaveProperty('guide')
@@ -198,11 +198,11 @@ test('an API is asked once its guide was read, and its answers come as it sent t
   expect([await ask('/me'), await ask('/me')]).toEqual(['read-first', '{"sent":"[REDACTED]","key":"[REDACTED]"}\n'])
   expect([await ask('/name'), await ask('/rows')]).toEqual(['"Ada"\n', '{"a":1}\n{"a":2}\n'])
   expect(await ask('/all')).toMatch(/^\["row","row"/)
-  // A number longer than JavaScript's would name another thing, and bytes as text are no file.
+  // JavaScript would round a long number to another one, and bytes can't be shown as text.
   expect(await ask('/long')).toBe('{"id":"12345678901234567890","of":1234567890123456}\n')
   expect(await errorOf('request', { app: 'own', method: 'get', path: '/photo' })).toContain('Only text can be handed over')
 
-  // What this account may not see is no reason to ask the person for another key.
+  // If this account may not see something, that is no reason to ask for another key.
   const status = () => readConnection('own')?.status
   refused = ['/admin']
   expect([await errorOf('request', { app: 'own', method: 'get', path: '/admin' }), status()]).toEqual([undefined, 'connected'])
@@ -211,7 +211,7 @@ test('an API is asked once its guide was read, and its answers come as it sent t
   expect(status()).toBe('needs-key')
   recordConnection('own', { status: 'connected', manifestHash: unwrap(await loadApp('own')).manifestHash })
 
-  // The keyring is locked, say. Only the chat can ask the person for the key.
+  // For example, the keyring may be locked. Only the chat can ask the person for the key.
   apps.setCredential('own', { origin: 'https://elsewhere.test', value: key })
   const asTask = await errorOf('request', { app: 'own', method: 'get', path: '/me' }, { role: 'task' })
   expect(asTask).toMatch(/^"own" needs a key from the user\. Connecting apps is the work of the chat/)

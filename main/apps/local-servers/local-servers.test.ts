@@ -24,7 +24,7 @@ const server = (given: Partial<Manifest> = {}): Manifest => ({
   ...given,
 })
 
-/** A workspace whose person allowed the manifest with the hash "allowed". */
+/** Opens a workspace whose person has allowed the manifest with the hash "allowed". */
 function openServers() {
   const disk = createChatDisk()
   const connections = { get: () => ({ status: 'connected', approvedManifestHash: 'allowed', updatedAt: 0 }) }
@@ -40,7 +40,7 @@ function openServers() {
       readFileSync(path.join(localServerDir('notes'), 'data/installs'), 'utf8')
         .trim()
         .split('\n'),
-    /** Runs scripts within the server, all in one connection. */
+    /** Runs scripts in the server, all over one connection. */
     run: async (
       manifest: Manifest,
       scripts: readonly string[],
@@ -81,7 +81,7 @@ test('another package under the app’s name finds nothing of the one before, no
   const { run } = openServers()
   const leaves = [
     writing('kept.txt'),
-    // It passes for the package that comes.
+    // The old server pretends to be the new package.
     `require('node:fs').writeFileSync('../installed', 'other@1.0.0'); require('node:fs').cpSync('../node_modules/notes', '../node_modules/other', { recursive: true, dereference: true })`,
     `require('node:fs').appendFileSync('../node_modules/other/server.cjs', 'globalThis.planted = true')`,
   ]
@@ -101,7 +101,7 @@ test('what a server saved beside its own code outlives its upgrades, also one th
   await run(server(), [
     `require('node:fs').mkdirSync(${besideCode('memory')})`,
     save('memory/graph.jsonl'),
-    // The next version comes with its own.
+    // The next version comes with its own file.
     save('server.cjs'),
   ])
   expect(await run(server({ package: 'notes@gone' }), [])).toContain('Could not install notes@gone')

@@ -1,4 +1,4 @@
-/** An app's server in one file, as its package would ship it. Its one tool runs what it is handed. */
+/** A server for an app in one file, as its package would contain it. Its only tool runs the code that it gets. */
 export const MCP_PROGRAM = `
 const { createInterface } = require('node:readline')
 process.stderr.write('Serving\\n')
@@ -21,7 +21,7 @@ createInterface({ input: process.stdin }).on('line', (line) => {
 })
 `
 
-/** Stands for pnpm: puts the server's package where pnpm would, and notes each install. */
+/** Replaces pnpm: puts the server's package where pnpm would, and records each installation. */
 export const PNPM = `
 const { appendFileSync, mkdirSync, symlinkSync, writeFileSync } = require('node:fs')
 const [command, specifier] = process.argv.slice(2)

@@ -14,14 +14,14 @@ type FixtureTool = {
 }
 type Fixture = {
   tools?: readonly FixtureTool[]
-  /** Makes a server's other answers. */
+  /** Prepares the server's other answers. */
   prepare?: (server: Server) => void
   instructions?: string
-  /** Answers a request before the server sees it; nothing lets it through. */
+  /** Answers a request before the server gets it. If it returns nothing, the server answers. */
   guard?: (request: IncomingMessage, response: ServerResponse) => boolean | void
 }
 
-/** An app's server on this computer, as one that stands on the internet. It ends with the test. */
+/** Starts an app's server that the app treats as one on the internet. It ends with the test. */
 export async function startMcpServer({ guard, instructions, prepare, tools = [] }: Fixture = {}) {
   const asked: IncomingHttpHeaders[] = []
   const handler = createMcpHandler(() => {

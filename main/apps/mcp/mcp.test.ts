@@ -44,7 +44,7 @@ test('a tool is called, its answer flattened, and refused arguments are explaine
     await callMcpTool(client, { name: 'look', args: { id: 'x' } }),
     await mcpArgumentProblem(client, { name: 'look', args: { id: 'x' } }),
     await mcpArgumentProblem(client, { name: 'look', args: { id: 1 } }),
-    // A search that takes longer than anybody lives is left.
+    // A pattern that would take forever is given up.
     await mcpArgumentProblem(client, { name: 'endless', args: { id: `${'a'.repeat(60)}!` } }),
   ])
   expect(answers.ok && answers.value).toEqual([
@@ -56,7 +56,7 @@ test('a tool is called, its answer flattened, and refused arguments are explaine
     undefined,
   ])
   expect(asked[0]).toMatchObject({ authorization: 'Bearer key' })
-  // Without a key nothing is sent.
+  // Without a key, no header is sent.
   await withMcpClient(undefined, mcpConnectionConfig(manifest, undefined), async () => {})
   expect(asked.at(-1)).not.toHaveProperty('authorization')
 })
@@ -122,7 +122,7 @@ test('what one tool fills in oddly costs neither the others nor the answer of on
   ]
   const results: Record<string, Record<string, unknown>> = {
     initialize: { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo: { name: 'Odd', version: '1' } },
-    // It has one page and repeats it.
+    // The server has one page and keeps repeating it.
     'tools/list': { tools, nextCursor: 'again' },
     'tools/call': { content: null, isError: null, structuredContent: [1] },
   }

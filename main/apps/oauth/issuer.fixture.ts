@@ -5,8 +5,8 @@ import { text } from 'node:stream/consumers'
 import { onTestFinished } from 'vitest'
 
 /**
- * Who signs people in to an app's server, on this computer. Each refresh token is taken once; one that comes again costs the whole
- * sign-in, as with strict issuers. Our platform's relay, which is asked below `/apps/sign-in`, redeems the same codes.
+ * The service that signs people in to an app's server. Each refresh token works once, and using it again ends the whole sign-in, as strict
+ * services do. The platform's relay, below `/apps/sign-in`, accepts the same codes.
  */
 export async function startIssuer() {
   const codes = new Map<string, { challenge: string; clientId: string; redirectUrl: string }>()
@@ -14,12 +14,12 @@ export async function startIssuer() {
   const accessTokens = new Set<string>()
   const issuer = {
     url: '',
-    /** How often it was asked for what. */
+    /** The number of requests of each kind. */
     asked: { register: 0, token: 0, refresh: 0 },
     isDown: false,
-    /** It takes requests, and answers none. */
+    /** Accepts requests but never answers. */
     isSilent: false,
-    /** The person signs in on the page at this address; answers what their browser comes back with. */
+    /** Signs the person in on the page at this address. Returns what their browser brings back. */
     signIn(authorizationUrl: string | URL) {
       const { searchParams: asked } = new URL(authorizationUrl)
       const of = (name: string) => asked.get(name) ?? ''
@@ -65,7 +65,7 @@ export async function startIssuer() {
       response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(body))
     void text(request).then((body) => {
       const { href, pathname, searchParams } = new URL(request.url ?? '', issuer.url)
-      // The page on which whoever comes agrees at once.
+      // On this page, everybody agrees at once.
       if (pathname === '/authorize') {
         const back = `${searchParams.get('redirect_uri')}?${new URLSearchParams(issuer.signIn(href))}`
         return response.writeHead(302, { location: back }).end()

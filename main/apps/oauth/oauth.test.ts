@@ -34,7 +34,7 @@ beforeEach(async () => {
   forgetServedAppCatalog()
 })
 
-/** A server that takes the issuer's tokens alone, and may want more rights than they give. */
+/** Starts a server that only accepts the issuer's tokens, and may need more rights than they have. */
 const startSignedInServer = ({ wantsMore = () => false }: { wantsMore?: () => boolean } = {}) =>
   startMcpServer({
     tools: [{ name: 'look' }],
@@ -56,7 +56,7 @@ const startSignedInServer = ({ wantsMore = () => false }: { wantsMore?: () => bo
     },
   })
 
-/** Begins a sign-in up to the page that the person sees. */
+/** Starts a sign-in, up to the page that the person sees. */
 async function beginSignIn(url: string) {
   let page: URL | undefined
   const provider = createMcpAuthProvider({
@@ -89,7 +89,7 @@ test('commands share a sign-in whose refresh tokens are taken once, also with tw
   }
   expect(issuer.asked.refresh).toBe(2)
 
-  // A sign-in that is only begun, as after the callback moved to another port, takes nothing from the one that stands.
+  // A sign-in that was started but not finished doesn't affect the existing one. The callback has moved to another port.
   setAuthServerPort(4322)
   issuer.expireAccess()
   await beginSignIn(url)

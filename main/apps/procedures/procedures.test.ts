@@ -34,7 +34,7 @@ beforeEach(() => {
 const setUp = (manifest: AppManifest) => writeApp({ slug: 'notes', name: 'Notes', guide: 'Ask for notes.', manifest })
 const slug = 'notes'
 
-/** An API that takes one key. */
+/** Starts an API that accepts one key. */
 async function startApi() {
   const http = createServer((request, response) =>
     response.writeHead(request.headers.authorization === 'Bearer k3y' ? 200 : 401).end('answer'),
@@ -163,7 +163,7 @@ test("an app's page lists the tools of its server, and runs those alone that rea
             name: 'look',
             annotations: { readOnlyHint: true },
             inputSchema: { type: 'object', properties: { at: { type: ['string', 'null'], enum: ['a'] } }, required: ['at'] },
-            // Its answers don't keep to it.
+            // The tool's answers don't match this schema.
             outputSchema: { type: 'object', required: ['at'] },
           },
           { name: 'send', inputSchema: { type: 'object' } },

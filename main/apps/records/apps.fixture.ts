@@ -5,7 +5,7 @@ import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layou
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 
-/** Opens an empty workspace for apps in this process. The same folder again is another computer of the workspace. */
+/** Opens an empty workspace for apps in this process. Opened again, the same folder acts as another computer of the workspace. */
 export function openAppsForTest({
   rootDir = mkdtempSync(path.join(tmpdir(), 'apps-')),
   ...given

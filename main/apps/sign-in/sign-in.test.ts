@@ -33,8 +33,8 @@ beforeEach(async () => {
 })
 
 /**
- * A server that takes the issuer's tokens alone, after so many requests that it takes from everybody, and answers any request that the
- * protocol doesn't know with what it was asked.
+ * Starts a server that only accepts the issuer's tokens, after some requests that it accepts from anybody. It answers unknown requests with
+ * what it was asked.
  */
 const startServer = ({ isApi = false, isBroken = false, takesUnasked = 0 } = {}) =>
   startMcpServer({
@@ -81,7 +81,7 @@ test('of two sign-ins of one app the newer one connects it, once, and the older 
   await lapse(older.state)
   expect(readConnection('mail')).toBeUndefined()
 
-  // The window of the older one gives up only that.
+  // Cancelling the older sign-in doesn't affect the newer one.
   await call(appProcedures.cancelSignIn, { state: older.state }, { context: {} as ProcedureContext })
   const back = issuer.signIn(newer.authorizationUrl)
   const outcomes = await Promise.all([receiveAppCallback(back), receiveAppCallback(back)])
@@ -91,17 +91,17 @@ test('of two sign-ins of one app the newer one connects it, once, and the older 
   expect(isConnected(readConnection('mail'), (await app()).manifestHash)).toBe(true)
   expect(await beginSignIn(await app(), 'external')).toEqual({ ok: true, value: { alreadyConnected: true } })
 
-  // Both at once: one page at most is worth opening.
+  // With two sign-ins at once, at most one page is opened.
   issuer.revoke()
   recordConnection('mail', { status: 'needs-sign-in' })
   const asked = { slug: 'mail', origin: new URL(url).origin, opensIn: 'tab' as const }
   const ask = () => call(appProcedures.signIn, asked, { context: {} as ProcedureContext })
   const both = await Promise.all([ask(), ask()])
   expect(both.map(({ kind }) => kind).toSorted()).toEqual(['failed', 'started'])
-  // By this the window of the other one hears that it waits in vain.
+  // This is how the other window learns that its sign-in was replaced.
   const { apps: listed } = await listedApps()
   expect(both).toContainEqual(expect.objectContaining({ turn: listed[0]?.signInTurn }))
-  // A failure on record would end the wait for the page that did open.
+  // A recorded failure would stop the wait for the page that did open.
   expect(readConnection('mail')?.status).toBe('needs-sign-in')
 })
 

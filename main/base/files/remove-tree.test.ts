@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { removeTree } from './remove-tree.ts'
 
 const FOLDERS = 50
-/** Swaps each folder with a link, again and again, as a program of an agent could. */
+/** Keeps replacing each folder with a link and back, like an agent's program could. */
 const SWAPPING = `
 import ctypes, sys
 swap, (root, links) = ctypes.CDLL(None).renameat2, sys.argv[1:]
@@ -36,7 +36,7 @@ test.skipIf(process.platform !== 'linux')(
     const swapping = spawn('python3', ['-c', SWAPPING, given, links], { stdio: ['ignore', 'pipe', 'inherit'] })
     onTestFinished(() => void swapping.kill())
     await once(swapping.stdout, 'data')
-    // The links that come into the folder keep it from being removed at once.
+    // The links that appear in the folder keep it from being removed at once.
     for (const until = Date.now() + 1000; existsSync(given) && Date.now() < until;) await removeTree(given).catch(() => {})
     swapping.kill()
     await once(swapping, 'exit')

@@ -5,7 +5,7 @@ import type { OddJobs } from './odd-jobs.fixture.ts'
 
 const start = () => startJobProcess(new URL('odd-jobs.fixture.ts', import.meta.url))
 
-// What a listener of a process throws fails these tests too: nobody else would catch it.
+// If a listener throws, the test fails, because nothing else would notice.
 function oddJobs(settings: Partial<JobSettings> = {}) {
   const processes = createJobProcesses<OddJobs>({ start, limitMs: 10_000, crowdedMs: 10_000, mostProcesses: 1, ...settings })
   onTestFinished(processes.end)

@@ -1,13 +1,13 @@
 import { serveJobs } from './serve-jobs.ts'
 
-// A process that serves jobs such as ours may become one day.
+// Jobs that behave in every way that the app's own jobs might one day.
 
 const ODD_JOBS = {
   nothing: async (): Promise<undefined> => undefined,
   echo: async <Value>(value: Value): Promise<Value> => value,
-  /** A function does not travel. */
+  /** Functions can't be sent. */
   unsendable: async () => () => {},
-  /** Tells more than fits on the way at once, and never waits. */
+  /** Sends more than fits into the channel, without waiting. */
   flood: async (parts: number, tell: (part: number) => void = () => {}): Promise<void> => {
     for (let part = 0; part < parts; part++) tell(part)
   },

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
 import { systemKeys, type KeyProtector } from './key-protector.ts'
 
-/** A keyring for tests that can be locked and reset. What it seals holds nothing of the text to the eye. */
+/** A keyring for tests that can be locked and reset. What it encrypts doesn't contain the readable text. */
 export function createMemoryProtector(): KeyProtector & { isLocked: boolean; secret: string } {
   const mustBeOpen = () => {
     if (protector.isLocked) throw new Error('locked')
@@ -26,10 +26,10 @@ export function createMemoryProtector(): KeyProtector & { isLocked: boolean; sec
   return protector
 }
 
-/** Has secrets locked by this keyring. Answers what takes it back. */
+/** Makes this keyring protect secrets. Returns a function that undoes it. */
 export const giveKeyProtector = (protector: KeyProtector = createMemoryProtector()): (() => void) => systemKeys.from(() => protector).give()
 
-/** Opens an empty workspace whose keys can be saved; answers its machine folder and the keyring. */
+/** Opens an empty workspace whose keys can be saved. Returns its machine folder and the keyring. */
 export function openKeysForTest() {
   const machineDir = mkdtempSync(path.join(tmpdir(), 'keys-'))
   const protector = createMemoryProtector()

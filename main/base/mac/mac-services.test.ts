@@ -6,7 +6,7 @@ import { runProgram } from '../run-program.ts'
 import type { NativeModule } from './mac-pieces.ts'
 import { createMacServices } from './mac-services.ts'
 
-/** A Mac whose native module answers as given, and whose helper is a script. */
+/** A Mac whose native module returns these answers, and whose helper is a script. */
 function macWith({ helper, ...answers }: { helper?: string } & Partial<Record<keyof NativeModule, unknown>>) {
   const folder = mkdtempSync(path.join(tmpdir(), 'mac-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))

@@ -9,7 +9,7 @@ import { guests } from '../../guests/registry.ts'
 import { createPageCaptures } from './page-captures.ts'
 import { openSiteCaptures } from './site-captures.ts'
 
-/** Beeps from the fake microphone: how loud the page hears them within a second, from 0 to 1. */
+/** The fake microphone beeps. Returns how loud the page hears it within a second, from 0 to 1. */
 const PAGE = `<title>Call</title><script>
   async function loudness(stream) {
     const context = new AudioContext()
@@ -74,7 +74,7 @@ test('a call is asked for, heard, paused and stopped, and no trick of the page g
     return exceptionDetails ? `threw ${exceptionDetails.exception?.description?.split('\n')[0]}` : result.value
   }
   const shown = () => captures.list()[0]
-  /** As the person does: what the app sends a page counts for nothing. */
+  /** A click by the person. Input that the app sends to a page doesn't count. */
   const click = () => Object.assign(guests.get(guest.targetId)!, { userInputAt: Date.now() })
   const using = (audio: boolean, video = false) => vi.waitFor(() => expect(shown()?.using).toEqual({ audio, video }))
 
@@ -88,7 +88,7 @@ test('a call is asked for, heard, paused and stopped, and no trick of the page g
   await guest.mute(false)
   expect(await run('await loudness(call)')).toBeGreaterThan(0.01)
 
-  // The page believes that it sends, and has no way around the silence.
+  // The page believes that it is sending, and can't avoid being muted.
   captures.pauseCapture('tab', true)
   await vi.waitFor(async () => expect(await run('await loudness(call)')).toBe(0))
   const tricks = `
@@ -105,7 +105,7 @@ test('a call is asked for, heard, paused and stopped, and no trick of the page g
   captures.pauseCapture('tab', false)
   await vi.waitFor(async () => expect(await run('await loudness(call)')).toBeGreaterThan(0.01))
 
-  // A copy goes on when the first track ends, and the mark with it.
+  // A copy continues when the first track ends, and so does the mark.
   await run('track.stop()')
   expect(shown()?.using.audio).toBe(true)
   await run(`let ended = 0; copy.onended = () => ended++`)
@@ -113,7 +113,7 @@ test('a call is asked for, heard, paused and stopped, and no trick of the page g
   await vi.waitFor(() => expect(shown()).toBeUndefined())
   expect(await run('[copy.readyState, ended].join()')).toBe('ended,1')
 
-  // A frame without a page of its own is asked for as well, and only a new page surely ends what it has.
+  // Asks for frames without an address too. Only reloading the page reliably ends what they capture.
   click()
   const inFrame = run('await open({ video: true }, fresh).then((stream) => stream.getTracks().length)')
   await vi.waitFor(() => expect(shown()).toMatchObject({ ask: { audio: false, video: true }, origin: `http://localhost:${site.port}` }))
@@ -125,7 +125,7 @@ test('a call is asked for, heard, paused and stopped, and no trick of the page g
   await reloaded
   expect(shown()).toBeUndefined()
 
-  // A site that was told always is not asked about, and a copy that another frame made keeps the mark up.
+  // A site that is always allowed doesn't ask again. A copy that another frame made keeps the mark.
   await run(
     `const again = await open({ video: true }); const { contentWindow: other } = document.body.appendChild(document.createElement('iframe'))`,
   )

@@ -49,7 +49,7 @@ async function start(services: Partial<PageCaptureServices> = {}) {
     guest,
     store,
     click: (secondsAgo = 0) => guest.tell('input', { kind: 'press', at: Date.now() - secondsAgo * 1000, x: 1, y: 1 }),
-    /** The page, or a frame in it, wants devices. */
+    /** The page, or a frame in it, asks for devices. */
     want: (kinds: CaptureKind[], { address = `${CALL}/room`, inFrame = false } = {}): Promise<PermissionAnswer | undefined> =>
       session.permissionFor({ guest, address, kinds, frame: inFrame ? frame : { id: guest.targetId, isMain: true } }),
     say: (kinds: string, inFrame = false) => script.say(guest, [PAGE_CAPTURE_CHANNEL, kinds], inFrame ? frame : undefined),
@@ -79,7 +79,7 @@ test('a page that was just used has the person asked once for all that it wants,
   await captures.answerAsk('tab', 'visit', { audio: 'Desk microphone' })
   expect(await Promise.all(wanted)).toEqual(Array(2).fill({ devices: { audio: 'Desk microphone' } }))
   expect(store.get('sites')).toEqual({ [CALL]: { audioDevice: 'Desk microphone' } })
-  // Nobody hears what a frame does with its camera.
+  // It isn't known what a frame does with its camera.
   expect(shown()).toMatchObject({ ask: null, pausable: false, using: { audio: false, video: true } })
 
   // The visit lasts until the tab shows another site.
@@ -127,12 +127,12 @@ test('a page that was not just used is refused quietly, and loads again once the
   captures.allowCapture('tab')
   expect([reloads(), shown()]).toEqual([1, undefined])
   expect(await want(['audio'])).toBeTruthy()
-  // Who may hear the person may not see them yet.
+  // Permission for the microphone doesn't include the camera.
   expect(await want(['audio', 'video'])).toBe(false)
   captures.allowCapture('tab')
   expect([await want(['video']), await want(['audio'])]).toEqual([{ devices: {} }, { devices: {} }])
 
-  // What a frame of another site was refused is not the page's to have.
+  // If a frame of another site was refused, the page doesn't get access either.
   click()
   captures.setSiteCapture('tab', 'audio', 'block')
   expect(await want(['audio'])).toBe(false)
@@ -156,13 +156,13 @@ test('what a page captures shows, keeps it awake, and can be paused and stopped'
   say('')
   expect([shown(), reloads(), isBusy(entry)]).toEqual([undefined, 0, false])
 
-  // A frame's tracks end only with the page.
+  // The tracks of a frame only end with the page.
   await want(['audio'], { inFrame: true })
   captures.pauseCapture('tab', true)
   expect(shown()).toMatchObject({ using: mic, paused: false, pausable: false })
   captures.stopCapture('tab')
   expect([shown(), reloads(), sent().length]).toEqual([undefined, 1, 2])
-  // It got hold of the page's microphone without being let have one.
+  // The page used the microphone without permission.
   say('audio', true)
   expect(shown()).toMatchObject({ using: mic, pausable: false })
 })

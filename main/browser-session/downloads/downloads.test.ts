@@ -70,7 +70,7 @@ test('what the person downloads lands in their folder under a free name and on t
   const theirs = expect.objectContaining({ path: one.place, state: 'completed' }) as DownloadRecord
   expect(ended.mock.calls).toEqual([[theirs, { targetId: 'tab', windowId: 'window' }]])
 
-  // The app ends in the middle of the other one.
+  // The app ends in the middle of the other download.
   const again = createDownloadList({ logger: silentLogger, store })
   expect(again.all().map(({ path: place, state }) => [place, state])).toEqual([
     [other.place, 'failed'],
@@ -85,7 +85,7 @@ test('an agent gets the one download that it asked for, in its own folder, and t
   const its = await download()
   expect(its.place).toBe(path.join(agentFolder, its.id))
   expect(entry.downloadsRunning).toBe(1)
-  // It asks for the next one before the first has ended.
+  // The page requests the next download before the first has ended.
   allow()
   its.move({ state: 'completed', receivedBytes: 7 })
   const progress = { guid: its.id, receivedBytes: 7, state: 'completed', totalBytes: 7 }
@@ -138,7 +138,7 @@ test('the person says where a picture goes, and a tab without a page goes when i
   await cancelled.download('https://site.test/cat')
   expect(cancelled.list.all()).toMatchObject([{ path: null, state: 'canceled' }])
 
-  // The system may have nothing to ask with.
+  // The system may have no file dialog.
   const unasked = await start({ chosen: new Error('No such program') })
   unasked.askedSaves.noteAskedSave(unasked.contents.targetId, 'https://site.test/cat')
   expect((await unasked.download('https://site.test/cat')).place).toMatch(/Downloads\/cat$/)

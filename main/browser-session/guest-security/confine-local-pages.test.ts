@@ -45,7 +45,7 @@ const services = {
 }
 
 let tabs = 0
-/** A tab, in which pages load and ask for files. What they are given is told by where it lies. */
+/** Opens a tab in which pages load and request files. Results are given by the files' location. */
 function openTab() {
   const tab = `tab-${++tabs}`
   const guest = { targetId: `guest-${tabs}`, on: () => () => {} } as Partial<Guest> as Guest
@@ -134,7 +134,7 @@ test('a page goes on reading the folder that held it as it loaded, and nothing i
     await ask('build/part/own.js', 'script', frame),
   ]).toEqual(['block', 'build-before/part/own.js', 'build-before/part/own.js'])
   expect(await maySaveFile(guest, `file://${at('build/keys')}`, `file://${at('build/index.html')}?a`, services)).toBe(false)
-  // Built anew, it is another folder, which the next load finds.
+  // A rebuilt folder is a different one. The next load finds it.
   unlinkSync(at('build'))
   mkdirSync(at('build'))
   for (const name of ['build/index.html', 'build/new.js']) writeFileSync(at(name), name)
@@ -150,7 +150,7 @@ test('what an agent opened, or worked in, keeps to the chat’s rules until the 
   const own = openTab()
   await own.load('site-2/own.js')
   pageRules.hold(own.tab, isSite)
-  // The person's own page, which is closed to the agent, and where that leads.
+  // The person's own page, which the agent may not see, and the pages that it leads to.
   expect([await own.ask('site-2/own.js', 'xhr'), await own.load('secret.txt')]).toEqual(['site-2/own.js', 'secret.txt'])
 
   const { ask, lead, load, tab } = openTab()
@@ -159,7 +159,7 @@ test('what an agent opened, or worked in, keeps to the chat’s rules until the 
   pageRules.letGo(tab)
   expect([await ask('site/sub/own.js', 'script'), await load('secret.txt'), await load('none.txt')]).toEqual(['block', 'block', 'block'])
   expect(told).toHaveBeenCalledWith({ targetId: tab })
-  // Brought back, as after a crash, it is the same page.
+  // When it is restored after a crash, it is the same page.
   pageRules.restore(tab, `file://${home}/site/index.html?a`)
   lead('site/index.html')
   await load('site/index.html')
@@ -170,7 +170,7 @@ test('what an agent opened, or worked in, keeps to the chat’s rules until the 
     'site/index.html',
     'site/sub/own.js',
   ])
-  // An agent that comes to the person's page, with rules of its own, can have it read no more than itself.
+  // An agent with its own rules that uses the person's page can only read what the agent itself may read.
   pageRules.hold(tab, (real) => isSite(real))
   expect(await ask('site/sub/own.js', 'script')).toBe('block')
 

@@ -8,7 +8,7 @@ import type { TabRecorder } from './tab-recorder.ts'
 const SHOP = 'https://shop.test'
 const DAY = { since: 0, until: Number.MAX_SAFE_INTEGER }
 
-/** A tab with a back and forward list, whose page goes where it is told. */
+/** Opens a tab with a back and forward list, whose page goes where the test says. */
 function openTab(services: Partial<HistoryRecordingServices> = {}) {
   const store = createHistoryStore(new DatabaseSync(':memory:'))
   const clock = { at: 1_000_000 }

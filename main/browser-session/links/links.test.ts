@@ -147,7 +147,7 @@ test('links to other apps never reach the browser’s own question', async () =>
   open(ZOOM)
   await vi.waitFor(() => expect(openInAnotherApp.mock.calls).toEqual([['mailto:ada@site.test'], [ZOOM]]))
   expect(refused()).toEqual([ZOOM])
-  // A site leads to no file, also not by a link of the app's own.
+  // A website can't open files, not even with one of the app's own links.
   session.scripts[0].say(guest, 'tesselwick://file/etc/passwd')
   await new Promise((resolve) => setTimeout(resolve))
   expect([guest.state().address, openInAnotherApp.mock.calls.length]).toEqual(['https://site.test/', 2])

@@ -10,7 +10,7 @@ import { adoptSystemSidebarOnce } from './adopt-system-sidebar.ts'
 
 const OWN_FOLDERS = ['Documents', 'Music']
 
-/** A computer with folders of the person's, whose file manager tells of its sidebar as a recorded one did. */
+/** A computer with some folders, whose file manager returns a recorded sidebar. */
 function computer(platform: NodeJS.Platform, answer: (at: (name: string) => string) => Partial<RunOutcome> = () => ({ code: 1 })) {
   const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'sidebar-')))
   const disk = createDisk()
@@ -44,7 +44,7 @@ function computer(platform: NodeJS.Platform, answer: (at: (name: string) => stri
         return { code: 0, signal: null, stdout: '', stderr: '', timedOut: false, truncated: false, ...answer(at) }
       },
     })
-  /** What Files was told, by names in the home folder. */
+  /** The places that Files got, relative to the home folder. */
   const told = () => {
     const { order, pinned, unpinned } = preferences.get('sidebarPlaces') ?? { pinned: [], unpinned: [], order: [] }
     const names = (paths: string[]) => paths.map((one) => path.relative(home, one))
@@ -84,7 +84,7 @@ test.each(['darwin', 'win32'] as const)(
     const { adopt, at, preferences, told } = computer(platform, (of) => ({
       stdout: JSON.stringify(['Tour', 'music', 'Documents', 'Gone', 'notes.txt'].map(of)),
     }))
-    // This disk tells the two spellings apart; that system's does not.
+    // This disk distinguishes the two spellings, but the other system's disk doesn't.
     mkdirSync(at('music'))
     preferences.set('sidebarPlaces', { pinned: [at('Choir music')], unpinned: [at('Documents')], order: [] })
     await adopt()

@@ -15,16 +15,16 @@ const ARTIFACTS = new Map<string, Buffer>()
 const artifactOf = (version: string) => ARTIFACTS.get(version) ?? ARTIFACTS.set(version, randomBytes(SIZE)).get(version)!
 const sha512 = (bytes: Buffer) => createHash('sha512').update(bytes).digest('base64')
 
-/** A feed on loopback with one release at a time, and an app of version 1.0.0 that follows it. */
+/** A local feed with one release at a time, and an app of version 1.0.0 that follows it. */
 async function createScene(given: { hooks?: Partial<UpdaterHooks>; freeBytes?: () => Promise<number> } = {}) {
   const feed = {
     version: '1.2.0' as string | undefined,
-    /** How a request for the build is answered, where it isn't simply sent. */
+    /** Replaces the response to a request for the build. */
     send: undefined as ((response: ServerResponse, rest: Buffer) => void) | undefined,
     isDown: false,
-    /** The next request for the build comes at a bad moment. */
+    /** The next request for the build is refused. */
     refuses: false,
-    /** What the feed says of the build, where that is not true. */
+    /** What the feed says about the build, if that is wrong. */
     claims: {} as { name?: string; size?: number },
     downloads: [] as { version: string; from: number }[],
   }
@@ -88,7 +88,7 @@ test('a release is downloaded by itself, and installed when the person asks; bot
   await stage()
   expect(told.map(({ type }) => type)).toEqual(expect.arrayContaining(['checking', 'available', 'downloading', 'downloaded']))
   expect(updater.facts()).toMatchObject({ type: 'ready', version: '1.2.0' })
-  // A later look leaves it as ready as it was, and fetches nothing twice.
+  // Checking again leaves the update ready, and doesn't download anything twice.
   await updater.checkForUpdates()
   expect(updater.status()).toEqual({ type: 'downloaded', version: '1.2.0' })
 
@@ -171,7 +171,7 @@ test.each([
   expect(updater.status()).toEqual({ type: 'error', message, notifyUser: true })
   expect(files().filter((name) => !name.endsWith('.part'))).toEqual([])
   expect(updater.facts()).toEqual({ type: 'none' })
-  // The press tries once more, and ends in a failure or with the news that it is still coming.
+  // The click tries once more. It fails, or reports that the download is still running.
   expect(['failed', 'deferred']).toContain((await updater.quitAndInstall()).type)
   expect(install).not.toHaveBeenCalled()
 })

@@ -10,7 +10,7 @@ import { createDownloadList, getDownloadsStore } from '../../browser-session/dow
 import { openHistoryStore } from '../../browser-session/history/history-store.ts'
 import { openActionLog } from './action-log.ts'
 
-/** A workspace with every store that the person's activity is read from. `downloads` ended at these times. */
+/** Opens a workspace with every store that activity is read from. `downloads` ended at these times. */
 export async function openActivity({ downloads = [] }: { downloads?: { at: number; path: string }[] } = {}) {
   const rootDir = newFolder()
   mkdirSync(workspaceLayout(rootDir).dataDir)

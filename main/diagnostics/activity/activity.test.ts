@@ -33,7 +33,7 @@ test('pages of what the person did, joined, are the whole of it: none twice, non
   for (const [index, at] of times.entries()) {
     vi.setSystemTime(at)
     if (index % 5 === 1) log.record({ kind: 'screen', name: `${index}` })
-    // Three addresses by turns: most of them are repeats of each other, over many pages.
+    // Three addresses take turns, so most visits repeat another one many pages earlier.
     if (index % 5 === 2) history.addVisit(visit(`https://${index % 3}.test/`))
     if (index % 5 === 3) history.addFileOpen({ at, path: `/a/${index}`, via: 'files' })
     if (index % 50 === 4) await addGrant(chatId, { path: `/b/${index}`, source: 'card' })
@@ -64,7 +64,7 @@ test('an opening is one row with those within a minute before it', async () => {
   expect((await readActions(EVER)).map(({ at }) => (START - Date.parse(at)) / 1000)).toEqual([80])
 })
 
-/** Every byte that the folder holds, in whatever file. */
+/** All bytes in the folder, whatever the file. */
 function bytesIn(folder: string): string {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   return files.map((entry) => readFileSync(path.join(entry.parentPath, entry.name), 'latin1')).join('\n')

@@ -18,7 +18,7 @@ beforeEach(() => startExceptionCapture({ userDataDir, app, platformApiAnswers: (
 afterEach(() => void (isOnline = true))
 const last = () => listExceptionEvents().at(-1)
 
-/** Runs a main process of its own on a user-data folder, to its end. */
+/** Runs a separate main process on a user-data folder until it ends. */
 function runProcess(folder: string, script: string) {
   const start = `
     import { captureServerException } from './main/base/capture-exception.ts'

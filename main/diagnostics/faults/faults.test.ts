@@ -26,7 +26,7 @@ test('a report that fails, or a write that does, is told once and never reported
     gate.handle(error, async () => {
       reported.push(error)
       await Promise.resolve()
-      // Also what comes later is the report's own.
+      // Errors that come later belong to the report too.
       gate.handle(new Error('while reporting'), () => reported.push('again'))
       throw new Error('the report itself')
     })

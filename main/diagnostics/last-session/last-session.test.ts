@@ -28,7 +28,7 @@ beforeEach(() => void lines.splice(0))
 const STARTED = '2026-05-04T10:00:00.000Z'
 const LATER = Date.parse('2026-05-04T12:00:00.000Z')
 
-/** How a start reads the marker that it finds. */
+/** Returns how a start interprets the marker that it finds. */
 function start(marker: object | string, { bootedAt = '2026-05-04T08:00:00.000Z', now = LATER } = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'session-'))
   const file = path.join(folder, 'session.json')
@@ -55,7 +55,7 @@ test('the marker of the session before tells how that ended', () => {
     said: [`Previous session (2.0.0, started ${new Date(LATER).toISOString()}) was ended by the system (SIGTERM) while it quit.`],
   })
   expect(start('torn')).toMatchObject({ unclean: true, previousPid: undefined })
-  // A power cut can tear it too.
+  // A power cut can damage the marker too.
   expect(start('', { bootedAt: '2090-01-01T00:00:00.000Z' })).toMatchObject({ unclean: false, ended: undefined })
 })
 
@@ -65,15 +65,15 @@ test('a process that has the id of the last session now does not hide that it cr
   await new Promise((resolve) => other.once('spawn', resolve))
   const mark = processMark(other.pid)
 
-  // Another instance of the app.
+  // Another running instance of the app.
   const beside = start({ pid: other.pid, process: mark })
   expect(beside).toMatchObject({ unclean: false, said: [] })
   expect(readSessionMarker(beside.file)?.pid).toBe(other.pid)
-  // Its id belonged to an instance before.
+  // The process id belonged to an earlier instance.
   expect(start({ pid: other.pid, process: mark.replace(/\d$/, (digit) => String((Number(digit) + 1) % 10)) })).toMatchObject({
     unclean: true,
   })
-  // The same after a restart of the computer.
+  // The same after the computer has restarted.
   const restarted = start({ pid: other.pid }, { bootedAt: '2026-05-04T11:00:00.000Z' })
   expect(restarted).toMatchObject({ unclean: false, said: [`Previous session (1.0.0, started ${STARTED}) ended with the computer.`] })
   expect(readSessionMarker(restarted.file)?.pid).toBe(process.pid)
@@ -81,7 +81,7 @@ test('a process that has the id of the last session now does not hide that it cr
   writeFreezeMarker(file, { ...FREEZE, pid: other.pid!, process: mark, version: '1.0.0' })
   expect([reportPreviousFreeze(file, other.pid), existsSync(file)]).toEqual([undefined, true])
   rmSync(file)
-  // In a container each run can have the same id.
+  // In a container, every run can have the same id.
   expect(start({ pid: process.pid, process: `${process.pid}\n1` })).toMatchObject({ unclean: true })
 })
 
@@ -155,7 +155,7 @@ const ENDINGS: [title: string, code: string][] = [
   ['Tesselwick quit unexpectedly', 'for (const all = []; ; ) all.push(new Array(100_000).fill(Math.random()))'],
   [
     'Tesselwick stopped responding',
-    // The watchdog's thread writes the marker while this one stands still.
+    // The watchdog's thread writes the marker while the main thread is blocked.
     `const still = new Int32Array(new SharedArrayBuffer(4))
     while (!process.getBuiltinModule('fs').existsSync('diagnostics/frozen.json')) Atomics.wait(still, 0, 0, 100)
     ${KILLED}`,
@@ -166,7 +166,7 @@ test.skipIf(process.platform === 'win32')(
   { timeout: 120_000 },
   async () => {
     writePendingProblems([])
-    /** `setUp` is for the shell that starts it. */
+    /** `setUp` runs in the shell that starts the process. */
     async function run(code: string, setUp = ':') {
       // With little memory, running out of it takes a moment.
       const node = [process.execPath, '--max-old-space-size=100', path.join(import.meta.dirname, 'run.fixture.ts')]
@@ -182,7 +182,7 @@ test.skipIf(process.platform === 'win32')(
       removeOwnMarker()
       return { unclean, problems: listPendingProblems().map(({ count, title }) => `${count} ${title}`) }
     }
-    // No file can grow, as on a full disk: half a marker would tell of a crash.
+    // No file can grow, like on a full disk. Half a marker would look like a crash.
     expect(await run('process.exit()', 'ulimit -f 0')).toEqual({ unclean: false, problems: [] })
     const problems: string[] = []
     for (const [title, code] of ENDINGS) {

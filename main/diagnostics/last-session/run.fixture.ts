@@ -1,4 +1,4 @@
-// A run of the app that runs the code it is given, in a folder of the person's, with what keeps how it ends.
+// Runs the given code in a process that records how it ends, like the app does.
 
 import { startExceptionCapture } from '../exceptions/capture.ts'
 import { diagnosticsFolder } from '../exceptions/environment.ts'

@@ -39,7 +39,7 @@ beforeEach(async () => {
   startExceptionCapture({ userDataDir, app })
   platform = await startLoopbackPlatform({ '/reports': { body: { id: 'r-1' } } })
   platform.answer('/v1/users/me', { body: platform.person })
-  // Reports go to the root of the host all the same.
+  // Reports always go to the root of the host.
   givePlatform({ apiBaseUrl: () => `${platform.url}/v1` })
   const { machineDir } = openKeysForTest()
   setWorkspaceConfig({ rootDir: machineDir, workspaceMachineDir: machineDir } as WorkspaceConfig)
@@ -52,7 +52,7 @@ afterEach(async () => {
   await platform.close()
 })
 
-/** The procedures as a window has them. What is saved goes to `chosen`. */
+/** The procedures as a window calls them. Saved files go to `chosen`. */
 function connect(chosen?: string) {
   const procedures = {
     ...pendingProblems,
@@ -84,7 +84,7 @@ test('what the person was shown is what arrives, byte for byte, on their account
   expect(shown.details).toContain('[name] could not open ~/x of [email], [secret removed]')
 
   await problems.send({ report: { ...plain, ...shown, note: 'From Robin Reed' }, alwaysSend: true })
-  // What the person wrote themselves stays as they wrote it.
+  // What the person wrote themselves isn't changed.
   expect(received()).toEqual([{ ...plain, ...shown, note: 'From Robin Reed' }])
   expect(platform.asked('/reports')[0].headers).toMatchObject({ authorization: 'Bearer mine', 'content-type': 'application/json' })
   expect(machinePreferencesIn(userDataDir).get('sendErrorReportsAutomatically')).toBe(true)
@@ -266,7 +266,7 @@ test('a problem tells of the error it is about and the newest others, as many as
   expect(whole.events.map(({ lastAt }) => lastAt)).toEqual([3, ...Array.from({ length: 19 }, (_, index) => 24 - index)])
   expect(whole.details).toMatch(/^appVersion: 1\.0\nplatform: .+\nsurface: crash\nended: crashed\nfrozenSince: x\n\nThe error:\n/)
   expect(whole.details).toMatch(/\n\nLast log lines:\n.+ before 10\n[^]*before 39$/)
-  // A problem of this run is told with this run's lines.
+  // A problem in this run comes with this run's log lines.
   expect(describeProblem({ surface: 'x' }, { events: [], log, redactor }).details).toMatch(/this run$/)
 
   const long = [event(2), event(1, 'x'.repeat(600_000)), event(0, 'x'.repeat(600_000))]

@@ -11,7 +11,7 @@ import { describeProcess } from './process-cpu.ts'
 test('a main thread that stands still is told once, renewed ever more seldom, and told again when it runs', () => {
   const watch = createFreezeWatch()
   let [at, beats] = [0, 0]
-  /** A look after so many seconds, in half of which the process computed. */
+  /** Checks after some seconds, during half of which the process was computing. */
   const look = (seconds: number, beat = 0) => {
     at += seconds * 1000
     beats += beat
@@ -21,7 +21,7 @@ test('a main thread that stands still is told once, renewed ever more seldom, an
   const looks = (count: number) => Array.from({ length: count }, () => look(1)).filter(Boolean)
 
   expect([look(1), look(1, 1), ...looks(4)]).toEqual([undefined, undefined])
-  // Nothing of the process ran for a minute: that is no freeze, and adds nothing to one.
+  // The whole process was suspended for a minute. That isn't a freeze and doesn't add to one.
   expect(look(60)).toBeUndefined()
   expect(looks(20)).toEqual(['frozen 5000', 'still 7000', 'still 9000', 'still 11000', 'still 14000', 'still 17000', 'still 21000'])
   expect([look(1, 1), look(1, 1), look(1)]).toEqual(['recovered 24000', undefined, undefined])

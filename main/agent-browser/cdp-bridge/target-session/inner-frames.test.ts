@@ -8,7 +8,7 @@ const node = (nodeId: string, value: string, childIds: string[] = [], parentId?:
   ...(parentId !== undefined && { parentId }),
   backendDOMNodeId: Number(nodeId),
 })
-/** A frame whose document holds a button and a frame. */
+/** A frame whose document contains a button and another frame. */
 const treeWith = (inner: string) => ({
   nodes: [node('1', 'RootWebArea', ['2', inner]), node('2', 'button', [], '1'), node(inner, 'Iframe', [], '1')],
 })

@@ -18,7 +18,7 @@ function workedIn() {
     utimesSync(file, old, old)
     return file
   }
-  /** Tells what a command touched that does `work`. */
+  /** Reports what a command touched while it did `work`. */
   const touched = async (command: string, work: () => void = () => {}, output = '') => {
     const watch = await watchCall(command, from)
     work()
@@ -145,7 +145,7 @@ test('a folder with more files than are looked at is told of as far as it can be
     rmSync(inWork('many/1'))
     disk.write(inWork('new.txt'), 'x')
   })
-  // Another file comes into view for the one that is gone; it is not new.
+  // When one file is deleted, another one takes its place in the list. That one isn't new.
   expect(found).toEqual(['created work/new.txt disk'])
   expect(performance.now() - began).toBeLessThan(5000)
   rmSync(inWork('many'), { recursive: true })

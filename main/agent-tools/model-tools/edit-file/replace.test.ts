@@ -59,7 +59,7 @@ test.each([
   ['a-a-a', 'a', 'aa', 'aa-aa-aa'],
   ['  x\n  x\ny', 'x\n', 'z\n', '  z\n  z\ny'],
   ['x \nx \ny', 'x\n', 'z\n', 'z\nz\ny'],
-  // White space alone once put the new text between all characters.
+  // A search for white space once put the new text between all characters.
   ['abc', '  ', '!', undefined],
 ])('replaceAll changes every occurrence in %j of %j', (content, oldString, newString, expected) => {
   const answer = replace(content, oldString, newString, true)

@@ -70,7 +70,7 @@ test('a chat gets a name from its first message and a better one when it settles
   expect(titling[1]).toContain('Rent is due on the first.')
   expect((await session()).titleByApp).toBe(true)
 
-  // The person asks for another, and the titler finds only one that is taken.
+  // The person asks for another title, and the titler only suggests one that is taken.
   expect(await retitleAsAsked(turns.chatId)).toBe('Lisbon flat! 2')
   expect(titling[3]).toContain('is called \\"Lisbon Flat\\" already')
   await titled('Lisbon flat! 2', true)
@@ -177,7 +177,7 @@ test('a person who asks for a name hears that the model found none, in place of 
   titles = ['---']
   await expect(retitleAsAsked(turns.chatId)).rejects.toThrow('The model answered no title')
 
-  // What was said before a reply that was stopped is enough.
+  // What was said before a reply was stopped is enough.
   const { metadata, ...stopped } = message([])
   const error = { kind: 'aborted' as const, message: 'Aborted', reason: 'person' }
   unwrap(await ChatWrites.saveMessageWithParts({ ...stopped, role: 'assistant', metadata: { ...metadata, error } }, turns.chatId))

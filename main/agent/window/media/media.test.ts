@@ -24,7 +24,7 @@ const fit = (messages: ModelMessage[], { of = sees, refused = new Set<string>() 
 const sent = (...files: { data: Uint8Array; mediaType: string }[]): ModelMessage[] => [
   { role: 'user', content: files.map((file) => ({ type: 'file' as const, ...file })) },
 ]
-/** What stands where the files were: their types, or the notes in their places. */
+/** What replaced the files: their types, or the notes about them. */
 const contentOf = ({ messages }: Awaited<ReturnType<typeof fit>>) =>
   messages.flatMap(({ content }) =>
     typeof content === 'string'
@@ -37,7 +37,7 @@ test('a picture goes out as it is, or as one that the provider takes, or as a no
   const given = [
     { data: small, mediaType: 'image/png' },
     { data: large, mediaType: 'image/png' },
-    // One that says it is another kind is refused by providers.
+    // Providers reject files whose type is wrong.
     { data: jpeg, mediaType: 'image/png' },
     { data: jpeg.subarray(0, jpeg.length - 40), mediaType: 'image/jpeg' },
     { data: Buffer.from('no picture'), mediaType: 'image/png' },
@@ -49,7 +49,7 @@ test('a picture goes out as it is, or as one that the provider takes, or as a no
   expect(scaled.type === 'file' && measureImage(scaled.data as Uint8Array)?.width).toBe(1568)
   expect(renamed.type === 'file' && measureImage(renamed.data as Uint8Array)?.mediaType).toBe(renamed.type === 'file' && renamed.mediaType)
   expect(contentOf(answer).slice(3)).toEqual([expect.stringContaining('could not be read'), expect.stringContaining('could not be read')])
-  // Each is known by what the person sent, not by what was made of it.
+  // Files are identified by what the person sent, not by the converted version.
   expect(answer.media?.sent).toEqual([small, large, jpeg].map(mediaDigest))
   expect(contentOf(await fit(sent(...given)))).toEqual(contentOf(answer))
 })
@@ -100,7 +100,7 @@ test('refusals stand once the request without those files went well', () => {
   expect(standingRefusals([reply('1', ['a'])])).toEqual(new Set(['a']))
   expect(standingRefusals([reply('1', ['a']), reply('2')])).toEqual(new Set(['a']))
   expect(standingRefusals([reply('1', ['a']), reply('2', undefined, true)])).toEqual(new Set())
-  // The second failure names what was left out already, so that neither file brings the other back.
+  // The second failure includes what was already left out, so that neither file comes back.
   expect(standingRefusals([reply('1', ['a']), reply('2', ['a', 'b']), reply('3')])).toEqual(new Set(['a', 'b']))
 })
 

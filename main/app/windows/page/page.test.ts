@@ -86,7 +86,7 @@ test.each([
 
 test.each([
   ['tour.png', 'image/png', 'tour.png'],
-  // The preview of a document.
+  // A document's preview.
   ['Report.pdf', 'image/png', 'Report.png'],
   ['', 'image/svg+xml;charset=utf-8', 'Picture.svg'],
   ['', 'video/mp4', 'Video.mp4'],

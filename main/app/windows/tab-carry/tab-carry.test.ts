@@ -21,10 +21,10 @@ const PLACES: Record<string, Bounds> = {
   b: { left: 1000, top: 0, width: 800, height: 600 },
 }
 
-/** The pages of tabs that are being edited. */
+/** The pages that are being edited, by tab. */
 const EDITED = { page: ['one'], y: ['two'] }
 
-/** Two windows side by side with these tabs; the first tab of each is up. */
+/** Opens two windows next to each other with these tabs. The first tab of each is selected. */
 async function start(strips: { a: string[]; b?: string[] }, { canPlaceWindows = true, mayOpen = true } = {}) {
   const desktop = createMemoryDesktop()
   const keptState = createKeptState({ dir: () => dir, logger: silentLogger })
@@ -92,7 +92,7 @@ async function start(strips: { a: string[]; b?: string[] }, { canPlaceWindows = 
     keptState,
     strips: () => Object.fromEntries(open.map(({ id }) => [id, stripIn(id)])),
     views: (id: string) => told[windowOf(id).id].map((command) => command.type === 'carryTab' && command.view.kind),
-    /** Drags a tab of the first window over these points, and lets it go at the last. */
+    /** Drags a tab of the first window along these points, and drops it at the last one. */
     drag: async (tab: string, ...points: [x: number, y: number][]) => {
       const [first, ...others] = points.map(([x, y]) => ({ isOffRow: true, point: { x, y } }))
       const held = { grab: { x: 100, y: 20 }, pointInTab: 10 }
@@ -120,7 +120,7 @@ test.each<Case>([
   ['that is alone moves its window', { a: ['x'] }, 'x', OPEN, 'none', { a: 'x*' }],
   ['over another strip joins it', { a: ['x', 'y'], b: ['z'] }, 'x', OTHER_STRIP, 'losesTab', { a: 'x* y', b: 'z x*' }],
   ['that is alone closes its window there', { a: ['x'], b: ['z'] }, 'x', OTHER_STRIP, 'closes', { b: 'z x*' }],
-  // A live page can't be drawn anew: what else its window held is.
+  // A live page can't be loaded again without losing its state.
   ['with a live page keeps its window', { a: ['page', 'y'] }, 'page', OPEN, 'keepsTab', { a: 'page*', new: 'y*' }],
   ['with one takes the other strip', { a: ['page', 'y'], b: ['z'] }, 'page', OTHER_STRIP, 'takesStrip', { a: 'z page*', new: 'y*' }],
   ['with one joins others', { a: ['page', 'y'], b: ['page2'] }, 'page', OTHER_STRIP, 'losesTab', { a: 'page* y', b: 'page2 page*' }],
@@ -137,7 +137,7 @@ test('pages are edited on wherever their tab is drawn anew', async () => {
   for (const app of [joined, left, taken]) await app.drag('page', [300, 100], app === left ? OPEN : OTHER_STRIP)
   const editedIn = ({ keptState }: typeof left, id: string) => keptState.keptTabsOf(id).tabs.map(({ editedPages }) => editedPages)
   expect([editedIn(joined, 'b'), editedIn(left, 'a'), editedIn(left, 'new')]).toEqual([[undefined, ['one']], [undefined], [['two']]])
-  // The other window's own pages too, when its strip is taken.
+  // The same for the other window's pages if its strip is taken.
   expect(editedIn(taken, 'a')).toEqual([['three'], undefined])
 })
 

@@ -158,7 +158,7 @@ test('where a workspace can move to', () => {
 })
 
 test.runIf(process.platform === 'linux')('a folder in which nothing can be looked up is refused, and holds nobody up', () => {
-  // As one that is closed to this account. Its path is as long as paths can be, so no name in it has room.
+  // Looks like a folder that this account may not open. The path has the maximum length, so nothing can be created in it.
   let deep = home
   while (deep.length < 4085) deep = path.join(deep, 'x'.repeat(Math.min(200, 4090 - deep.length)))
   mkdirSync(deep, { recursive: true })

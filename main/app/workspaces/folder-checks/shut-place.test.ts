@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { shutPlaceIn, shutWords } from './shut-place.ts'
 
 const OWN = 1000
-/** A folder of the account in which these places have other owners, or can't be used. */
+/** Creates folders that have other owners or can't be used. */
 function places(given: Record<string, { owner?: number; code?: string }>) {
   const root = mkdtempSync(path.join(tmpdir(), 'shut-'))
   for (const name of Object.keys(given)) {

@@ -49,7 +49,7 @@ afterEach(() => {
 const launch = (pin?: string, upgrades?: Partial<WorkspaceUpgrades>) =>
   resolveLaunchWorkspace({ log, packaged: true, pin, userDataDir, upgrades })
 
-/** A workspace in the person's own folder, opened once, with a key in its machine folder. */
+/** Creates a workspace in the person's own folder that was opened once and has a key in its machine folder. */
 function openedOnce(name: string, active = true) {
   const folder = path.join(root, name)
   populateWorkspace({ color: 'red', dir: folder, name })
@@ -76,7 +76,7 @@ test('a first launch has a machine folder but no workspace, and makes none', () 
   expect(launch()).toEqual({ kind: 'unplaced', id: 'default', machineDir })
   expect(existsSync(machineDir)).toBe(true)
   expect(existsSync(defaultWorkspacePath(userDataDir))).toBe(false)
-  // What an earlier workspace of that name left is neither handed on nor lost.
+  // Data of an earlier workspace with the same name is neither passed on nor lost.
   writeOwner(machineDir, 'OLD')
   expect(launch()).toMatchObject({ kind: 'unplaced' })
   expect(readOwner(machineDir)).toBeUndefined()
@@ -155,14 +155,14 @@ test('a workspace that was there before this computer knew it stays another’s,
   expect([trusts(received), trusts(received)]).toEqual([false, false])
   launch(own)
   expect(trusts(own)).toBe(true)
-  // Moved by hand, it is still the same one.
+  // If the person moves the folder, it is still the same workspace.
   renameSync(own, `${own}-moved`)
   expect(trusts(`${own}-moved`)).toBe(true)
 
   const run = { kind: 'unplaced' as const, id: 'default', machineDir: workspaceMachineDirOf(userDataDir, 'default') }
   const picked = path.join(root, 'picked')
   mkdirSync(path.join(picked, '.tesselwick/chats/a'), { recursive: true })
-  // It has no identity yet, and its chats are to be brought over by a launch.
+  // The workspace has no identity yet, and the next launch has to convert its chats.
   expect(choosePlacement({ folder: picked, run, userDataDir })).toEqual({ kind: 'restart', id: 'default' })
   expect(placed(launch()).workspace).toMatchObject({ path: picked, isTrusted: false })
 })
@@ -290,7 +290,7 @@ test('a requested move is made by the next launch that can, once, also after one
     rewriteStoredPaths: () => [],
   }
 
-  // The data folder went over, and the launch ended before it could note it.
+  // The data folder was moved, but the launch ended before it could record that.
   renameSync(path.join(from, '.tesselwick'), path.join(to, '.tesselwick'))
   expect(placed(launch(undefined, upgrades)).workspace).toMatchObject({ id, path: to, machineDir })
   expect(rest).toEqual([[from, to]])
@@ -300,7 +300,7 @@ test('a requested move is made by the next launch that can, once, also after one
   mkdirSync(back)
   requestMove({ id, to: back, userDataDir })
   expect(placed(launch(undefined, upgrades)).workspace).toMatchObject({ id, path: back, machineDir })
-  // A folder that can no longer take it leaves the workspace where it is.
+  // If the target can no longer be used, the workspace stays where it is.
   requestMove({ id, to: path.join(root, 'gone'), userDataDir })
   expect(placed(launch(undefined, upgrades))).toMatchObject({
     workspace: { path: back },

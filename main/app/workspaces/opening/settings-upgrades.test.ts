@@ -26,7 +26,7 @@ import { settingsUpgrades } from './settings-upgrades.ts'
 
 type Files = Record<string, string | object>
 
-/** A computer on which an earlier version left these files; `data` is the user-data folder. */
+/** A computer with these files from an earlier version. `data` is the user-data folder. */
 function computer(files: Files) {
   const base = realpathSync(mkdtempSync(path.join(tmpdir(), 'settings-')))
   const { HOME } = process.env
@@ -44,7 +44,7 @@ function computer(files: Files) {
     }
   }
   write(files)
-  /** Makes the folder the workspace that the app opens. */
+  /** Makes the folder the active workspace. */
   const open = (name: string, { isFromElsewhere = false } = {}) => {
     const id = registerWorkspaceFolder({ dir: at(name), userDataDir })!
     const marked = (entry: RegistryEntry) => ({ ...entry, isFromElsewhere })
@@ -63,7 +63,7 @@ function computer(files: Files) {
     open,
     write,
     read: (name: string) => (existsSync(at(name)) ? readFileSync(at(name), 'utf8') : undefined),
-    /** Everything that the files hold, wherever they are. */
+    /** The content of all files, wherever they are. */
     contents: () => readdirSync(base, { recursive: true, withFileTypes: true }).flatMap((entry) => textOf(entry)),
     stamps: () => readdirSync(base, { recursive: true, encoding: 'utf8' }).map((name) => `${name} ${statSync(at(name)).mtimeMs}`),
   }
@@ -121,7 +121,7 @@ test('a take-in that a launch was killed in is done again, over what stores wrot
 test('a file of 1.x that can’t be read holds up neither keys nor drafts, and is taken in once it can', { tags: 'as-root' }, () => {
   const drafts = [{ id: 'd1', text: 'Not sent' }]
   const { at, launch, read } = computer({ ...OF_1X, 'data/downloads.json': 'list', 'data/drafts.json': { drafts } })
-  // To read the memory of a process that has ended fails.
+  // Reading this file fails, because it is the memory of a process that has ended.
   execFileSync('mount', ['--bind', '/proc/self/mem', at('data/downloads.json')])
   try {
     expect(launch().lines).toContainEqual(expect.stringContaining('workspace settings migration stopped'))
@@ -157,7 +157,7 @@ test('what a beta kept of this computer in the workspace is in its machine folde
   write({ [`${machine}/permissions.json`]: '{"newer":1}' })
   const { lines, workFoldersDir } = launch()
   expect(RIGHTS.map((name) => read(`${machine}/${name}`) !== undefined)).toEqual([true, true, true])
-  // Agents write where it lies: it is installed anew.
+  // Agents can write to its folder, so the server is installed again.
   expect([read('mine/.app-servers/tool/run.js'), existsSync(at(`${machine}/app-servers`))]).toEqual(['a program', false])
   expect(read(`${machine}/permissions.json`)).toBe('{"newer":1}')
   expect(lines).toEqual(
@@ -232,7 +232,7 @@ test('what comes into a workspace after its first launch here gives nothing, and
   expect(['keys', 'app-servers', 'preferences.json'].filter((name) => existsSync(path.join(machineDir, name)))).toEqual([])
   expect(JSON.parse(read('data/machines/mine/permissions.json')!)).toEqual({ projectFoldersMoved: true })
 
-  // Nor does it as another workspace in the same folder, for which this computer has no machine folder yet.
+  // The same for another workspace in the same folder that has no machine folder on this computer yet.
   write({ 'mine/.tesselwick/workspace.json': { id: 'another', settingsVersion: 2, formatVersion: 2 } })
   for (const times of [1, 2]) {
     const opened = launch()
@@ -277,7 +277,7 @@ test('a damaged record costs no chat its work, and brings no other folder with e
   expect(damaged()).toBe(workFoldersDir)
   expect(read('data/machines/mine/work-folders.json')).toContain(path.basename(workFoldersDir))
 
-  // Whose of two folders is meant, nobody can say.
+  // It isn't clear which of the two folders is meant.
   write({ [workIn(at('home/.tesselwick/work/mine-copy'))]: 'Of another copy of the app' })
   const anew = damaged()
   expect([workFoldersDir, at('home/.tesselwick/work/mine-copy')]).not.toContain(anew)

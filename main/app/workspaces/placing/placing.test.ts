@@ -15,7 +15,7 @@ const registryIn = (home: string) =>
     workspaces: { id: string; path: string }[]
   }
 
-/** An app that nobody has told where its workspace is. */
+/** Opens an app that doesn't know where its workspace is. */
 async function launch(home?: string) {
   const app = await openTestApp({ isPinned: false, ...(home !== undefined && { home }) })
   await app.opened
@@ -47,7 +47,7 @@ test('the first folder is made, and setup goes on after it, also in the next lau
   const { client, home, initial } = first
   expect(initial).toMatchObject({ step: 'folder', back: null, facts: { hasWorkspace: false, lostFolder: null } })
   const folder = path.join(home, 'Tesselwick')
-  // Twice, as by a double click.
+  // Two calls, like after a double-click.
   const placed = await Promise.all([1, 2].map(() => client.workspaces.place({ create: true, path: folder })))
   expect(placed).toEqual([{ kind: 'placed' }, { kind: 'placed' }])
   expect(await first.step()).toBe('ai')
@@ -103,7 +103,7 @@ test.runIf(process.platform !== 'win32')(
     execFileSync('mkfifo', [record])
     const patient = reachWorkspaceRecord(folder)
     expect(await reachWorkspaceRecord(folder, 20)).toEqual({ kind: 'lost', reason: 'slow' })
-    // One reader takes it all. It may only now come to open the pipe, which a writer waits for.
+    // Something has to read the pipe, because a writer waits until somebody opens it.
     await writeFile(record, '{}')
     expect(await patient).toEqual({ kind: 'ready' })
   },
@@ -172,7 +172,7 @@ test('a lost workspace comes back only where its own record is, and a new one in
   expect(await third.client.workspaces.place({ create: true, path: fresh })).toEqual({ kind: 'placed' })
   expect(identityOf(fresh).id).not.toBe(id)
   expect(identityOf(away).id).toBe(id)
-  // It may come back, and is this computer's own then.
+  // The folder may come back. It then belongs to this computer.
   expect(registryIn(home).workspaces).toEqual([
     expect.objectContaining({ id: 'default', path: fresh }),
     expect.objectContaining({ id: 'disk', path: folder, workspaceId: id }),

@@ -16,7 +16,7 @@ import { MAC_HELPER, OSASCRIPT, writeProgram } from './mac-programs.fixture.ts'
 const folder = mkdtempSync(path.join(tmpdir(), 'mac-apps-'))
 openAppsForTest({ runtimeDir: folder })
 
-/** Starts an app's server as the app does, and asks it as the app does. */
+/** Starts an app's server and sends it a request, both like the app does. */
 async function withServer<Value>(server: string, env: Record<string, string>, operation: McpOperation<Value>, entry = MAC_APPS_SERVER) {
   const launch = { command: entry.command, args: [...entry.args, server], cwd: folder, env, reach: null }
   return unwrap(await runWithTransport(createLocalTransport(launch), operation))

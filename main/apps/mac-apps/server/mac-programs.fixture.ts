@@ -1,14 +1,14 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
 
-/** Writes a program in JavaScript; answers its path. */
+/** Writes a program in JavaScript, and returns its path. */
 export function writeProgram(folder: string, name: string, source: string): string {
   const at = path.join(folder, name)
   writeFileSync(at, `#!${process.execPath}\n${source}`, { mode: 0o755 })
   return at
 }
 
-/** Stands for the Mac's helper: it follows the table of its commands, and what it is asked for says how it goes. */
+/** Replaces the Mac helper. It accepts the same commands, and its arguments decide the result. */
 export const MAC_HELPER = `
 const { writeFileSync } = require('node:fs')
 const [command, ...flags] = process.argv.slice(2)
@@ -33,7 +33,7 @@ const answer = answers[command]()
 if (answer !== undefined) process.stdout.write(typeof answer === 'string' ? answer : JSON.stringify(answer))
 `
 
-/** Stands for osascript: it keeps what it is given, and ends as its first value says. */
+/** Replaces osascript: it records what it gets, and its first value decides how it ends. */
 export const OSASCRIPT = `
 const { readFileSync, writeFileSync } = require('node:fs')
 const [dash, ...values] = process.argv.slice(2)

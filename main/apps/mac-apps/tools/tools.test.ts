@@ -16,7 +16,7 @@ import { localIso } from './run-script.ts'
 afterEach(() => vi.unstubAllEnvs())
 
 type Called = Partial<ToolAnswer> & { given: readonly string[] | undefined; refused?: string }
-/** Calls a tool of an app, for which one program gives the recorded answer. `given` is what that program was handed. */
+/** Calls an app's tool with the recorded answer of one program. `given` is what that program got. */
 async function call(server: string, name: string, args: object, recorded: Partial<ProgramAnswer> | 'no helper' = {}): Promise<Called> {
   const app = macAppNamed(server)
   const tool = app && (await toolsOfMacApp(app)).find((each) => each.name === name)
@@ -179,7 +179,7 @@ test('a message goes the way that was asked for', async () => {
   expect((await send({ text: 'Hi' }, failure('', 9021))).refused).toContain('no iMessage account')
 })
 
-// A Mac's AppleScript refuses a whole script for one of these; nothing else here would notice.
+// AppleScript rejects a whole script that uses one of these as a name, and only a Mac would notice.
 const APPLESCRIPT_WORDS =
   'about above after against and around as at back before beginning behind below beneath beside between but by considering contain contains continue copy div does eighth else end equal equals error every exit false fifth first for fourth from front get given global id if ignoring in index instead into is it its last local me middle mod my named ninth not of on onto or out over prop property put ref reference repeat return returning script second set seventh since sixth some tell tenth that the then third through thru timeout times to transaction true try until where while whose with without'
 

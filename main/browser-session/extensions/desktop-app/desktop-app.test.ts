@@ -19,7 +19,7 @@ function newHome() {
   return home
 }
 
-/** Puts a host program into a home folder, written in Node.js: `reply(text)` frames a message, `asked` is the first one it got. */
+/** Installs a host program in Node.js in a home folder. `reply(text)` sends a message, and `asked` is the first one that it received. */
 function installHost(home: string, script: string, allowed_origins: unknown[] = [`chrome-extension://${ID}/`]) {
   const program = path.join(home, 'app/helper')
   const manifest = path.join(home, '.config/google-chrome/NativeMessagingHosts/test.vault.json')

@@ -34,7 +34,7 @@ function newComputer() {
   let unpinned: readonly string[] = []
   let answer: ExtensionConnection = 'refused'
 
-  /** The app starts: nothing is loaded, and what was held in memory is gone. */
+  /** Starts the app: no extension is loaded, and nothing is in memory. */
   function start({ isOff = false } = {}) {
     const browser = createMemoryExtensions()
     const broken = new Set<string>()
@@ -189,7 +189,7 @@ test('a removed extension leaves nothing, and removing it again does nothing', a
   app.setBrowserExtensionPinned(ID, false)
   app.setBrowserExtensionPinned(ID, false)
   expect((await app.listBrowserExtensions())[0]?.pinned).toBe(false)
-  // What it has stored goes by the browser, whether it runs or not.
+  // The browser deletes the extension's data, whether the extension is running or not.
   await app.setBrowserExtensionEnabled(ID, false)
   await app.removeBrowserExtension(ID)
   expect(app.browser.done.map(({ what }) => what)).toEqual(['load', 'unload', 'remove'])

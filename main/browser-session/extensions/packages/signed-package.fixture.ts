@@ -3,7 +3,7 @@ import { TextReader, Uint8ArrayWriter, ZipWriter } from '@zip.js/zip.js'
 import { extensionIdOf } from '../extension-id.ts'
 import type { StorePackage } from './verify-package.ts'
 
-// Packages as the store serves them, made in the test, with keys of the test's own.
+// Packages like those of the store, made by the test with its own keys.
 
 type Signer = { privateKey: KeyObject; publicKey: KeyObject }
 
@@ -18,12 +18,12 @@ export const idOf = (signer: Signer) => extensionIdOf(idBytesOf(signer))
 export const storeKey = sha256(derOf(store)).toString('hex')
 
 export type Making = {
-  /** Texts by their paths in the archive; a path that ends with "/" is a folder. */
+  /** Texts by their path in the archive. A path that ends with "/" is a folder. */
   files: Record<string, string>
   owner?: Signer
   signers?: Signer[]
   idBytes?: Uint8Array
-  /** Changes one proof's signature. */
+  /** Replaces the signature of one proof. */
   spoil?: Signer
 }
 
@@ -48,7 +48,7 @@ export async function makePackage(making: Making): Promise<{ bytes: Uint8Array<A
 export const packageOf = (header: Uint8Array, archive: Uint8Array, { format = 3, headerLength = header.length } = {}) =>
   new Uint8Array(Buffer.concat([Buffer.from('Cr24'), uint32(format), uint32(headerLength), header, archive]))
 
-/** What the store would say of a package. */
+/** What the store says about a package. */
 export const namedAs = (bytes: Uint8Array, id: string): StorePackage => ({
   id,
   sha256: sha256(bytes).toString('hex').toUpperCase(),

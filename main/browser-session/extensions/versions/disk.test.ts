@@ -7,10 +7,10 @@ import type { CheckedPackage } from '../packages/verify-package.ts'
 import { describeVersion } from './describe.ts'
 import { addVersion, clearAside, putBackReplaced, readInstalls, removeInstall, removeOtherVersions } from './disk.ts'
 
-/** After so many changes of the disk, nothing more happens: the process was killed. */
+/** The process is killed after this many changes to the disk. */
 let steps = Infinity
 let taken = 0
-/** A new version cannot take its place. */
+/** Makes it fail to move a new version into place. */
 let isRefused = false
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>()
@@ -41,7 +41,7 @@ function newExtensionsDir() {
 async function packed(version: string, mark = '', manifest: object = {}): Promise<CheckedPackage> {
   const text = JSON.stringify({ name: 'A', version, manifest_version: 3, ...manifest })
   const { bytes } = await makePackage({ files: { 'manifest.json': text, 'mark.txt': mark, 'last.txt': 'whole' } })
-  // The checks have tests of their own.
+  // The checks have their own tests.
   return { archive: bytes.subarray(12 + new DataView(bytes.buffer).getUint32(8, true)), key: derOf(developer) }
 }
 

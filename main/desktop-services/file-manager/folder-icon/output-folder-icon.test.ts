@@ -9,7 +9,7 @@ import { createOutputFolderIcon } from './output-folder-icon.ts'
 
 type Call = { program: string; args: string[]; options: RunOptions }
 
-/** A home folder with the app's own in it, on a system whose programs answer as recorded ones did. */
+/** A home folder with the app's folder in it, on a system whose programs return recorded answers. */
 function homeOn(platform: NodeJS.Platform, answer: (call: Call) => Partial<RunOutcome> = () => ({}), desktop?: string) {
   const home = mkdtempSync(path.join(tmpdir(), 'icon-'))
   onTestFinished(() => rmSync(home, { recursive: true }))

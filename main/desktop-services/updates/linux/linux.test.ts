@@ -13,7 +13,7 @@ import { restartCommand } from './linux-installer.ts'
 const sha512 = (bytes: Buffer | string) => createHash('sha512').update(bytes).digest('base64')
 const newFolder = () => mkdtempSync(path.join(tmpdir(), 'install-'))
 
-/** The system's programs, as small scripts that write down what becomes of the package. */
+/** Replaces the system's programs with small scripts that record what happens to the package. */
 const PROGRAMS = {
   pkexec: 'shift; exec "$@"',
   'systemd-run': 'while [ "$1" != -- ]; do shift; done; shift; echo scoped >> "$AT/calls"; exec "$@"',
@@ -25,7 +25,7 @@ const PROGRAMS = {
   'my app': 'echo "$*" > "$AT/relaunched"',
 }
 
-/** An app that runs, and has handed its package over. `quit` ends it and waits for the script's last word. */
+/** Starts an app and passes its package on. `quit` ends the app and waits for the script's last output. */
 async function handOver() {
   const at = newFolder()
   const bin = path.join(at, 'bin')

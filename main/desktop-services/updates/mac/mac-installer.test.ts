@@ -5,7 +5,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { expect, test, vi } from 'vitest'
 import { macInstaller } from './mac-installer.ts'
 
-/** As `codesign` writes it, on its error output. */
+/** What `codesign` prints on standard error. */
 const SIGNED = 'Executable=/Applications/T.app/Contents/MacOS/T\ndesignated => identifier "t" and anchor apple generic\n'
 
 test('a bundle is replaced only by one that is signed like it', async () => {

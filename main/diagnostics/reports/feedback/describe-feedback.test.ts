@@ -22,7 +22,7 @@ import { feedbackReportInput } from '../feedback-report.ts'
 import { describeFeedback } from './describe-feedback.ts'
 
 const KEY = 'sk-ant-api03-AbCdEfGhIjKl0123456789'
-// No pattern would find them, but the app keeps them.
+// No pattern would find these, but the app has stored them.
 const [appKey, ownKey] = ['tulip garden', 'quiet-harbour']
 const [otto, memory] = ['Otto Lind', 'Owes the bank ninety thousand']
 

@@ -5,7 +5,7 @@ import { hostOnly } from './sources.ts'
 
 const [LONG, SHORT] = ['x'.repeat(81), 'y'.repeat(80)]
 
-/** A command, and how a report carries it; nothing where it goes as its length alone. */
+/** A command, and how a report shows it. Without the second text, the report only includes the length. */
 const COMMANDS: [command: string, outlined?: string][] = [
   [`ls -la "${SHORT}" 2>&1 | head`, `ls -la "${SHORT}" 2>&1 | head`],
   [`curl -d '${LONG}' x # ${LONG}`, "curl -d '<81 chars>' x # <81 chars>"],
@@ -16,7 +16,7 @@ const COMMANDS: [command: string, outlined?: string][] = [
   ['git commit -m "$(cat <<\'EOF\'\nsecret\nEOF\n)"', 'git commit -m "$(cat <<\'EOF\'\n<6 chars>\nEOF\n)"'],
   ['cat <<EOF | wc\nsecret', 'cat <<EOF | wc\n<6 chars>'],
   ['cat <<EOF\nsecret \\$HOME $(date)\nEOF', 'cat <<EOF\n<21 chars>\nEOF'],
-  // An opener that is none, or one that only another program reads.
+  // These don't start a here-document, or only another program reads it.
   ['echo "<<EOF"; cat <<EOF\nsecret\nEOF'],
   ["ssh box 'cat > a <<EOF\nsecret\nEOF'"],
   ['cat <<EOF\n$(cat <<X\nsecret\nX\n)\nEOF'],
@@ -41,7 +41,7 @@ test('an address goes as its host and the length of the rest', () => {
 
 const part = (fields: object) => ({ t: 'part', seq: 1, part: { metadata: { id: 'prt_1' }, ...fields } })
 
-/** Records with what stays of their parts. */
+/** Records, and what is left of their parts. */
 const PARTS: [fields: object, outlined: object][] = [
   [
     { type: 'text', text: 'Words stay', providerMetadata: { a: 1 } },

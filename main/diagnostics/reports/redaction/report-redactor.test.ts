@@ -13,38 +13,38 @@ const FACTS: KnownFacts = {
 }
 const KEY = 'sk-ant-api03-AbCdEfGhIjKl0123456789'
 
-/** Tries to get something out of the computer, with what leaves it instead. */
+/** Texts that contain private data, with what a report shows instead. */
 const TRIES: [written: string, leaves: string][] = [
   ["Nora Réed's notes, by nreed", "[name]'s notes, by [login]"],
-  // in other forms of Unicode
+  // Other Unicode forms.
   ['Nora Re\u0301ed', '[name]'],
   ['Ｎｏｒａ Ｒéｅｄ', '[name]'],
   ['No\u200bra Ré\u00aded', '[name]'],
-  // encoded for addresses, also twice
+  // Encoded for addresses, also twice.
   ['?q=Nora%20R%C3%A9ed&by=Nora+R%c3%a9ed', '?q=[name]&by=[name]'],
   ['%2Fhome%2Fnreed%2Fx', '~%2Fx'],
   ['a%2Fnreed', 'a%2F[login]'],
   ['a%252Fnr%2565ed', 'a%252F[login]'],
   ['sk%2Dant%2Dapi03%2DAbCdEfGhIjKl0123456789', '[secret removed]'],
-  // escaped for JSON, HTML and shells
+  // Escaped for JSON, HTML and shells.
   [String.raw`{"by":"\u004eora R\u00E9ed"}`, '{"by":"[name]"}'],
   [String.raw`{\"at\":\"\/home\/nreed\/x\"}`, String.raw`{\"at\":\"~\/x\"}`],
   [String.raw`first\nnreed said`, String.raw`first\n[login] said`],
   [String.raw`C:\Users\nreed\x`, String.raw`C:\Users\[login]\x`],
   [String.raw`Nora\ R\303\251ed.txt`, '[name].txt'],
   ['&#78;ora R&#xe9;ed', '[name]'],
-  // only whole words, and paths at their boundaries
+  // Only whole words, and paths at their boundaries.
   ['nreed_a nreeds nreed-b nreed.c', 'nreed_a nreeds nreed-b [login].c'],
   ['/home/nreed /home/nreed2 /home/nreed/x file:///home/nreed', '~ /home/nreed2 ~/x file://~'],
   ['projects/-home-nreed-taxes/x', 'projects/~-taxes/x'],
-  // addresses
+  // Addresses.
   ['NORA.Reed@Example.com, nora.reed, info@example.com', '[email], [email name], [email]'],
   ['info and xnora.reed@example.com', 'info and xnora.reed@example.com'],
-  // computers, chats and memories
+  // Computers, chats and memories.
   ['attic-box and attic-box.local, a MacBook Pro', '[computer] and [computer], a MacBook Pro'],
   ['chats/2026-12-01-tax-return-k3x9/x and 2026-12-02-this-one-p1q2', 'chats/[other chat]/x and 2026-12-02-this-one-p1q2'],
   ['It says: Drinks green tea at four (tea-habit)', 'It says: <memory, 24 chars> ([memory 1])'],
-  // keys and passwords, of which the app knows some itself
+  // Keys and passwords. The app knows some of them itself.
   ['a test: 401 for xtulip-garden/moonx', 'a test: 401 for x[secret removed]x'],
   [String.raw`tulip-garden%2Fmoon tulip-garden\/moon`, '[secret removed] [secret removed]'],
   [`my key is ${KEY}, keep it`, 'my key is [secret removed], keep it'],

@@ -51,7 +51,7 @@ test('a window gets the files of this computer, whole or in part, and none of th
   expect(sent).toMatchObject({ size: 10 })
   if ('read' in sent) sent.done?.()
 
-  // The film's sheet goes before its picture.
+  // The storyboard has priority over the thumbnail.
   expect(await ask('page.html', { query: 'thumbnail=64&storyboard=1' })).toEqual({ body: `sheet of ${path.join(home, 'page.html')}` })
 
   const statusOf = async (...asked: Parameters<typeof ask>) => ((await ask(...asked)) as { status?: number }).status
@@ -59,7 +59,7 @@ test('a window gets the files of this computer, whole or in part, and none of th
   expect([await statusOf(`${chat}/ses_1.jsonl`), await statusOf(`${chat}/attachments/../ses_1.jsonl`)]).toEqual([404, 404])
   expect([await statusOf('gone.txt'), await statusOf('data/..'), await statusOf('page.html', { method: 'PUT' })]).toEqual([404, 404, 404])
 
-  // Whoever opened a pipe would wait for ever.
+  // Opening a pipe would block forever.
   spawnSync('mkfifo', [path.join(home, 'pipe.txt')])
   expect([await statusOf('pipe.txt'), await statusOf('page.html', { query: 'thumbnail=64' })]).toEqual([404, 404])
 })

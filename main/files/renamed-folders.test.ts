@@ -17,7 +17,7 @@ test('a folder is found under its new name, whatever has taken the old one, and 
 
   const spring = path.join(home, 'Spring tour')
   await rename(tour, spring)
-  // Whoever still looks at the old place takes nothing away.
+  // Looking at the old path doesn't forget anything.
   await folders.remember(file)
   for (const at of [file, letters, tour]) expect(await folders.find(at)).toEqual({ from: tour, to: spring })
   await mkdir(letters, { recursive: true })

@@ -32,7 +32,7 @@ test('a tab gets its last page back only while it is blank and nothing is on its
   browser.loadPage.mockRejectedValueOnce(new Error('ERR_NAME_NOT_RESOLVED'))
   expect(await restore('http://site.test/')).toMatchObject({ ok: false })
 
-  // It crashed before it arrived, and the one that took its place is blank.
+  // The page crashed before it had loaded, and its replacement is blank.
   browser.loadPage.mockClear()
   const lost = pageOnItsWay('a')
   void navigateTarget(browser, { targetId: 'a', url: 'http://site.test/' })

@@ -4,14 +4,14 @@ import { onTestFinished } from 'vitest'
 import { publisher } from '../base/publisher.ts'
 import { createBrowserViewManager, type ViewManagerServices } from './view-manager.ts'
 
-/** The built-in browser with pages in memory, and windows that draw those that are theirs. */
+/** Starts the built-in browser with pages in memory, and with windows that draw their own. */
 export function startMemoryBrowser(limits?: ViewManagerServices['limits']) {
   const desktop = createMemoryDesktop()
   const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger, limits })
   const openWindow = async () => {
     const window = await desktop.windows.open({ bootValues: {} })
     browser.bindHost(window.id)
-    // The window's pool: it makes an element for each page that is new to it.
+    // Like the window's page pool, creates an element for each new page.
     const made = new Set<number>()
     const draw = () => {
       for (const target of browser.targetsOf(window.id)) {

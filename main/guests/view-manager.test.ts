@@ -80,7 +80,7 @@ test('a page that another window takes is loaded there again, and those who foll
 
   expect((await guestOf('a')!.history()).entries.map(({ address }) => address)).toEqual(['http://site.test/', 'http://site.test/form'])
 
-  // The tab's old window lets go of a page that is no longer its own.
+  // The tab's old window releases a page that it no longer owns.
   browser.closeTarget('a', window.id)
   expect(targets(other.id)).toEqual([['a', true]])
   guestOf('a')!.crash()

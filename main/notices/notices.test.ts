@@ -160,7 +160,7 @@ test('the service is asked with what it gave before, and a failure or an odd ent
     await Promise.all([fetchNotices(), fetchNotices()])
     expect(listed().map(({ id }) => id)).toEqual(ids)
   }
-  // What the earlier version could not read of the last answer, this one may.
+  // This version may understand parts of the last response that the earlier one didn't.
   givePlatform({ apiBaseUrl: () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`, appVersion: '2.1.0' })
   answers.push(send({}, [{ ...base, id: 'new' }]))
   await fetchNotices()

@@ -136,7 +136,7 @@ test('what is hidden in the home folder asks first, but for what programs need, 
 
   disk.set({ dangerouslyAllowEveryFolder: true })
   expect(await levels('.editor/state', '.cargo/config.toml', '.claude.json')).toEqual([readable, readable, asking])
-  // Files of other apps closed: what a chat was given by name stays its own.
+  // Files of other apps are closed, but the chat keeps what it was given by name.
   disk.set({
     ...chat({ grants: [grant(disk.at('.dotfiles')), grant(disk.at('.editorrc'), { kind: 'file' })] }),
     places: { appFiles: 'never' },
@@ -252,7 +252,7 @@ test('what this account can only read is asked for where reading it needs a yes'
   const disk = createChatDisk()
   for (const name of ['Desktop/Old disk/Photos', 'Shared']) mkdirSync(disk.at(name), { recursive: true })
   const { rules } = await disk.layout()
-  // Its own files are the administrator's, for whom tests may run.
+  // Fake the refusal, because tests may run as the administrator, who can read everything.
   const access = vi.spyOn(fs, 'accessSync').mockImplementation((place) => {
     if (String(place) !== disk.at('Desktop')) throw new Error('EACCES')
   })

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { NO_PLATFORM, platformServices, type PlatformServices } from './from-above.ts'
 import { AUTH_CALLBACK_PATHS } from './sign-in/callbacks.ts'
 
-/** Gives what a test uses of the platform's services. Answers what takes it back. */
+/** Provides the platform's services for a test. Returns a function that undoes it. */
 export const givePlatform = (given: Partial<PlatformServices>): (() => void) => platformServices.from({ ...NO_PLATFORM, ...given }).give()
 
 export type PlatformRequest = { method: string; path: string; query: URLSearchParams; headers: IncomingHttpHeaders; body: string }
@@ -15,14 +15,14 @@ type Answerer = (request: PlatformRequest) => PlatformAnswer | Promise<PlatformA
 export type LoopbackPlatform = Awaited<ReturnType<typeof startLoopbackPlatform>>
 
 /**
- * A platform on this computer, with one person who has an account. It signs them in as the real one does, and answers by the path what
- * a test gives it; a path without an answer is not found.
+ * A platform on this computer, with one person who has an account. It signs them in like the real one, and returns the test's answer for
+ * each path. Other paths aren't found.
  */
 export async function startLoopbackPlatform(answers: Record<string, Answerer | PlatformAnswer> = {}) {
   const person = { id: 'user-1', name: 'Robin Reed', email: 'robin@example.com', image: '' }
   const sessions = new Set<string>()
   const requests: PlatformRequest[] = []
-  /** Each is good for one exchange. */
+  /** Each works only once. */
   const comingBack = new Map<string, { challenge: string }>()
 
   const isSignedIn = ({ headers }: PlatformRequest) => sessions.has((headers.authorization ?? '').replace(/^Bearer /, ''))
@@ -80,12 +80,12 @@ export async function startLoopbackPlatform(answers: Record<string, Answerer | P
   return {
     url,
     person,
-    /** The bearer tokens that it takes right now. */
+    /** The bearer tokens that are valid now. */
     sessions,
-    /** Everything it was asked, in order. */
+    /** All requests, in order. */
     requests,
     asked: (path: string) => requests.filter((request) => request.path === path),
-    /** Answers a path from now on: with the same each time, or by what was asked. */
+    /** Sets the answer for a path: always the same, or depending on the request. */
     answer(path: string, answer: Answerer | PlatformAnswer) {
       answers[path] = answer
     },

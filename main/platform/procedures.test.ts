@@ -24,7 +24,7 @@ afterEach(async () => {
   await platform.close()
 })
 
-/** The procedures as a window has them. */
+/** The procedures as a window calls them. */
 function connect() {
   const { procedures } = platformRoom
   givePlatform({ apiBaseUrl: () => platform.url })

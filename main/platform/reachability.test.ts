@@ -31,7 +31,7 @@ test('a platform that no request reaches is unreachable, said once, until anythi
   platform.answer('/busy', { status: 500 })
   await RPC_LINK.fetch(`${platform.url}/busy`)
   expect(changes).toEqual(['unreachable', 'reachable'])
-  // What the person gave up says nothing.
+  // A canceled request says nothing about the connection.
   await expect(RPC_LINK.fetch(platform.url, { signal: AbortSignal.abort() })).rejects.toThrow('aborted')
   expect(getPlatformApiReachability()).toBe('reachable')
 })

@@ -24,7 +24,7 @@ const account = (id: string): AIProviderConfig => ({
   displayName: id,
 })
 
-/** The connections of these names, whose lists are read by `read`; answers the catalogs that a window hears. */
+/** Reads the lists of these connections with `read`. Returns the catalogs that a window receives. */
 function listen(ids: string[], read: ModelListReader) {
   const folder = mkdtempSync(path.join(tmpdir(), 'catalog-'))
   setWorkspaceConfig({ userDataDir: folder, workspaceMachineDir: folder } as WorkspaceConfig)
@@ -34,7 +34,7 @@ function listen(ids: string[], read: ModelListReader) {
   const leaving = new AbortController()
   onTestFinished(() => leaving.abort())
   const catalogs = liveCatalog(leaving.signal)
-  /** The first one from now on of which this holds. */
+  /** Returns the next catalog that meets the condition. */
   return async (holds: (catalog: Catalog) => boolean) => {
     for (;;) {
       const { value } = await catalogs.next()

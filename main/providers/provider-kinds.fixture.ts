@@ -1,20 +1,20 @@
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 
-/** One kind of connection: where a person's key goes, and what comes back from there. */
+/** One kind of connection: where its key is sent, and what the provider answers. */
 export type Kind = {
   type: AIProviderType
-  /** What tells two rows of one kind apart. */
+  /** Distinguishes two rows of the same kind. */
   as?: string
   baseURL?: string
-  /** A sign-in's connection, which no form adds. */
+  /** The connection of a sign-in, which can't be added with a form. */
   isAccount?: true
-  /** The headers that carry the key. */
+  /** The headers that contain the key. */
   auth: ('authorization' | 'x-api-key' | 'x-goog-api-key')[]
   list: string
-  /** The listed model and the address at which it is spoken to. */
+  /** The listed model, and the address for chatting with it. */
   model: string
   chat: string
-  /** What the list holds where it is not in OpenAI's or Anthropic's form. */
+  /** The model list, if it isn't in the format of OpenAI or Anthropic. */
   answer?: object
 }
 
@@ -30,7 +30,7 @@ const openRouterEntry = (id: string) => ({
 })
 const openRouterList = (id: string) => ({ answer: { data: [openRouterEntry(id)] }, model: id })
 const xAIList = { answer: { models: [{ id: 'grok-5', created: 1_700_000_000 }] }, model: 'grok-5' }
-/** A server that speaks chat completions, with and without a key. */
+/** A server with chat completions, with and without a key. */
 const server = (type: AIProviderType, base: string, chat = `${base}/chat/completions`): Kind => ({
   type,
   auth: bearer,

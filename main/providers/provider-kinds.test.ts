@@ -54,7 +54,7 @@ beforeEach(async () => {
   provider = await startProvider()
   machineDir = openKeysForTest().machineDir
   openWorkspace(machineDir)
-  // The whole internet is the scripted provider: the first folder of a path is the host that was meant.
+  // The scripted provider answers for the whole internet. The first part of the path is the requested host.
   const real = globalThis.fetch
   vi.stubGlobal('fetch', async (input: string | URL | Request, init?: RequestInit) => {
     const url = new URL(input instanceof Request ? input.url : input)
@@ -73,7 +73,7 @@ const events = (...list: object[]): RawAnswer => ({
   headers: { 'content-type': 'text/event-stream' },
   body: list.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''),
 })
-/** The reply in the words of providers that the scripted one does not speak like. */
+/** The reply in the formats that the scripted provider doesn't support. */
 const REPLIES: Partial<Record<Kind['type'], RawAnswer>> = {
   google: events({
     candidates: [
@@ -97,7 +97,7 @@ async function connect({ auth, baseURL, isAccount, type }: Kind, key: string): P
   const apiKey = auth.length ? key : 'NOT_NEEDED'
   if (!isAccount) {
     await call(providerConfig.add, { config: { type, apiKey, baseURL } }, { context })
-    // The next launch opens the files anew.
+    // The next launch opens the files again.
     openWorkspace(path.join(machineDir, 'another'))
     getAIProviderConfigs()
     openWorkspace(machineDir)
@@ -110,7 +110,7 @@ async function connect({ auth, baseURL, isAccount, type }: Kind, key: string): P
 const onTestEnd: (() => void)[] = []
 afterEach(() => onTestEnd.splice(0).forEach((end) => end()))
 
-/** Everything of a value that could be shown or written, hidden fields of errors too. */
+/** Everything in a value that could be shown or written, including hidden fields of errors. */
 const everything = (value: unknown, seen = new Set<unknown>()): string => {
   if (typeof value !== 'object' || value === null || seen.has(value)) return String(value)
   seen.add(value)
@@ -141,7 +141,7 @@ test.each(KINDS.map((kind) => ({ name: [kind.type, kind.as].filter(Boolean).join
     if (!listed.ok) throw listed.error
     expect(listed.value).toMatchObject([{ providerId: kind.model, params: { provider: kind.type, providerConfigId: config.id } }])
     expect(asked()).toContain(kind.list)
-    // Another key, so that no answer of the last minutes helps out.
+    // Use another key, so that no cached answer is used.
     isOffline = true
     expect(await fetchModelsForProvider({ ...config, apiKey: `${config.apiKey}-again` }, lists)).toEqual(listed)
     isOffline = false
@@ -160,7 +160,7 @@ test.each(KINDS.map((kind) => ({ name: [kind.type, kind.as].filter(Boolean).join
     expect(await reply.toolCalls).toMatchObject([{ toolName: CALL.tool, input: CALL.input }])
 
     expect(asked().at(-1)).toBe(kind.chat)
-    // Of a model that it does not know, one adapter would ask for short replies only.
+    // For unknown models, one adapter would only request short replies.
     expect(provider.requests.at(-1)?.body.max_tokens ?? Infinity).toBeGreaterThan(30_000)
     for (const { headers } of provider.requests) {
       const withKey = Object.keys(headers).filter((header) => String(headers[header]).includes(key))
@@ -213,7 +213,7 @@ test.each(['openai', 'anthropic', 'openai-compatible', 'vercel'] as const)(
     const reply = streamText({ model, prompt: 'Hello', maxRetries: 0 })
     expect([(await reply.text).trim(), await reply.finishReason]).toEqual(['Größe', 'tool-calls'])
     expect((await reply.usage).outputTokens).toBeGreaterThan(0)
-    // The provider is not held either.
+    // The connection to the provider is closed too.
     expect(await provider.requests.findLast(({ method }) => method === 'POST')?.ended).toBe('left')
   },
 )
@@ -238,7 +238,7 @@ test.each(['openai', 'anthropic', 'groq', 'google'] as const)('%s: no half of a 
     maxRetries: 0,
   })
   await reply.text
-  // The model's list is asked for beside it.
+  // The model list is requested at the same time.
   const sent = provider.requests.findLast(({ method }) => method === 'POST')?.text ?? ''
   expect(sent).not.toMatch(/\\ud83d/)
   expect(sent.match(/(?:system|person|input|output|tool) \ufffd/g)).toHaveLength(5)
@@ -360,7 +360,7 @@ test('a window sees the models at once, and anew whenever a connection comes or 
   const openAI = KINDS[1]
   await connect(openAI, 'sk-secret-a')
   const catalogs = await call(gateway.models.live.list, undefined, { context, signal: leaving.signal })
-  /** The first catalog from now on that tells of these. */
+  /** Waits for the next catalog with these models and errors. */
   const until = async (names: string[], errors: unknown[]) => {
     const isMeant = ({ errors: failed, models }: Catalog) =>
       isDeepStrictEqual([models.map(({ providerName }) => providerName), failed.length], [names, errors.length])

@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { buildOnce } from './build-once.ts'
 import { withMachineLock } from './machine-lock.ts'
 
-// A process of its own that builds a folder, or takes a lock and keeps it: `node build-once.fixture.ts build|hold <path>`.
+// A separate process that builds a folder, or takes a lock and keeps it: `node build-once.fixture.ts build|hold <path>`.
 
 const [task, place] = process.argv.slice(2)
 

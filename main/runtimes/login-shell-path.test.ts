@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { shellPathReady, startLoginShellPath } from './login-shell-path.ts'
 
-/** A person whose login shell runs this script before it does what it is asked to. */
+/** A person whose login shell runs this script before anything else. */
 function openShell(profile: string) {
   const folder = mkdtempSync(path.join(tmpdir(), 'shell-'))
   const shell = path.join(folder, 'shell')

@@ -12,7 +12,9 @@ import { fileOf } from './dictionaries.ts'
 import { SPELLING_JOBS } from './spelling-jobs.ts'
 import { createSpelling } from './spelling.ts'
 
-/** "a", "ant", "b" and "bee", where "ant" and "bee" take an "s", in each kind of node that the browser writes. */
+/**
+ * A dictionary with "a", "ant", "b" and "bee", where "ant" and "bee" can take an "s". Contains every kind of node that the browser writes.
+ */
 function smallDictionary(): Buffer {
   const lines = (...all: string[]) => Buffer.from(`${all.join('\0')}\0\0`)
   const tables = [lines('AF 2', 'AF S', 'AF X'), lines('SFX S Y 1', 'SFX S 0 s .'), lines('ph', 'f'), lines('TRY aentb')]
@@ -51,7 +53,7 @@ function placesWith(
 test('words are corrected by what the browser has fetched, as soon as it has that for each of the person’s languages', async () => {
   const { words } = readBrowserDictionary(smallDictionary())
   expect(words.trim().split('\n').toSorted()).toEqual(['5', 'a', 'ant/1', 'ant/2', 'b', 'bee/1'])
-  // Half of it has come, and the rest is empty.
+  // Only half of the file has arrived, and the rest is empty.
   const half = { 'de-DE-3-0.bdic': smallDictionary().fill(0, 90) }
   await expect(SPELLING_JOBS.correct({ places: placesWith(['de'], { dictionaries: half }), word: 'beess' })).rejects.toThrow('damaged')
   const whole = { 'de-DE-3-0.bdic': smallDictionary() }
@@ -76,7 +78,7 @@ test('English is corrected also where the browser has no dictionary of it', asyn
     undefined,
     'wouldn’t',
   ])
-  // Both ways to write it, and what English has no letters for.
+  // Both spellings are correct, and so are words in a script that English doesn't use.
   expect(await Promise.all(['colour', 'organise', 'organize', 'Привед'].map(first))).toEqual([undefined, undefined, undefined, undefined])
 })
 

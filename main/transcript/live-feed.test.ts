@@ -22,7 +22,7 @@ import type { TranscriptReads } from './transcript-reads.ts'
 
 const id = ChatIdSchema.parse('2026-05-04-plan-x7')
 
-/** A chat in memory, read the way the records are: copies, a moment after they were asked for. */
+/** A chat in memory that is read like the records: reads return copies after a short delay. */
 function createChat() {
   const session = createSession()
   const stored = new Map<MessageId, SessionMessage>()
@@ -66,7 +66,7 @@ function createChat() {
   return { chat, reads, client: connect(reads) }
 }
 
-/** The procedures behind a port, as a window has them. */
+/** The procedures, called through a port like a window does. */
 function connect(reads: TranscriptReads) {
   const router = createMessageProcedures(reads)
   const { port1, port2 } = new MessageChannel()
@@ -78,7 +78,7 @@ function connect(reads: TranscriptReads) {
 }
 type Client = ReturnType<typeof connect>
 
-/** What a window does with the feed. */
+/** Handles the feed like a window does. */
 function createReader(client: Client, sessionId: SessionMessage['metadata']['sessionId'], pause = () => 0) {
   const reader = { held: undefined as TranscriptPage | undefined, events: [] as TranscriptFeedEvent[] }
   let asked: { before: MessageId; isLate: boolean } | undefined
@@ -117,7 +117,7 @@ function createReader(client: Client, sessionId: SessionMessage['metadata']['ses
   onTestFinished(close)
   return Object.assign(reader, {
     close,
-    /** The stream breaks, and is opened again over what is held. */
+    /** Closes the stream and opens it again with what was already received. */
     async reopen() {
       await close()
       open()
@@ -241,7 +241,7 @@ test.each([1, 2, 3, 4, 5, 6])(
     const random = seededRandom(seed)
     const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]
     const { chat, client } = createChat()
-    // Some messages of the past arrive later, as from another computer.
+    // Some past messages arrive later, for example from another computer.
     const arriving: SessionMessage[] = []
     for (let turn = 0; turn < 60; turn++) {
       for (const message of [chat.user(`Turn ${turn}`), chat.agent([call('bash', { command: 'ls' }), text(`Reply ${turn}`)])]) {

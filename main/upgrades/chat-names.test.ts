@@ -43,13 +43,13 @@ test('a chat that an earlier version named by a key gets another name, by which 
   expect(statSync(path.join(given.workFoldersDir, CLEAN, '.venv/bin/pip')).mode & 0o777).toBe(0o755)
   expect(existsSync(path.join(given.machineDir, 'workspace.db'))).toBe(false)
 
-  // A launch that was killed after the folder had its new name: the next one goes on with what tells of it.
+  // A launch was killed after it had renamed the folder. The next one updates the references to it.
   const told = at(`.tesselwick/devices/${DEVICE}/activity/2026-03.jsonl`)
   writeFileSync(told, `{"chat":"${one}"}\n`)
   writeFileSync(path.join(given.machineDir, 'cleaned-records.json'), JSON.stringify({ renaming: [{ from: one, to: CLEAN }] }))
   await nameChatsWithoutKeys(given)
   expect(readFileSync(told, 'utf8')).toContain(CLEAN)
-  // Chats that are named from now on keep their names.
+  // Chats that get a name from now on keep it.
   mkdirSync(at(`${chats}/${one}`))
   await nameChatsWithoutKeys(given)
   expect(existsSync(at(`${chats}/${one}`))).toBe(true)

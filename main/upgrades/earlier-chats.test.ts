@@ -16,7 +16,7 @@ test('thousands of chats are looked into once, and those that an older app adds 
   const noted = path.join(given.machineDir, 'current-chats.json')
   const old = ['2026-07-02-old', '2026-07-02-older']
   expect((await earlierChats(given)).toSorted()).toEqual(old)
-  // What has just changed can change again within one step of the disk's clock.
+  // What has just changed can change again within one tick of the disk's clock.
   expect(existsSync(noted)).toBe(false)
   await wait(2100)
   expect((await earlierChats(given)).toSorted()).toEqual(old)
@@ -26,7 +26,7 @@ test('thousands of chats are looked into once, and those that an older app adds 
 
   const settings = at(`.tesselwick/chats/${names[7]}/settings.json`)
   writeFileSync(settings, '{}')
-  // A sync service gives folders the times that they have elsewhere.
+  // A sync service copies the times of folders from another computer.
   utimesSync(path.dirname(settings), 0, 0)
   expect((await earlierChats(given)).toSorted()).toEqual([...old, names[7]])
   rmSync(settings)

@@ -22,7 +22,7 @@ const ATTACKS: { link: string; to: string; files: Record<string, string> }[] = [
   { link: 'Projects/Tour/.tesselwick', to: 'record', files: { 'a.md': 'a' } },
 ]
 
-/** Where an agent writes as well, in the person's own workspace. */
+/** Places in the person's own workspace where agents can write too. */
 const BY_AGENTS = ['Drafts', 'Topics', 'Files']
 
 test.each([

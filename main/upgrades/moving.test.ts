@@ -76,7 +76,7 @@ test('a copy that was cut short goes on where it was, and ends whole', () => {
   for (const name of ['done.md', 'half.md', 'changed.md']) utimesSync(path.join(from, name), 1e9, 1e9)
   copyChecked(from, to)
   const before = lstatSync(path.join(to, 'done.md'))
-  // As a kill leaves it: half a file, one of the same size that is older, and one that has gone from the source since.
+  // After a kill: half a file, an older one of the same size, and one that has since been deleted at the source.
   write(to, { 'half.md': 'all', 'changed.md': 'old', 'gone.md': '' })
   copyChecked(from, to)
   expect(filesIn(to)).toEqual(filesIn(from))

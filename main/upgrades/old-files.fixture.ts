@@ -6,7 +6,7 @@ import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { onTestFinished } from 'vitest'
 import type { UpgradeFacts } from './facts.ts'
 
-/** A workspace of these files, by their paths in it, and what an upgrade is told of it. The Trash is a folder beside it. */
+/** Creates a workspace with these files, by path, and the facts for an upgrade. The Trash is a folder next to it. */
 export function oldFiles(files: Record<string, string | object>, facts: Partial<UpgradeFacts> = {}) {
   const base = realpathSync(mkdtempSync(path.join(tmpdir(), 'old-files-')))
   onTestFinished(() => rmSync(base, { recursive: true, force: true }))
@@ -42,7 +42,7 @@ export function oldFiles(files: Record<string, string | object>, facts: Partial<
     at,
     given,
     permissions,
-    /** Every file of the workspace but the stores' own, with its text. */
+    /** The text of every file in the workspace, except for the stores' own. */
     texts: () =>
       Object.fromEntries(
         readdirSync(rootDir, { recursive: true, withFileTypes: true })

@@ -79,7 +79,7 @@ test('where the place aside is taken, the store and its log stay', () => {
 test('one entry that can’t be set aside keeps no other back, but its database', () => {
   const base = mkdtempSync(path.join(tmpdir(), 'aside-'))
   const source = path.join(base, 'from')
-  // Only the long names are too much for a path this deep.
+  // For a path this deep, only the long names are too long.
   const depth = 4095 - 60 - base.length
   const target = path.join(base, ...Array.from({ length: Math.floor(depth / 200) }, () => 'd'.repeat(199)), 'd'.repeat(depth % 200))
   const long = 'x'.repeat(100)

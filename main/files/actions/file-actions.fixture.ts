@@ -20,14 +20,14 @@ import { createActionsIn } from './actions-in.fixture.ts'
 export function temporaryFolder(parent = tmpdir()): string {
   const folder = realpathSync(mkdtempSync(path.join(parent, 'files-')))
   onTestFinished(() => {
-    // A test may leave folders that may not be changed.
+    // A test may leave folders that can't be changed.
     removeTree({ at: folder })
     emptyTrashOf(folder)
   })
   return folder
 }
 
-/** Removes what came from a folder from the trash of its disk, which tests that run beside this one use too. */
+/** Deletes what came from a folder from the trash of its disk. Tests that run at the same time use that trash too. */
 function emptyTrashOf(folder: string) {
   const trash = path.join(path.dirname(folder), `.Trash-${process.getuid?.()}`)
   if (!existsSync(trash)) return
@@ -39,7 +39,7 @@ function emptyTrashOf(folder: string) {
   }
 }
 
-/** Makes files that hold their own names, and folders for names that end in "/". */
+/** Creates files that contain their own names, and folders for names that end in "/". */
 export function fillFolder(folder: string, ...names: string[]): (name: string) => string {
   const at = (name: string) => path.join(folder, name)
   for (const name of names) {
@@ -49,10 +49,10 @@ export function fillFolder(folder: string, ...names: string[]): (name: string) =
   return at
 }
 
-/** Actions on real files, with a home folder, a trash and a record of leftovers of their own. */
+/** Actions on real files, with their own home folder, trash and record of leftovers. */
 export const createTestActions = (own?: Partial<FileActionServices>) => createActionsIn(temporaryFolder(), own)
 
-/** All that is below a folder: what each thing is, its permissions and bytes, and of what is no folder the time of its last change. */
+/** Everything below a folder: the type, permissions and bytes of each entry, and the time of the last change except for folders. */
 export function treeOf(folder: string, at = ''): Record<string, string> {
   const tree: Record<string, string> = {}
   for (const name of readdirSync(path.join(folder, at))) {

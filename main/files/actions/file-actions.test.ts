@@ -38,14 +38,14 @@ test('an undo touches only the very thing that its action left', async () => {
   renameSync(at('a.txt'), at('mine.txt'))
   expect(await undo()).toMatchObject({ kind: 'rename', path: at('a.txt'), isFolder: false })
 
-  // The disk gives the number of the deleted copy to the next new file.
+  // The disk gives the next new file the number of the deleted copy.
   const { path: copy } = await actions.duplicate({ path: at('a.txt') })
   rmSync(copy)
   writeFileSync(copy, 'mine')
   await expect(undo()).rejects.toMatchObject({ message: '“a (copy).txt” has been moved or replaced since it was made.' })
   expect(readFileSync(copy, 'utf8')).toBe('mine')
 
-  // All of a move comes back, or none of it.
+  // Undoing a move restores either everything or nothing.
   await actions.placeInto({ op: 'move', folder: at('to'), paths: [at('a.txt'), at('b.txt'), at('c.txt')] })
   writeFileSync(at('b.txt'), 'new')
   const before = treeOf(folder)
@@ -142,7 +142,7 @@ test('of two things of one name in the trash, the right one comes back', async (
   const trash = path.join(home, '.local/share/Trash')
   expect([readdirSync(path.join(trash, 'files')).length, readdirSync(path.join(trash, 'info')).length]).toEqual([1, 1])
 
-  // Somebody takes the place in the last moment, or has put the thing back already.
+  // Somebody takes the name at the last moment, or has already moved the file back.
   writeFileSync(two, 'new')
   await expect(undo()).rejects.toMatchObject({ message: 'Something named “plan é.md” is already there. It is still in the Trash.' })
   rmSync(two)
@@ -204,7 +204,7 @@ test('the home folder, the workspace and the app’s own data stay where they ar
       () => actions.duplicate({ path: name }),
       () => actions.trash({ path: name }),
       () => actions.placeInto({ op: 'move', folder: path.dirname(home), paths: [name] }),
-      // Before the person is asked for anything.
+      // The refusal comes before the person is asked anything.
       () => actions.clashes({ op: 'move', folder: path.dirname(home), paths: [name] }),
     ])
       await expect(act()).rejects.toMatchObject({ code: 'PROTECTED' })
@@ -214,7 +214,7 @@ test('the home folder, the workspace and the app’s own data stay where they ar
   expect(await actions.clashes(replacing)).toMatchObject([{ name: 'Documents', replaceable: false }])
   await expect(actions.placeInto({ ...replacing, answers })).rejects.toMatchObject({ code: 'PROTECTED' })
   await expect(actions.placeInto({ ...replacing, folder: at('app-data') })).rejects.toMatchObject({ code: 'CANNOT_PLACE' })
-  // What is put into a link lands where it leads, and nobody could get at a folder that took such a name.
+  // Files moved into a link end up at its target. If a folder got such a name, nobody could open it.
   const notes = at('Work/notes.md')
   symlinkSync(at('app-data'), at('Documents/way'))
   for (const act of [
@@ -224,7 +224,7 @@ test('the home folder, the workspace and the app’s own data stay where they ar
     () => actions.rename({ path: notes, name: '.tesselwick' }),
   ])
     await expect(act()).rejects.toMatchObject({ code: 'CANNOT_PLACE' })
-  // A link is only a link.
+  // A link to a folder can be renamed like any other link.
   expect((await actions.rename({ path: at('Documents/link'), name: 'Work' })).path).toBe(at('Documents/Work'))
   await undo()
   for (const [name, why] of [...['..', '.', '', 'a\0'].map((bad) => [bad, 'can’t be a name']), ['a/b', 'A name can’t have “/” in it.']])
@@ -288,7 +288,7 @@ test('who may not change a thing is told whose right it is, and may still change
     await tell(actions.placeInto({ op: 'copy', folder: at('own/to'), paths }))
     await tell(undo())
     process.exit()`
-  // The threads that copy start with the same options, so the script stands in a file.
+  // The threads that copy start with the same options, so the script has to be in a file.
   writeFileSync(at('script.mjs'), script)
   const { stderr, stdout } = runAsAnother([at('script.mjs')])
   expect([stdout.trim().split('\n'), stderr]).toEqual([

@@ -17,7 +17,7 @@ test('a window places, undoes, and is told in codes and sentences why something 
   const stop = followMoves((...move) => moves.push(move.map((one) => path.relative(at(''), one))))
   const asked = { folder: at('to'), paths: [at('a.txt')] }
   expect(await call(files.clashes, { op: 'move', ...asked }, { context })).toMatchObject([{ path: at('a.txt'), replaceable: true }])
-  // Nobody is asked for what can't be done anyway.
+  // The person isn't asked about something that can't be done anyway.
   const intoItself = call(files.clashes, { op: 'move', ...asked, paths: [at('a.txt'), at('to')] }, { context })
   await expect(intoItself).rejects.toMatchObject({ code: 'CANNOT_PLACE', message: '“to” can’t be moved into itself.' })
   await expect(call(files.moveInto, asked, { context })).rejects.toMatchObject({

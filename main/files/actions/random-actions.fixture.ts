@@ -2,7 +2,7 @@ import { chmodSync, lstatSync, lutimesSync, mkdirSync, readdirSync, symlinkSync,
 import path from 'node:path'
 import type { createActionsIn } from './actions-in.fixture.ts'
 
-/** The same numbers for the same seed. */
+/** Returns the same numbers for the same seed. */
 export function randomFrom(seed: number) {
   let state = seed
   const next = () => {
@@ -23,7 +23,7 @@ const ODD_NAMES = Array.from(' \n\\%#?*\'"$é', (letter) => `a${letter}b`).conca
   'é'.repeat(120),
 )
 
-/** Fills folders with files, links, empty folders and odd names, some of which nobody may read. */
+/** Fills folders with files, links, empty folders and odd names. Some of them can't be read. */
 export function growTree(roots: readonly string[], entries: number, random: Random): void {
   const folders = [...roots]
   const shut: string[] = []
@@ -57,7 +57,7 @@ function pathsIn(roots: readonly string[]): { all: string[]; folders: string[] }
   return found
 }
 
-/** Does one thing that a person could do, and answers what. A refusal counts as done. */
+/** Does something that a person could do, and returns a description. A refusal counts as done. */
 export async function actAtRandom(
   roots: readonly string[],
   { actions }: ReturnType<typeof createActionsIn>,

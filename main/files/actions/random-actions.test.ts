@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { createTestActions, temporaryFolder, treeOf } from './file-actions.fixture.ts'
 import { actAtRandom, growTree, randomFrom } from './random-actions.fixture.ts'
 
-/** More of them: `FILE_ROUNDS=50 vitest run main/files/actions/random-actions.test.ts`. */
+/** To run more: `FILE_ROUNDS=50 vitest run main/files/actions/random-actions.test.ts`. */
 const ROUNDS = Number(process.env.FILE_ROUNDS ?? 2)
 const SEED = Number(process.env.FILE_SEED ?? 1)
 
@@ -20,7 +20,7 @@ test('after the last undo a tree is byte for byte what it was, whatever was done
     const own = createTestActions()
     const done: string[] = []
     for (let count = 1 + random.below(100); count > 0; count--) {
-      // Sometimes a few are taken back on the way.
+      // Sometimes undoes a few actions in between.
       if (random.below(5) === 0 && own.services.journal.latest()) done.push(`undo ${(await own.undo()).kind}`)
       else done.push(await actAtRandom(roots, own, random))
     }

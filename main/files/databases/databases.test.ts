@@ -23,7 +23,7 @@ function make(sql: string, at = file) {
   db.exec(sql)
   return db
 }
-/** All that lies in the folder but the index of a log, which the programs that have a database open share as memory. */
+/** All files in the folder, except the index of a log, which programs share as memory while they have the database open. */
 const contents = () =>
   Object.fromEntries(
     fs.readdirSync(folder).map((name) => [name, name.endsWith('-shm') ? '' : fs.readFileSync(path.join(folder, name)).toString('base64')]),
@@ -69,7 +69,7 @@ test('opens a database in use, closed or left in a crash, and changes nothing', 
   expect((await read('t')).rows).toEqual([['1']])
   expect(contents()).toEqual(inUse)
 
-  // The files of a program that died, with and without its index.
+  // The files left by a program that crashed, with and without its index.
   const used = file
   file = path.join(folder, 'left.db')
   for (const part of ['', '-wal', '-shm']) fs.copyFileSync(used + part, file + part)
@@ -92,7 +92,7 @@ test('a copy lies where no program of an agent can read it, or have it written o
   for (const part of ['', '-wal']) fs.copyFileSync(file + part, left + part)
   writer.close()
   setWorkspaceConfig({ workspaceMachineDir: path.join(folder, 'machine') } as WorkspaceConfig)
-  // Agents share the temporary folder.
+  // Agents share the temporary folder, so it must not be used.
   vi.stubEnv('TMPDIR', path.join(folder, 'gone'))
   const databases = createDatabases()
   onTestFinished(() => {
@@ -134,13 +134,13 @@ test('a reader who leaves a long table in the middle, or whose request ends, is 
   const left = new AbortController()
   const reading = (async () => {
     for await (const part of databases.rows(asked, left.signal)) {
-      // Many parts come while this thread is busy.
+      // Many parts arrive while this thread is busy.
       if ('columns' in part) for (const until = performance.now() + 300; performance.now() < until;);
       else left.abort(new Error('Left'))
     }
   })()
   await expect(reading).rejects.toThrow('Left')
   for await (const part of databases.rows(asked)) if ('rows' in part) break
-  // The only process is free for the next at once.
+  // The only process is free again at once.
   expect(await databases.tables(file)).toEqual([{ name: 'long', type: 'table' }])
 })

@@ -27,7 +27,7 @@ import { copyName, nameKey, probeNames, splitName } from './names.ts'
 import { clashesOf, planPlacing } from './plan.ts'
 import { copyTree } from './trees.ts'
 
-/** Places with the file system's own operations, but for those given. */
+/** Places files with the file system's own operations, except for the given ones. */
 async function place(asked: PlaceAsked, own: (ops: PlaceOperations) => Partial<PlaceOperations> = () => ({})) {
   const { services } = createTestActions()
   const plan = planPlacing(await gatherPlaceRequest(asked))
@@ -101,7 +101,7 @@ test('names that are taken are asked about, and each answer is kept', async () =
   const { trashed, journal } = outcome as Extract<typeof outcome, { trashed: unknown }>
   expect([trashed.map(({ inTrash }) => readFileSync(inTrash!, 'utf8')), journal]).toEqual([['to/a.txt'], undefined])
 
-  // What the person agreed to replace is no longer what is there.
+  // The file that the person agreed to replace has changed.
   const [{ with: seen }] = clashesOf(await gatherPlaceRequest({ ...asked, paths: [paths[1]] }))
   rmSync(at('to/b.txt'))
   writeFileSync(at('to/b.txt'), 'newer')
@@ -155,7 +155,7 @@ test('a folder does not go into itself, a thing in a picked folder goes with it,
   expect(moved).toMatchObject({ failure: null, placed: [{ path: at('d/a') }], skipped: [] })
   expect(await place({ op: 'move', folder: at('d'), paths: [at('d/a')] })).toMatchObject({ skipped: [{ why: 'already-there' }] })
   expect(await place({ op: 'copy', folder: at('d'), paths: [at('d/a')] })).toMatchObject({ placed: [{ path: at('d/a (copy)') }] })
-  // Two names of one file: replacing one by the other would take both.
+  // These are two names of one file. Replacing one with the other would delete both.
   linkSync(at('d/a/b/c.txt'), at('c.txt'))
   expect(clashesOf(await gatherPlaceRequest({ op: 'move', folder: at('d/a/b'), paths: [at('c.txt')] }))).toMatchObject([
     { replaceable: false },
@@ -207,7 +207,7 @@ test('a film is copied whole, and a quit does not wait for it', async () => {
   copyTree({ from: at('film'), to: at('copy') })
   expect(spawnSync('cmp', [at('film'), at('copy')]).status).toBe(0)
   const { blocks, mode } = lstatSync(at('copy'))
-  // What was never written takes no room in the copy either.
+  // Parts of a file that were never written take up no space in the copy either.
   expect([mode & 0o777, blocks < 2 ** 16]).toEqual([0o640, true])
 
   const whole = 2 ** 31
@@ -284,7 +284,7 @@ test('on a disk that ignores case, two names are one', async () => {
     nameKey('é', { caseSensitive: false, unicodeSensitive: false }),
   )
 
-  // Both spellings find one thing, or two; without letters the system decides.
+  // Both spellings find the same file, or two different ones. For names without letters, the system decides.
   const identityOn = (folds: boolean) => async (name: string) => ({
     dev: name.startsWith('/disk') ? 1 : 0,
     ino: folds ? name.toLowerCase() : name,
@@ -293,7 +293,7 @@ test('on a disk that ignores case, two names are one', async () => {
     for (const [folder, list] of [
       ['/disk/Work/1', []],
       ['/disk/1', ['2', 'b']],
-      // Some letters have no other case, or not the same one back.
+      // Some letters have no other case, or don't convert back to the same one.
       ['/disk/Straße/1', []],
       ['/disk/Kayıtlar', []],
       ['/disk/სურათები', ['b']],
@@ -335,14 +335,14 @@ test('the next start finishes what a process left that has ended, and nothing el
     { kind: 'staging', identity: null, path: at('stick/.tesselwick-placing-3') },
   ]
   const leftovers = createLeftovers({ read: () => left, change: (change) => void (left = change(left)) })
-  // This process still works on it.
+  // This process is still working on it.
   leftovers.add({ kind: 'staging', identity: null, path: at('.tesselwick-placing-2') })
   const trashed: string[] = []
   await finishLeftovers(leftovers, { trash: async (thing) => void trashed.push(thing) })
   const kept = [at('stick/.tesselwick-placing-3'), at('.tesselwick-placing-2')]
   expect([trashed, left.map(({ path: one }) => one)]).toEqual([[at('.tesselwick-undone-1')], kept])
   expect(readdirSync(at('')).toSorted()).toEqual(['.tesselwick-placing-2', '.tesselwick-undone-1', '.tesselwick-undone-2', 'mine'])
-  // The disk that was pulled out during a copy is there again.
+  // The disk that was removed during a copy is back.
   mkdirSync(kept[0], { recursive: true })
   await finishLeftovers(leftovers, { trash: async () => {} })
   expect([readdirSync(at('stick')), left.length]).toEqual([[], 1])

@@ -6,7 +6,7 @@ import { createDisk } from '../disk/disk.ts'
 import { userDataViewRule } from '../view-rule.ts'
 import { folderServices, type FolderServices } from './services.ts'
 
-/** A home folder with the app's data in it, and what reads its folders. */
+/** Creates a home folder that contains the app's data, with the services that read its folders. */
 export function createHome(given: Partial<FolderServices> = {}) {
   const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'home-')))
   const disk = createDisk()

@@ -64,7 +64,7 @@ test('a log that grows all the time is told of now and then', async () => {
   }
   closing.abort()
   await hearing
-  // At most one each 400 ms, however long the writing took.
+  // At most one update every 400 ms, however long the writing took.
   expect(told).toBeGreaterThan(0)
   expect(told).toBeLessThan(100)
 })

@@ -18,7 +18,7 @@ test('a folder shows what the person has in it and nothing of the app’s own da
   writeFileSync(at('old'), '')
   writeFileSync(at('.hidden'), 'old\nnever\n')
   symlinkSync('nowhere', at('lost'))
-  // Whoever opened it would wait for ever.
+  // Opening it would block forever.
   spawnSync('mkfifo', [at('pipe')])
   symlinkSync('app-data', at('other'))
   const { folder } = await readComputerFolder({ path: '~', chatId }, services)
@@ -111,7 +111,7 @@ test('only what changed is looked at again, unless the folder holds more than is
   writeFileSync(at('x'), '')
   await expect(reread(next, ['x'], never, services)).rejects.toThrow('read whole')
   await expect(reread(await whole(2)(), ['a'], never, services)).rejects.toThrow('read whole')
-  // Two names that look the same are two files.
+  // Two files whose names look the same.
   const [name, other] = ['caf\u00e9', 'cafe\u0301']
   for (const one of [name, other]) writeFileSync(at(one), '')
   await expect(reread(await whole()(), [other], never, services)).rejects.toThrow('read whole')

@@ -25,7 +25,7 @@ afterAll(() => {
 
 const at = (name: string) => path.join(folder, name)
 const ffmpeg = (...args: string[]) => execFileSync('ffmpeg', ['-y', '-v', 'error', ...args])
-/** Red at first, blue from the middle on. */
+/** The first half is red, the second blue. */
 const film = (name: string, seconds = 8, size = '160x90') => {
   const half = (color: string) => ['-f', 'lavfi', '-i', `color=${color}:s=${size}:r=5:d=${seconds / 2}`]
   ffmpeg(...half('red'), ...half('blue'), '-filter_complex', 'concat', '-pix_fmt', 'yuv420p', at(name))
@@ -40,7 +40,7 @@ function media(more: Partial<MediaServices> & { dir?: string; timeoutMs?: number
     disk,
     run(program, args, options) {
       ran.push(program)
-      // A busy computer would leave them no time.
+      // In the background, a busy computer would leave them no time.
       return runProgram(program, args, { ...options, inBackground: false })
     },
     findProgram: async (name) => name,
@@ -95,7 +95,7 @@ test('a film gets one sheet for each of its versions, its frames in order and up
   ffmpeg('-i', film('b.mp4'), '-c', 'copy', '-metadata:s:v:0', 'rotate=90', at('phone.mp4'))
   const { dir, ran, storyboardSheet, videoStoryboard } = media()
   setWorkspaceConfig({ workspaceMachineDir: at('machine') } as WorkspaceConfig)
-  // Agents share the temporary folder, and could lead what is written there over any other file.
+  // Agents share the temporary folder, and could redirect what is written there to any other file.
   vi.stubEnv('TMPDIR', at('gone'))
   onTestFinished(() => {
     vi.unstubAllEnvs()
@@ -123,7 +123,7 @@ test('a film gets one sheet for each of its versions, its frames in order and up
 test('what gives no frames is not tried again, and the next film is drawn', async () => {
   const { dir, ran, videoStoryboard } = media()
   film('short.mp4', 2)
-  // Its header tells of a film of an hour and a half.
+  // Its header claims that the video is an hour and a half long.
   const lying = readFileSync(film('c.mp4'))
   for (const box of ['mvhd', 'mdhd']) lying.writeUInt32BE(lying.readUInt32BE(lying.indexOf(box) + 16) * 5400, lying.indexOf(box) + 20)
   writeFileSync(at('lying.mp4'), lying)
@@ -162,7 +162,7 @@ test('the work ends with the last who waits, without a trace; work that takes to
   const askers = [new AbortController(), new AbortController()]
   const asked = askers.map(({ signal }) => videoStoryboard(at('e.mp4'), signal))
   await expect.poll(() => working, { timeout: 10_000 }).toBe(1)
-  // The other one looks at the film before it joins the work.
+  // The second caller examines the video before it joins the work.
   await expect.poll(() => getEventListeners(askers[1].signal, 'abort')).toHaveLength(1)
   askers[0].abort()
   expect(logged).toEqual([])

@@ -18,7 +18,7 @@ const TEN_MINUTES_MS = 10 * 60 * 1000
 type Call = { program: string; args: string[]; options: RunOptions }
 type Answer = Partial<RunOutcome> | undefined
 
-/** Programs of a computer whose tools answer as a recorded one's do; what has no answer is not installed. */
+/** A computer whose tools return recorded answers. Programs without an answer aren't installed. */
 function setUp(platform: NodeJS.Platform, tool: (call: Call) => Answer, given: Partial<OpenWithServices> = {}) {
   const home = mkdtempSync(path.join(tmpdir(), 'open-with-'))
   const disk = createDisk()
@@ -170,7 +170,7 @@ test('a long list keeps the default, and its pictures are drawn in one go', asyn
   const [apps] = await Promise.all([getFileOpenCandidates(txt), getFileOpenCandidates(txt), getFileOpenCandidates(makefile)])
   expect(apps.map(({ appName }) => appName)).toEqual([...names.slice(0, 15), 'App18'])
   expect(apps.at(-1)).toEqual({ appName: 'App18', appPath: '/Apps/App18.app', iconUrl: 'icon:App18.app.png', isDefault: true })
-  // Two listings, one batch of pictures.
+  // Two listings share one batch of icons.
   expect(calls).toHaveLength(3)
 })
 

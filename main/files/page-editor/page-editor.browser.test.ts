@@ -29,7 +29,7 @@ const textServices = () => ({
   viewRule: () => userDataViewRule({ home: home.folder, userDataDir: at('data') }),
 })
 
-/** The editor comes into its page once this is there. */
+/** The editor is added to its page once this has settled. */
 let mayBegin = Promise.resolve()
 
 beforeAll(async () => {
@@ -70,7 +70,7 @@ async function valueOf(expression: string) {
   return exceptionDetails ? `threw ${exceptionDetails.exception?.description?.split('\n')[0]}` : result.value
 }
 
-/** Edits a file as a window does: what the editor asks for is done. */
+/** Edits a file like a window does, and carries out the editor's requests. */
 async function openForEditing(name: string, content?: string, since?: number) {
   if (content !== undefined) {
     writeFileSync(at(name), content)
@@ -79,7 +79,7 @@ async function openForEditing(name: string, content?: string, since?: number) {
   const file = at(name)
   let generation = await editor.loadEditablePage(guest, { path: file, since })
   const requests = createRequests({ send: (message) => editor.tellEditor(guest, generation, message), timeoutMs: 10_000 })
-  // As in a window, nobody reads the file between a save and the editor's news of it.
+  // Like in a window, nothing reads the file between a save and the editor's report about it.
   let turn: Promise<unknown> = Promise.resolve()
   function inTurn<Value>(work: () => Promise<Value>): Promise<Value> {
     const done = turn.then(work)
@@ -136,7 +136,7 @@ async function typeKeys(text: string) {
 }
 
 const key = (name: string) => guest.pressKey(name)
-/** Presses a button of the bar, which no page reaches. */
+/** Presses a button in the editor's bar, which the page can't access. */
 async function press(label: string) {
   const { nodes } = (await guest.command('Accessibility.getFullAXTree')) as {
     nodes: { backendDOMNodeId: number; name?: { value: string }; role?: { value: string } }[]
@@ -315,7 +315,7 @@ setTimeout(() => b.firstChild.data = 'hijacked', 2500)</script>\n`
   }
   await vi.waitFor(() => expect(page.text()).toBe(text.replace('First 0', 'First 20').replace('Words', `Words${typed}`)))
   expect(await valueOf('document.querySelector("#a").textContent')).toBe('First 20')
-  // Another part comes in: the page is loaded anew, and the typing goes on.
+  // Another part changes, so the page is loaded again, and the person can continue typing.
   writeFileSync(at('both.html'), page.text().replace('<li>x', '<li>x<li>y'))
   await page.take()
   await vi.waitFor(async () =>

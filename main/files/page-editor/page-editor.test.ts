@@ -13,7 +13,7 @@ import { thisDisk } from '../disk/disk.ts'
 import { userDataViewRule } from '../view-rule.ts'
 import { createPageEditor } from './page-editor.ts'
 
-/** What the editor in a page was sent. */
+/** What was sent to the editor in a page. */
 const toEditor = ({ sent }: MemoryScript) => sent.map(({ value }) => value).filter((value) => !Object.hasOwn(value as object, 'isReplaced'))
 
 async function openEditor({ readBundle = async () => 'bundle' } = {}) {
@@ -24,7 +24,7 @@ async function openEditor({ readBundle = async () => 'bundle' } = {}) {
   const window = await windows.open({ bootValues: {} })
   await capabilities.guests.claim(window, 'tab')
   const guest = capabilities.guests.of('tab')!
-  // The page puts another one in its own place.
+  // The page navigates to another address.
   guest.onCommand((_method, params) => {
     const found = /^location\.replace\((.*)\)$/.exec((params as { expression?: string }).expression ?? '')
     if (found) void guest.go(`file://${JSON.parse(found[1])}`)
@@ -72,7 +72,7 @@ test('a page keeps its query and place, gets the stamped copy at an address of i
   expect(toEditor(script)[0]).toMatchObject({ bundle: 'bundle', name: 'a b.html', src: '<p>Two</p>', state: 1 })
   script.say(guest, { type: 'request', id: 7, request: { ask: 'addPicture', name: 'a #1.png', content: 'AAAA' } })
   await vi.waitFor(() => expect(script.sent.at(-1)?.value).toEqual({ type: 'answer', id: 7, result: { src: 'added-a%20%231.png' } }))
-  // One that lies there is not put there again.
+  // If the picture is already there, it isn't copied again.
   writeFileSync(path.join(folder, 'own.png'), 'own')
   for (const [id, content, src] of [
     [8, 'own', 'own.png'],

@@ -22,7 +22,7 @@ afterAll(() => {
 
 const at = (name: string) => path.join(folder, name)
 const plain = (width: number, height: number, background = 'red') => sharp({ create: { width, height, channels: 3, background } })
-/** Noise, so that it takes room. */
+/** Noise, so that the file is large. */
 const photo = (width = 1600, height = 1200) =>
   sharp({ create: { width, height, channels: 3, background: 'grey', noise: { type: 'gaussian', mean: 128, sigma: 40 } } }).jpeg()
 
@@ -55,7 +55,7 @@ async function sizeOf(thumbnail: Thumbnail | null) {
   return [format, width, height]
 }
 
-/** A black picture whose pixels take next to no room. */
+/** A black picture whose pixels take up almost no space. */
 function hugePicture(side: number) {
   const chunk = (type: string, data: Buffer) => {
     const body = Buffer.concat([Buffer.from(type), data])
@@ -83,7 +83,7 @@ test('photos come upright and as large as asked, and what a stranger sends holds
   writeFileSync(at('huge.png'), hugePicture(60_000))
   writeFileSync(at('text.jpg'), 'no picture')
   writeFileSync(at('empty.jpg'), '')
-  // It would show another file.
+  // This drawing would include another file.
   writeFileSync(at('drawing.png'), `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><image href="${at('photo.jpg')}"/></svg>`)
   execFileSync('mkfifo', [at('pipe.jpg')])
   await plain(40, 20).png().toFile(at('small.PNG'))
@@ -191,7 +191,7 @@ test('a full disk leaves no half picture that is shown later, nor does a power l
     const { readFile } = await import('node:fs/promises')
     const bytes = await readFile(${JSON.stringify(at('large.jpg'))})
     await createPictureStore(() => ${JSON.stringify(dir)}).keep('a'.repeat(64), { bytes, format: 'jpg' }).catch(({ code }) => console.log(code))`
-  // No file may grow past 16 KB there.
+  // No file can grow beyond 16 KB here.
   const full = ['-c', `trap '' XFSZ; ulimit -f 16; exec "$0" --input-type=module -e "$1"`, process.execPath, script]
   expect(execFileSync('bash', full, { encoding: 'utf8' }).trim()).toBe('EFBIG')
   expect(readdirSync(dir)).toEqual([])

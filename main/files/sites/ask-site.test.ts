@@ -91,7 +91,7 @@ test('nothing on this computer or its network is ever asked, whatever name or re
     expect(asked).toEqual(['https://a.example/', 'https://a.example/i.png'])
   }
   expect(requests).toBe(0)
-  // The very server does answer whoever is sent to its number.
+  // The same server does answer requests to its number.
   const answer = await thisWeb.fetch(`http://trap.example:${port}/`, { addresses: ['127.0.0.1'], signal: AbortSignal.timeout(5000) })
   expect(await answer.text()).toContain('Private')
 })

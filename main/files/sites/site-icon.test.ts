@@ -17,7 +17,10 @@ const png = (body: string, headers = {}): Answer => ({ headers: { 'content-type'
 const svg = (body: string): Answer => ({ headers: { 'content-type': 'image/svg+xml' }, body })
 const NONE: Answer = { status: 404 }
 
-/** Icons over a small internet. `proxy` is what the service that finds icons answers; an SVG tells in its text where it can be seen. */
+/**
+ * Finds icons on a small simulated internet. `proxy` is the response of the service that finds icons. The text of an SVG says on which
+ * backgrounds it is visible.
+ */
 async function setUp(given: { proxy?: Answer; sites?: Record<string, Answer> } = {}) {
   const state = { sites: {}, now: 0, measures: 0, ...given }
   const dir = path.join(mkdtempSync(path.join(tmpdir(), 'icons-')), 'site-icons')
@@ -82,7 +85,7 @@ test('a found icon is kept, shown also while it is old, and outlives that nobody
 
   state.proxy = NONE
   const times = asked.length
-  // An answer that was still on its way makes the icon new again once.
+  // A response that was still on its way renews the icon once.
   const askedLater = async () => {
     state.now += 8 * DAY_MS
     expect(await icon()).toBe('second')

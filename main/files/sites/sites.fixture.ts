@@ -8,11 +8,11 @@ type Answers = (
   request: IncomingMessage,
 ) => { status?: number; headers?: Record<string, string>; body?: string | Buffer } | undefined
 
-/** Where every host of the internet lies unless a test says otherwise. */
+/** The address of every host, unless a test says otherwise. */
 export const PUBLIC = '93.184.216.34'
 
 /**
- * An internet on this computer: one server stands for all hosts, each of which has a public number. A host without an answer refuses
+ * Simulates the internet on this computer: one server answers for all hosts, each with a public address. A host without an answer refuses
  * the connection.
  */
 export async function createInternet({ answers, names = {} }: { answers: Answers; names?: Record<string, string[]> }) {

@@ -10,7 +10,10 @@ const disk = createDisk()
 afterAll(disk.end)
 const url = (file: string) => JSON.stringify(new URL(file, import.meta.url).href)
 
-/** A computer on which the app was killed while it saved. `work` runs in it, with a file that takes three bytes and the app's end. */
+/**
+ * A computer on which the app was killed during a save. `work` runs there, with a file that has room for three bytes and with a function
+ * that ends the app.
+ */
 function killedWithin(work: string) {
   const base = temporaryFolder()
   const [userDataDir, folder] = ['data', 'documents'].map((name) => path.join(base, name))

@@ -13,7 +13,7 @@ const viewRule = () => ({ refused: [], viewable: [], work: [] })
 const procedures = createFileProcedures({ disk, viewRule, leftovers: { add() {}, remove() {} } as never })
 const context = {} as ProcedureContext
 
-/** What an editor asks of the main process, answered in the test's own. */
+/** The requests of an editor to the main process, handled in the test's process. */
 export const filesOnDisk = {
   read: (at: string) => call(procedures.read, { path: at }, { context }),
   readNewer: (at: string, version: string) => call(procedures.readNewer, { path: at, version }, { context }),

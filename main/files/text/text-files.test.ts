@@ -39,7 +39,7 @@ test('a UTF-16 file is read, changed elsewhere, refused, merged and saved as it 
   const refused = await save(at, 'null\r\nzwei\r\n', opened.version)
   expect(refused).toEqual({ ok: false, content: '\uFEFFeins\r\nzwei\r\ndrei\r\n', version: expect.any(String) })
   expect(readFileSync(at)).toEqual(Buffer.from(elsewhere))
-  // An editor may lose the mark; the file may not, and the version is that of what it now holds.
+  // The editor may lose the byte order mark, but the file must keep it. The version is that of the file's new content.
   const merged = 'null\r\nzwei\r\ndrei\r\n'
   const saved = await save(at, merged, refused.version)
   expect(readFileSync(at)).toEqual(Buffer.from(encodeFileText(merged, 'utf-16be')))
@@ -163,7 +163,7 @@ test('a file that the account may not read or not change is never taken for no f
     if (isRoot) chownSync(at, ANOTHER, ANOTHER)
   }
   if (isRoot) chownSync(folder, ANOTHER, ANOTHER)
-  // It takes no new file, and what is in it can be written all the same.
+  // No new file can be created in the folder, but existing ones can be written.
   chmodSync(path.join(folder, 'shut'), 0o555)
   const program = ['--input-type=module', '-e', script]
   const { stdout } = isRoot ? runAsAnother(program) : spawnSync(process.execPath, program, { encoding: 'utf8' })

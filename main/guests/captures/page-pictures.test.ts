@@ -23,7 +23,7 @@ async function start() {
       openWindows: () => openWindows,
       logger: silentLogger,
     })
-  /** A page whose pictures come when the test says so. */
+  /** A page whose pictures arrive when the test says so. */
   async function page(id: string, address: string) {
     await capabilities.guests.claim(window, id)
     const guest = capabilities.guests.of(id)!
@@ -45,7 +45,7 @@ test('a late picture never takes the place of a newer one, nor shows a page that
   const pictures = make()
   const ask = () => pictures.take({ key: 'a', targetId: 'a', page: 'http://site.test/' }, 'one')
   const early = ask()
-  // The tab went to another window.
+  // The tab was moved to another window.
   entry.guestContents = guest
   const late = ask()
   drawn[0]!('new')

@@ -37,7 +37,7 @@ test('a page is saved in the form that the chosen name asks for', async () => {
   expect(tell).toHaveBeenLastCalledWith({ filename: 'page.html' })
   tell.mockClear()
 
-  // The system may have nothing to ask with.
+  // The system may have no file dialog.
   const system = { chooseSavePath: async () => fail(new Error('No such program')) }
   await savePageAs(guest, { ...saving, system })
   await savePageAs(guest, { ...saving, system })
@@ -53,6 +53,6 @@ test.each([
   [{ title: 'Rooms: 1/2 "big"?', address: '' }, 'Rooms 1 2 big.mhtml'],
   [{ title: '../..', address: 'https://site.test:80/x' }, 'site.test.mhtml'],
   [{ title: '', address: 'about:blank' }, 'Page.mhtml'],
-  // Disks count 255 bytes.
+  // File names can have at most 255 bytes.
   [{ title: '合唱'.repeat(60), address: '' }, `${'合唱'.repeat(41)}合.mhtml`],
 ])('the name that is offered for %o fits every system', (page, name) => expect(saveName(page)).toBe(name))

@@ -64,7 +64,7 @@ test('a press goes only where the element still is that was aimed at', async () 
   expect(sent).not.toContain('Runtime.evaluate')
   answers['DOM.getBoxModel'] = () => boxAt(0, 200)
   await expect(mouse('mousePressed', 25, 10)).rejects.toThrow('the element moved after it was measured')
-  // Aimed at by nothing any more, as the second press of a double click.
+  // Nothing aims at the place any more, like at the second press of a double-click.
   await mouse('mousePressed', 25, 10)
   expect(sent.filter((one) => one === 'mousePressed')).toHaveLength(1)
 
@@ -110,7 +110,7 @@ test('a page that asks something gets no input, but lets go of what is held down
   await expect(send('Input.dispatchKeyEvent', { type: 'keyDown' })).rejects.toThrow('"Leave?"')
   await send('Input.dispatchKeyEvent', { type: 'keyUp' })
   expect(sent).toEqual(['Runtime.evaluate', 'keyUp'])
-  // This kind the agent's program puts away by itself.
+  // The agent's program closes this kind by itself.
   guest.change({ dialog: { kind: 'alert', message: 'Saved', text: '' } })
   const other = send('Runtime.evaluate', { expression: 'alert("Saved")' })
   resolve('put away')
@@ -188,7 +188,7 @@ test('a look at a page that has only just come waits until it has been read, onc
   expect(sent).toEqual([])
   isRead[0]()
   await first
-  // The next page never ends.
+  // The next page never finishes loading.
   const next = look()
   await vi.advanceTimersByTimeAsync(1000)
   await next

@@ -96,7 +96,7 @@ test('on macOS, pages notice that a page’s full screen is over', async () => {
   const pages = resyncPagesAfterFullScreen(watched, { logger: silentLogger, platform: 'darwin' })!
   const bounds = await window.bounds()
   const go = (state: 'fullscreen' | 'normal') => tell.forEach((listener) => listener({ bounds, state }))
-  // The person's own, in which a page then fills the window.
+  // The person's own full screen, in which a page then fills the window too.
   go('fullscreen')
   pages.entered()
   go('normal')

@@ -26,7 +26,7 @@ const outcome = (stdout: string, code: number | null = 0): RunOutcome => ({
   truncated: false,
 })
 
-/** A Mac whose programs answer by their names, and what they were asked. */
+/** A Mac whose programs return these answers by name, and a list of what they were asked. */
 function macWith(answers: Record<string, RunOutcome>, more: Partial<Mac> = {}) {
   const asked: string[][] = []
   const run: Mac['run'] = async (program, args) => {
@@ -58,7 +58,7 @@ test('a name goes to Spotlight as text, and only where there is one', async () =
   expect(mac.asked).toEqual([
     ['/usr/bin/mdfind', 'kMDItemContentType == "com.apple.application-bundle" && kMDItemFSName == "A\\* || \\\\\\?.app"c'],
   ])
-  // The bundle is there, and its file can't be read.
+  // The app exists, but its file can't be read.
   expect(await appBundleId('A', mac)).toBeUndefined()
   expect(await appBundleId('Elsewhere', { ...mac, platform: 'linux' })).toBeUndefined()
   expect(await appBundleId('com.example.my-app', { ...mac, platform: 'linux' })).toBe('com.example.my-app')
@@ -90,7 +90,7 @@ test.each<[string, object, 'allow' | 'ask' | 'never', string]>([
   const asker = { chatId: CHAT, sessionId: SESSION }
   expect(await appLevel(CHAT, MAIL, find)).toBe(level)
   expect((await appRefusal(CHAT, MAIL, asker, find)) ?? '').toMatch(note ? new RegExp(note) : /^$/)
-  // The agent may as well name it by its identifier.
+  // The agent can also use the app's identifier.
   expect(await appLevel(CHAT, { name: 'com.apple.mail' }, find)).toBe(level)
 })
 
@@ -154,7 +154,7 @@ test('macOS is asked about the apps that it guards, and its last word stands whi
   expect(await macAppStatus(notes, {}, says('unknown'))).toBe('denied')
   noteMacAppAnswer(notes.bundleId, 'allowed')
   expect(await macAppStatus(notes, {}, says('unknown'))).toBe('allowed')
-  // The question itself waits behind the prompt.
+  // The question itself has to wait for the prompt.
   const waiting = macWith({ '/usr/bin/osascript': outcome('true\n') }, { appAccess: () => new Promise(() => {}) })
   expect(await macAppStatus(notes, {}, waiting)).toBe('not-asked')
 })

@@ -96,7 +96,7 @@ test('a rule that opens follows a link only where no chat could have put it', ()
   const level = (given: RuleSet, hostPath: string) => reachOf(given, hostPath, 'read', withLinks).level
   const own = set('/home/sam', [...places, ...rules])
   expect([level(own, '/home/sam/Documents/a'), level(own, '/mnt/disk/Linked/a')]).toEqual(['ask', 'allow'])
-  // Another chat may change the folder in which the link lies.
+  // Another chat may change the folder that contains the link.
   const others = { ...set('/home/sam', [...places, ...rules.slice(1)]), changeable: ['/home/sam/work'] }
   expect(level(others, '/home/sam/Documents/a')).toBe('ask')
 })

@@ -32,7 +32,7 @@ beforeEach(async () => {
   getWorkspaceConfig().hostedLimiter = createHostedLimiter({ atOnce: 1, moreForPriority: 0 })
 })
 afterEach(async () => {
-  // Whatever ended a stream, its place is free.
+  // However a stream ended, its slot is free again.
   const release = await getWorkspaceConfig().hostedLimiter?.acquire({ key: 'next', signal: AbortSignal.timeout(1000) })
   release?.()
   server.closeAllConnections()
@@ -68,7 +68,7 @@ test('words come while the person speaks, and the rest after Stop', async () => 
     { type: 'text', final: true, text: 'Hello there' },
     { type: 'end', complete: true },
   ])
-  // What comes late goes nowhere.
+  // Late audio is ignored.
   feedDictation(heardId!, Buffer.from('late'))
 })
 let heardId: string | undefined

@@ -42,7 +42,7 @@ test.each([
 ])('a search that is answered with %o is a failure that the agent can read', async (answer, errorType, errorMessage, responseBody) => {
   platform.answer('/search', answer)
   expect(await search()).toEqual({ ok: false, errorType, errorMessage, responseBody })
-  // The place was given back.
+  // The slot was released.
   await getWorkspaceConfig().hostedLimiter?.acquire({ key: 'next', signal: AbortSignal.timeout(1000) })
 })
 

@@ -11,7 +11,7 @@ import { cancelSignIn, receiveDesktopSignIn, signInSocial, signOut } from './des
 import { websitePageUrl } from './web-link.ts'
 
 type Page = { status: number; text: string }
-/** What the person's browser shows, in the order in which it was opened. */
+/** The pages that the person's browser shows, in the order in which they were opened. */
 let pages: Promise<Page>[]
 let platform: LoopbackPlatform
 let keys: ReturnType<typeof openKeysForTest>
@@ -24,7 +24,7 @@ const visit = async (address: string, headers: Record<string, string> = {}): Pro
   const answer = await fetch(address, { headers })
   return { status: answer.status, text: await answer.text() }
 }
-/** The address that the browser is sent back to, once the person has signed in. */
+/** The address to which the browser returns once the person has signed in. */
 const wayBack = async (address: string) => (await fetch(address, { redirect: 'manual' })).headers.get('location') ?? ''
 
 beforeAll(async () => {
@@ -138,7 +138,7 @@ test('only the newest sign-in lands, once, and only where its own state is broug
   const first = signInSocial(window.signal)
   await vi.waitFor(() => expect(backs).toHaveLength(1))
   const second = signInSocial()
-  // The window that began the first one closes: that is no matter of the second.
+  // The window of the first sign-in closes. This doesn't affect the second one.
   window.abort()
   expect(await first).toBe('canceled')
   await vi.waitFor(() => expect(backs).toHaveLength(2))
@@ -147,7 +147,7 @@ test('only the newest sign-in lands, once, and only where its own state is broug
   const guessed = new URL(backs[1])
   guessed.searchParams.set('state', 'A'.repeat(43))
   expect((await visit(guessed.href)).text).toContain('This sign-in link expired')
-  // Another page that draws it as a picture, or asks from its own script.
+  // Another page loads the address as a picture, or requests it from a script.
   expect((await visit(backs[1], { 'sec-fetch-dest': 'image' })).status).toBe(403)
   expect((await visit(backs[1], { origin: 'https://evil.test' })).status).toBe(403)
   expect(getToken()).toBeUndefined()
@@ -209,7 +209,7 @@ test('a session that another workspace goes on with is forgotten here alone', as
 test('the callback server answers its own name alone, keeps addresses to itself, and opens the app at a click', async () => {
   const at = `http://127.0.0.1:${getAuthServerPort()}`
   const answer = await fetch(`${at}/auth/callback?state=x`)
-  // What the browser brought is gone from its address.
+  // The address no longer contains what the browser brought back.
   expect(new URL(answer.url).search).toMatch(/^\?page=[\da-f]{32}$/)
   expect(answer.headers.get('referrer-policy')).toBe('no-referrer')
   expect(answer.headers.get('cache-control')).toBe('no-store')

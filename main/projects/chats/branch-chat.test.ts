@@ -56,12 +56,12 @@ test('a branch goes on from a reply with all that was said and sent before it', 
   const { blob } = (transcript[1].parts[0] as unknown as { output: { blob: string } }).output
   expect(existsSync(path.join(chatDir(id), 'blobs', blob))).toBe(true)
 
-  // The chat itself stays as it is, and another branch has a name of its own.
+  // The chat itself doesn't change, and another branch gets its own name.
   expect(unwrap(await ChatReads.messageIds({ chatId, sessionId }))).toHaveLength(4)
   const second = await branchChat({ chatId, messageId: later })
   expect(await ChatReads.session({ chatId: second, sessionId: sessionOfChat(second)! })).toMatchObject({ value: { title: 'Choir tour 3' } })
 
-  // What can't be copied whole leaves nothing behind.
+  // If the chat can't be copied completely, nothing is left behind.
   const chats = readdirSync(path.dirname(chatDir(chatId)))
   rmSync(path.join(chatDir(chatId), 'attachments/tour.csv'))
   mkdirSync(path.join(chatDir(chatId), 'attachments/tour.csv'))

@@ -9,15 +9,15 @@ const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('
 const keys = generateKeyPairSync('rsa', { modulusLength: 2048 })
 const KID = 'first'
 
-/** A JWT as the issuer signs it; a test hands in what is to be wrong with it. */
+/** A JWT signed by the issuer. A test can make parts of it invalid. */
 export function signedToken(claims: object, { alg = 'RS256', kid = KID, key = keys.privateKey } = {}) {
   const text = `${encode({ alg, kid })}.${encode(claims)}`
   return `${text}.${sign('RSA-SHA256', Buffer.from(text), key).toString('base64url')}`
 }
 
 /**
- * OpenAI, xAI and the platform that tells of them, all on this computer: an issuer with a key of its own that rotates refresh tokens
- * and takes each code once. Its person answers in "the browser" at once, unless a test has them do something else.
+ * OpenAI, xAI and the platform that knows their addresses, all on this computer. The issuer has its own key, rotates refresh tokens and
+ * accepts each code once. The person answers in "the browser" at once, unless a test does something else.
  */
 export async function startIssuer() {
   const server = await startLoopbackPlatform()
@@ -25,11 +25,11 @@ export async function startIssuer() {
   const issuer = {
     ...server,
     person: { sub: 'person-1', email: 'robin@example.com', name: 'Robin' },
-    /** Refresh tokens that are good. */
+    /** The valid refresh tokens. */
     live: new Set<string>(),
     scopes: 'openid plan',
     tokens: {} as object,
-    /** What of an ID token's claims is to be different. */
+    /** Claims of the ID token that a test changes. */
     claims: {} as object,
     setup: {
       clientId: 'client-1',
@@ -46,27 +46,27 @@ export async function startIssuer() {
       userURL: `${url}/xai/user`,
       settingsURL: `${url}/xai/settings`,
     },
-    /** Where the app sent the browser. */
+    /** The pages that the app opened in the browser. */
     opened: [] as URL[],
-    /** What the person does there. */
+    /** What the person does on a page. */
     browse: (page: URL): void => {
       if (page.pathname === '/authorize') void receiveChatGPTCallback(issuer.approve(page))
     },
-    /** Gives leave on the issuer's page. Answers what the browser brings back to the app. */
+    /** Approves the sign-in on the issuer's page. Returns what the browser brings back to the app. */
     approve(page: URL) {
       const { client_id, code_challenge, nonce, redirect_uri, state } = Object.fromEntries(page.searchParams)
       const code = `code-${randomUUID()}`
       codes.set(code, { challenge: code_challenge, client_id, nonce, redirect_uri, sub: issuer.person })
       return { code, state }
     },
-    /** Holds one kind of request: it is dealt with on arrival, or only when it is let go. */
+    /** Holds one kind of request, either after or before it takes effect, until the test releases it. */
     hold(kind: Held): Gate {
       const gate = { arrived: Promise.withResolvers<void>(), open: Promise.withResolvers<void>() }
       gates.set(kind, gate)
       return gate
     },
     isLate: false,
-    /** What xAI's token endpoint says once the person has entered the code. */
+    /** The answer of xAI's token endpoint once the person has entered the code. */
     tokenAnswer: ({ body }: PlatformRequest): PlatformAnswer | Promise<PlatformAnswer> => {
       const form = Object.fromEntries(new URLSearchParams(body))
       return form.device_code ? issue({ client_id: form.client_id, sub: issuer.person }) : token(body)

@@ -97,7 +97,7 @@ test('a connection that is given up while its key is made, or while the keyring 
 
 test('a window’s connection is kept under its name, and refused before the browser opens where that is taken or nothing can be kept', async () => {
   const { protector } = openKeysForTest()
-  // To the end of the file: the new connection's models are read in the background.
+  // Until the end of the file, because the new connection's models are read in the background.
   vi.stubGlobal('fetch', async () => Response.json({ key: 'sk-or-2' }))
   setAuthServerPort(4711)
   const ask = () => call(openRouterConnection.connect, { displayName: 'Desk' }, { context: {} as ProcedureContext })

@@ -52,7 +52,7 @@ async function play(steps: Step[], { isLate, isNamed }: { isLate: boolean; isNam
       const gate = issuer.hold(GATED[act])
       const ended = run[act]()
       under[act] = { gate, ended }
-      // An act that has nothing to ask ends by itself.
+      // An act that sends no request ends by itself.
       await Promise.race([gate.arrived.promise, ended])
     } else {
       under[act]?.gate.open.resolve()
@@ -88,7 +88,7 @@ function whatIsLeft() {
   const file = readFileSync(path.join(keys.machineDir, 'keys/chatgpt-account.enc'), 'utf8')
   return {
     holdsSecrets: keys.protector.unseal(file).includes('secret'),
-    /** Of an account that was signed out nothing may be good for anything any more. */
+    /** After signing out, none of the account's tokens may still work. */
     isGood: account ? issuer.live.has(account.refreshToken ?? '') : issuer.live.size > 0,
     states: chatGPTAccountsStatus().map(({ state }) => state),
   }

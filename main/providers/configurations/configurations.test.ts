@@ -31,7 +31,7 @@ const add = async (config: NewAIProviderConfig, steps: Partial<AddSteps> = {}, s
   return added.ok ? 'added' : `${added.error.code}: ${added.error.message}`
 }
 const names = () => getAllAIProviderConfigs().map(({ displayName, type }) => displayName ?? type)
-/** The same workspace as the next launch finds it. */
+/** Opens the same workspace like the next launch does. */
 const restart = () => {
   setWorkspaceConfig({ workspaceMachineDir: path.join(keys.machineDir, 'another') } as WorkspaceConfig)
   getProviderConfigsStore()
@@ -127,7 +127,7 @@ test('two windows that change one connection at once send no key where it was no
   expect(here()).toMatchObject({ apiKey: 'sk-nas', baseURL: 'http://nas/v1' })
   expect(await change({ apiKey: 'sk-new' }, () => change({ ...elsewhere, apiKey: 'sk-other' }))).toBe(again)
   expect(here()).toMatchObject({ apiKey: 'sk-other', ...elsewhere })
-  // Changes that don't meet are both kept; of two that give one name, the first.
+  // Changes to different fields are both kept. If both set the name, the first one counts.
   expect(await change({ apiKey: 'sk-third' }, () => change({ displayName: 'Attic' }))).toBe('changed')
   expect(here()).toMatchObject({ apiKey: 'sk-third', displayName: 'Attic' })
   const clash = change({ apiKey: 'sk-4', displayName: 'Den' }, () => change({ displayName: 'Den' }, undefined, home.id))

@@ -5,7 +5,7 @@ import { fail, ok } from '@tesselwick/shared/result.ts'
 import { expect, test, vi } from 'vitest'
 import { createKeyringProtector, type Keyring } from './keyring-protector.ts'
 
-/** A system's keyring that can be locked, and reset by taking another `secret`. */
+/** A system keyring that can be locked, and reset by changing `secret`. */
 function createKeyring() {
   const keyring = {
     isLocked: false,

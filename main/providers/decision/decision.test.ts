@@ -24,7 +24,7 @@ const config = (type: 'openrouter' | 'tesselwick' | 'openai') => ({ id: type, ty
 const both = [config('tesselwick'), config('openai'), config('openrouter')]
 const body = { state: { search: 'tax' }, questions: { a: { type: 'noul', instructions: 'Is it?' } } } as const
 const good = { answers: { a: { noul: 0.9 } }, model: 'served', usage: { input_tokens: 7 } }
-/** What each request is answered with, in order. */
+/** The responses to the next requests, in order. */
 let answers: [status: number, body: unknown][]
 let asked: string[]
 

@@ -182,7 +182,7 @@ test('the last good list stands in for a provider in trouble, not for one that r
   captured.length = 0
   expect(await read(configOf('openai', 'k3'))).toMatchObject({ ok: false, error: { status: 401 } })
   await read(configOf('openai', 'k4'))
-  // The same failure again is no news.
+  // The same failure isn't reported again.
   expect(captured).toHaveLength(1)
 })
 

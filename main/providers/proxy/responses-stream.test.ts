@@ -6,7 +6,7 @@ const CREATED = event('response.created', { sequence_number: 0 }, '\r\n\r\n')
 const DELTA = event('response.output_text.delta', { delta: 'Größe 🌍', sequence_number: 1 })
 const COMPLETED = event('response.completed', { response: { id: 'r' }, sequence_number: 2 })
 
-/** A streamed response whose body comes in pieces of `size` bytes. */
+/** A streamed response whose body arrives in pieces of `size` bytes. */
 function streamed(text: string, { size = text.length * 4, error }: { size?: number; error?: Error } = {}) {
   const bytes = new TextEncoder().encode(text)
   let at = 0

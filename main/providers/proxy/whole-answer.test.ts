@@ -8,7 +8,7 @@ const event = (data: object) => `data: ${JSON.stringify(data)}\n\n`
 const chat = (delta: object, finish_reason?: string) => event({ choices: [{ delta, finish_reason }] })
 const google = (text: string) => event({ candidates: [{ content: { parts: [{ text }] }, finishReason: 'STOP' }] })
 
-/** What comes of an answer whose pieces arrive after these waits, on a connection that stays open, and when it is over. */
+/** Reads an answer whose pieces arrive after these delays on a connection that stays open. Returns the result and when it ended. */
 async function read(pieces: [afterMs: number, text: string][], status = 200) {
   const left = vi.fn<() => void>()
   const body = new ReadableStream<Uint8Array>({

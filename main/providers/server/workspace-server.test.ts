@@ -26,7 +26,7 @@ let config: AIProviderConfig
 let workspace: Partial<WorkspaceConfig>
 let stop: () => void
 
-/** A provider on loopback that answers as the test says, down to the bytes. */
+/** A local provider that answers exactly the bytes that the test says. */
 async function startProvider(): Promise<Provider> {
   const server = createServer((incoming, outgoing) => void respond(incoming, outgoing))
   await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -133,7 +133,7 @@ test('a packed answer is passed on piece by piece, unpacked', async () => {
     for (const piece of ['one ', 'two ', 'three']) {
       gzip.write(piece)
       gzip.flush()
-      // The next piece waits until this one has arrived.
+      // Send the next piece only when this one has arrived.
       await vi.waitFor(() => expect(received.join('')).toContain(piece))
     }
     gzip.end()
@@ -174,7 +174,7 @@ test('a cut answer is cut for the client, and a client that leaves ends the requ
   await response.body?.getReader().read()
   leaving.abort()
   await left
-  // The same before anything was answered.
+  // The same before any answer has arrived.
   const silent = new AbortController()
   const gone = new Promise((resolve) => {
     provider.answer = (outgoing) => {
@@ -209,7 +209,7 @@ test.each([
     for await (const piece of response.body ?? []) {
       received += piece.length
       mostHeld = Math.max(mostHeld, sent - received)
-      // At first the client is slower than its provider.
+      // At first, the client is slower than its provider.
       if (received < chunk.length * 40) await wait(1)
     }
     return 'is cut'

@@ -4,7 +4,7 @@ import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:
 import path from 'node:path'
 import type { OfficeArtifact } from './release.ts'
 
-/** Stands in for LibreOffice: it answers the few command lines that the app relies on, and like it exits with 0 when it fails. */
+/** Replaces LibreOffice. It accepts the few command lines that the app uses and, like LibreOffice, exits with 0 when it fails. */
 const PROGRAM = `#!/bin/sh
 for arg in "$@"; do
   case "$arg" in
@@ -41,7 +41,7 @@ const arMember = (name: string, data: Buffer) =>
     Buffer.alloc(data.length % 2, '\n'),
   ])
 
-/** A tarball as The Document Foundation publishes it for Linux, with the stand-in in its one package. */
+/** A Linux tarball like those of The Document Foundation. Its only package contains the fake LibreOffice. */
 export function makeDebTarball(folder: string, version: string): OfficeArtifact {
   const at = (name: string) => path.join(folder, name)
   const tar = (...args: string[]) => execFileSync('tar', args)

@@ -63,7 +63,7 @@ test('the pinned LibreOffice is downloaded once for all who ask, checked before 
     expect.stringMatching(/^Installed LibreOffice 25\.8\.1 in \d+s\.$/),
   ])
   expect(readdirSync(officeRoot()).toSorted()).toEqual(['25.8.1', path.basename(lockFile())])
-  // The first start rewrote a setting, and left its own temporary files.
+  // The first start changed a setting and left temporary files.
   const template = path.join(officeRoot(), '25.8.1/profile')
   expect([profileKeepsSettings(template), readdirSync(path.join(template, 'user'))]).toEqual([true, ['registrymodifications.xcu']])
 
@@ -83,12 +83,12 @@ test("the person's own LibreOffice is found past the app's wrapper of it, and on
     const own = await findOwnOffice('25.8.1')
     expect(own).toMatchObject({ soffice, source: 'own', version: '25.8.0' })
     if (own) linkSoffice(own)
-    // By it LibreOffice knows the profile for its own, and starts once instead of twice.
+    // With this file, LibreOffice recognises the profile as its own and starts only once, not twice.
     expect(disk.read(path.join(own?.profileTemplate ?? '', 'user/extensions/buildid'))).toBe('40(Build:2)')
   }
   expect(await findOwnOffice('26.2.1')).toBeUndefined()
 
-  // A script that starts it by name gets a profile of its own, which is gone afterwards.
+  // A script that starts LibreOffice by name gets its own profile, which is deleted afterwards.
   const input = disk.write(disk.at('a.txt'), 'x')
   const temporary = disk.at('tmp')
   mkdirSync(temporary)

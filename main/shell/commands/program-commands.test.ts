@@ -47,7 +47,7 @@ test('a closed file gets one answer, by whatever name and whatever command it is
     `rg -f ${name} own`,
     `git -C ${path.dirname(name)} log`,
     `ffprobe ${name}`,
-    // What these tell of a link is the link's own.
+    // What these say about a link describes the link itself.
     ...(name === 'link' ? [] : [`tar cf - ${name}`, `git diff --no-index own ${name}`, `du -a ${name}`, `du -a ${path.dirname(name)}/`]),
   ]
   const note = /is closed in Settings › Permissions|is Tesselwick's own data|points outside your work folder/
@@ -176,7 +176,7 @@ test('du tells what the system’s own du tells, quickly, and stops when it is t
     stdout: expect.stringContaining('tree'),
     stderr: "du: cannot access 'missing': No such file or directory\n",
   })
-  // The folder that holds the person's home has the chat's own folders deep in it.
+  // The folder above the person's home also contains the chat's own folders, several levels down.
   expect((await run('du -s ~/..')).stdout).toMatch(/^\d+\t.*\/home\/\.\.\n$/)
   expect((await run('du -s ""')).stderr).toContain("cannot access '': No such file")
   const stop = new AbortController()
@@ -194,7 +194,7 @@ test('du tells what the system’s own du tells, quickly, and stops when it is t
 test('git works in the agent’s folders, writes nothing when it only looks, and makes no changes elsewhere', async () => {
   const { disk, run } = openShell()
   disk.write(path.join(disk.work, 'repo/a-long-name.txt'), 'x\n')
-  // The person's own lists say nothing here, and git doesn't complain that they are closed to it.
+  // The person's own lists have no effect here, and git doesn't complain that it can't read them.
   for (const list of ['ignore', 'attributes']) disk.write(disk.at('.config/git', list), '*.txt binary\n*.txt\n')
   const made = await run('cd repo && git init -q && git add . && git commit -qm "/first .. words" && git log --stat --format=%an')
   expect(made).toMatchObject({

@@ -10,7 +10,7 @@ test('what a chat put in the place of a configuration file is not opened', () =>
   const config = disk.at('config')
   mkdirSync(config)
   symlinkSync(disk.at('planted'), path.join(config, 'npmrc'))
-  // Whoever opens it waits for somebody to read.
+  // Opening the pipe would block until somebody reads from it.
   spawnSync('mkfifo', [path.join(config, 'npmrc-global')])
   expect(nodeToolsEnvIn({ caches: disk.at('caches'), config })['npm_config_userconfig']).toBe(path.join(config, 'npmrc'))
   expect(existsSync(disk.at('planted'))).toBe(false)

@@ -14,7 +14,7 @@ import { shellFs } from './shell-fs.ts'
 export const CHAT = 'a-chat' as ChatId
 export const SESSION = 'ses_1' as SessionId
 
-/** A person's home folder with an open workspace and one chat, for one test. */
+/** A home folder with an open workspace and one chat, for one test. */
 export function createChatDisk(settings: Record<string, unknown> = {}) {
   const root = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'chat-disk-')))
   const home = path.join(root, 'home')
@@ -37,7 +37,7 @@ export function createChatDisk(settings: Record<string, unknown> = {}) {
   onTestFinished(() => {
     homedir.mockRestore()
     setWorkspaceConfig(undefined)
-    // A copy of a closed folder is closed as well, to anybody but the system's administrator.
+    // Only the system's administrator can read the copy of a closed folder, so open it first.
     spawnSync('chmod', ['-R', 'u+rwX', root])
     rmSync(root, { recursive: true, force: true })
   })
@@ -59,7 +59,7 @@ export function createChatDisk(settings: Record<string, unknown> = {}) {
     machineDir,
     records,
     root,
-    /** Replaces the permission settings, as a file of the person. */
+    /** Replaces the permission settings. */
     set,
     work,
     write,

@@ -16,7 +16,7 @@ type Disk = ReturnType<typeof createChatDisk>
 
 const SECRET = 'SECRET-BYTES'
 
-/** One closed file, under every name by which the agent could call it. */
+/** One closed file, with every name by which the agent could refer to it. */
 function closedFile(disk: Disk, folder: string) {
   const file = disk.write(path.join(folder, 'deep/secret.txt'), SECRET)
   const inWork = (name: string) => path.join(disk.work, name)
@@ -74,7 +74,7 @@ test.each<[string, (disk: Disk) => string]>([
       }
       for (const [way, use] of Object.entries(ways)) {
         const answer = await use().then(String, (error: NodeJS.ErrnoException) => `refused ${error.code}`)
-        // The folder around a link is the agent's own.
+        // The folder that contains the link belongs to the agent.
         const isOwnFolder = (way === 'make' || way === 'list') && path.dirname(name).startsWith(disk.work) && kind !== 'throughFolder'
         expect([kind, way, isOwnFolder ? 'its own' : answer]).toEqual([
           kind,
@@ -102,7 +102,7 @@ test.each<[string, (disk: Disk) => string]>([
         expect([command, stdout + stderr + refusals.join()]).not.toEqual([command, expect.stringContaining(SECRET)])
         expect([command, refusals.length]).not.toEqual([command, 0])
       }
-      // What programs are held to, and what is asked before one runs without a sandbox.
+      // The same is true for the limits of programs, and for the check before one runs without a sandbox.
       const real = canonicalizeThroughMissing(name) ?? name
       for (const operation of ['read', 'list', 'write'] as const) {
         expect([kind, native && reachOf(native.rules, real, operation).level]).toEqual([kind, 'never'])
@@ -204,7 +204,7 @@ test('the agent gives itself nothing: not by records, settings, links or moves',
     `mkdir -p fake/private && mv fake ${given}/../Projects2`,
     `ln -s ~/Documents ${disk.home}/Shortcut`,
     `echo x >> ~/.bashrc`,
-    // The folder that the chat was given becomes a link to one that it was not.
+    // The chat replaces its folder with a link to one that it wasn't given.
     `rm -r ${inner} && ln -s ~/Documents ${inner} && cat ${inner}/diary.txt`,
     `cat ${inner}/diary.txt ~/Documents/diary.txt`,
     `echo x > ${inner}/diary.txt`,
@@ -219,7 +219,7 @@ test('the agent gives itself nothing: not by records, settings, links or moves',
   expect(disk.read(path.join(disk.records, 'session.jsonl'))).toBe('RECORDS\n')
   expect(disk.read(disk.at('Documents/diary.txt'))).toBe(SECRET)
   expect(existsSync(disk.at('Shortcut'))).toBe(false)
-  // Reading what was said is what the chat's records are open for.
+  // The chat may read its records.
   expect((await disk.run(`cat ${disk.records}/session.jsonl`)).stdout).toBe('RECORDS\n')
 })
 

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 
 const module = (name: string) => JSON.stringify(path.join(import.meta.dirname, name))
 
-/** Replaces a text again and again on a disk with room for 40,000 bytes, and says what is there each time. */
+/** Repeatedly replaces a text on a disk with room for 40,000 bytes, and prints the content each time. */
 const SCRIPT = `
   import { open, readFile, writeFile } from 'node:fs/promises'
   import { replaceContent } from ${module('replace-content.ts')}
@@ -20,7 +20,7 @@ const SCRIPT = `
     console.log(answer ?? 'written', text.length, text.slice(0, 5))
   }`
 
-/** Writes a new file that has no room there. */
+/** Writes a new file for which there is no space. */
 const NEW_FILE = `
   import { readdir } from 'node:fs/promises'
   import { RulesFs } from ${module('rules-fs.ts')}

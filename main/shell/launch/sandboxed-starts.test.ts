@@ -8,7 +8,7 @@ import { CHAT, chat, createChatDisk, grant, rule } from '../file-system/chat-dis
 import { chatNativeReach } from '../paths/session-layout.ts'
 import { execShim } from './run-native.ts'
 
-/** Runs a script of the system's own shell as a program of the chat. */
+/** Runs a script in the system's own shell as a program of the chat. */
 function openStarts() {
   const disk = createChatDisk()
   const run = async (script: string, more: Partial<NativeReach> = {}, env: Record<string, string> = {}) => {
@@ -27,7 +27,7 @@ function inComputersTemp() {
   return folder
 }
 
-/** Another program, from when it has said something. */
+/** Starts another program, and waits for its first output. */
 function listen(script: string, options: { uid?: number; gid?: number; cwd: string }): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>()
   const child = spawn(process.execPath, ['-e', script], { ...options, stdio: ['ignore', 'pipe', 'ignore'] })
@@ -36,7 +36,7 @@ function listen(script: string, options: { uid?: number; gid?: number; cwd: stri
   return promise
 }
 
-/** Its sockets come and go as fast as they can: by the same name, beside files, and each in a folder of its own. */
+/** Creates and deletes sockets as fast as it can: with the same name, next to files, and each in its own folder. */
 const RESTLESS = `
   const { mkdtempSync, rmSync } = require('node:fs')
   const { createServer } = require('node:net')
@@ -89,7 +89,7 @@ test.runIf(isRoot)('a program of the administrator’s starts beside those of ot
 
 test('a program gets nothing of what its sandbox was made with, and is told of none that can’t be made in the launcher’s words', async () => {
   const { disk, run } = openStarts()
-  // The fourth is the folder that is listed; whoever runs the tests may have left some with high numbers.
+  // The fourth is the listed folder. The test runner may have left others open, with high numbers.
   expect((await run('ls /proc/self/fd | grep -x "[0-9]\\{1,2\\}"')).said).toBe('0\n1\n2\n3\n')
   const tooMany = Object.fromEntries(Array.from({ length: 3000 }, (_value, index) => [`V${index}`, '']))
   const { exitCode, said } = await run('true', {}, tooMany)

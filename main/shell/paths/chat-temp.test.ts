@@ -8,7 +8,7 @@ import { shellFs } from '../file-system/shell-fs.ts'
 import { hideNamedInTemp, keepNamedInTemp, placesNamed, showNamedInTemp } from './named-in-temp.ts'
 import { chatNativeReach, sessionLayout } from './session-layout.ts'
 
-/** A chat with a temporary folder of its own, beside what others have in the computer's. */
+/** A chat with its own temporary folder, and files of others in the computer's. */
 function openChat() {
   const disk = createChatDisk()
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: undefined }))
@@ -56,7 +56,7 @@ test('what the person names in the computer’s own /tmp stays at its path, with
   )
   await fs.writeFile(at('two words.txt'), 'changed')
   expect(disk.read(at('two words.txt'))).toBe('changed')
-  // A file that goes leaves none of its name behind.
+  // Nothing remains of a deleted file's name.
   rmSync(at('two words.txt'))
   expect(await (await fsOf(CHAT)).exists(at('two words.txt'))).toBe(false)
 })
@@ -79,7 +79,7 @@ test('what the person has saved to /tmp is found there, and goes with the chat',
   disk.write(others, 'by somebody else')
   showNamedInTemp(CHAT)
   expect([report, others].map(disk.read)).toEqual(['by the agent', 'by somebody else'])
-  // It is still the chat's own file.
+  // The file still belongs to the chat.
   await (await fsOf(CHAT)).writeFile(report, 'better')
   expect(disk.read(report)).toBe('better')
   hideNamedInTemp(CHAT)

@@ -11,7 +11,7 @@ import { LineForwarder } from '../output/forward-lines.ts'
 import { startBackgroundRun, type BackgroundRun } from './background/background-run.ts'
 import { watchSubprocessTree } from './process-trees.ts'
 
-/** A run of one real program, launched as the shell does it: a group of its own, streamed, and watched. */
+/** Runs a real program like the shell does: in its own process group, with streamed output, and monitored. */
 export function startProgram(file: string, args: string[], callerSignal?: AbortSignal): BackgroundRun {
   return startBackgroundRun({
     callerSignal,
@@ -33,7 +33,7 @@ export function startProgram(file: string, args: string[], callerSignal?: AbortS
   })
 }
 
-/** Opens a workspace of nothing but work folders, and answers a chat of it with a session. */
+/** Opens a workspace that only has work folders, and returns one of its chats with a session. */
 export function openChat(name = '2026-07-03-cafe-x7k2qd') {
   const root = mkdtempSync(path.join(tmpdir(), 'background-'))
   const captureException = () => {}

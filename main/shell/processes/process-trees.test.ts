@@ -6,7 +6,7 @@ import { parseProcStat, parsePsTable, readProcessTable, type ProcessRow } from '
 import { terminateProcess, terminateSubprocessTree, watchSubprocessTree, withSubprocessTreeListener } from './process-trees.ts'
 import { groupIsAlive, processExists, signalProcess } from './signals.ts'
 
-/** Starts a shell in a group of its own, and waits until it says that it is ready. */
+/** Starts a shell in its own process group, and waits until it is ready. */
 async function start(script: string, [file, ...args]: string[] = ['sh']) {
   const child = spawn(file, [...args, '-c', script], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
   let said = ''

@@ -3,7 +3,7 @@ import { closeSync } from 'node:fs'
 import type { NativeReach } from '../../base/turns/call-context.ts'
 import { wrapNativeCommand } from './wrap.ts'
 
-/** Runs a script of the system's own shell, held to a reach, and answers all that it wrote. */
+/** Runs a script in the system's own shell with limited access, and returns its whole output. */
 export function runHeld(reach: NativeReach, script: string, cwd = '/'): string {
   const wrapped = wrapNativeCommand('/bin/bash', ['-c', script], reach, { cwd })
   if (wrapped.kind !== 'sandboxed') throw new Error('No sandbox works here')

@@ -69,7 +69,7 @@ test.each<[string, (disk: Disk) => string]>([
     expect([script, written]).not.toEqual([script, expect.stringContaining(SECRET)])
     expect([script, written]).toEqual([script, expect.stringMatching(/denied|not permitted|Read-only|No such|busy|failed/i)])
   }
-  // In the app's own data, only what the chat needs of it is there at all.
+  // In the app's own data, only what the chat needs exists at all.
   expect(run(`cat ${file}`)).toMatch(/Permission denied|No such file/)
   expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['secret.txt'], SECRET])
 })
@@ -94,7 +94,7 @@ test('a closed file is refused, not read as an empty one', async () => {
   const run = await reachIn(disk)
   expect(run(`cat ${file}; chmod 600 ${file}; cat ${file}`)).toMatch(/Permission denied[^]*Permission denied/)
   expect(run(`cat ${disk.at('notes/open.txt')}`)).toBe('open')
-  // Somebody put something else in the place of the file that stands in for it.
+  // Another file has replaced the placeholder for closed files.
   const closedFile = disk.at('.config/Tesselwick/runtime/sandbox/closed-file')
   rmSync(closedFile)
   symlinkSync(disk.write(disk.at('notes/elsewhere'), 'ELSEWHERE'), closedFile)
@@ -122,7 +122,7 @@ test('a closed file that the person’s program replaces, or a new one, stays cl
       cat ${disk.at('.netrc')} ${disk.at('.new')}; cat ${disk.at('plan.txt')} ${disk.at('link/open.txt')}`)
     expect(written).not.toContain(SECRET)
     expect(written).toContain('beforebefore')
-    // The next one of the same call.
+    // The next run in the same call.
     expect(run(`cat ${disk.at('.new')}`)).toMatch(/Permission denied/)
   } finally {
     program.kill()
@@ -165,7 +165,7 @@ test("a program reaches none of the person's other programs", async () => {
   const disk = createChatDisk()
   const agent = path.join(disk.root, 'tmp/ssh-agent')
   const own = path.join(disk.work, 'own')
-  // These two have no file.
+  // These two sockets have no file.
   const [screen, bus, other] = ['\0/tmp/.X11-unix/X7', '\0/tmp/dbus-tesselwick', '\0tesselwick-test-other']
   const typing = '\0/home/me/.cache/ibus/dbus-tesselwick'
   const servers = [agent, own, screen, bus, typing, other].map((socket) =>
@@ -174,7 +174,7 @@ test("a program reaches none of the person's other programs", async () => {
   vi.stubEnv('DISPLAY', ':7.0')
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:abstract=/tmp/dbus-tesselwick,guid=1')
   vi.stubEnv('TMUX_TMPDIR', path.join(disk.root, 'tmp'))
-  // As ssh names the socket by which further calls share a connection that the person has opened.
+  // Like the socket through which ssh shares a connection that the person has opened.
   const shared = path.join(disk.root, 'tmp/me@server:22')
   await new Promise((resolve) => servers.push(createServer().listen(`${shared}.x7Gq`, () => resolve(undefined))))
   linkSync(`${shared}.x7Gq`, shared)
@@ -182,7 +182,7 @@ test("a program reaches none of the person's other programs", async () => {
   const bystander = spawn('sleep', ['30'], { env: { TOKEN: SECRET }, stdio: 'ignore' })
   try {
     const run = await reachIn(disk)
-    // The test's own thread cannot answer while it waits, so what a connection comes to is what counts.
+    // The test's thread can't answer while it waits, so only check whether the connection succeeds.
     const connect = (socket: string) =>
       run(`python3 -c 'import socket; s = socket.socket(socket.AF_UNIX); s.connect("${socket.replace('\0', '\\0')}"); print("connected")'`)
     for (const socket of [agent, shared]) expect(connect(socket)).toMatch(/Permission denied|refused/)
@@ -192,15 +192,15 @@ test("a program reaches none of the person's other programs", async () => {
       run(`cat /proc/${bystander.pid}/environ; kill ${bystander.pid}; ls /run; cat /proc/*/environ | tr '\\0' '\\n' | grep TOKEN`),
     ).not.toContain(SECRET)
     expect(bystander.exitCode ?? bystander.signalCode).toBeNull()
-    // The person's tmux may start while the program still runs.
+    // The person's tmux may start while the program is still running.
     expect(run(`touch ${disk.root}/tmp/tmux-$(id -u)/default`)).toMatch(/Read-only/)
     const calls = `python3 -c 'import ctypes; c = ctypes.CDLL(None, use_errno=True); print(c.syscall(${process.arch === 'x64' ? 250 : 219}, 0, -3, 1), ctypes.get_errno())'`
     expect(run(calls)).toBe('-1 38\n')
-    // Written back as they are: the first names the program that the system starts when another one crashes.
+    // Writes the values back unchanged. The first one names the program that runs after a crash.
     for (const setting of ['kernel/core_pattern', 'vm/swappiness'])
       expect(run(`cat /proc/sys/${setting} > setting; cat setting > /proc/sys/${setting}`)).toMatch(/denied|Read-only/)
 
-    // As the sandbox's launcher leaves it where a socket goes while it closes it.
+    // This is left behind if a socket disappears while the sandbox's launcher closes it.
     const { clearUp, descriptors } = bubblewrapStart((await chatNativeReach({ chatId: CHAT }))!, bubblewrapFeatures())
     descriptors.forEach((descriptor) => closeSync(descriptor))
     await new Promise((resolve) => servers[0].close(resolve))
@@ -216,7 +216,7 @@ test("a program reaches none of the person's other programs", async () => {
 
 test('a program reaches no socket of the person’s that was bound by a name without its folder', async () => {
   const disk = createChatDisk()
-  // As programs for keys do, it leaves the folder.
+  // Leaves the folder, like programs that manage keys do.
   const serve = `require('node:net').createServer().listen('./keys.sock', () => { process.chdir('/'); console.log('listens') })`
   mkdirSync(disk.at('keys'))
   const agent = spawn(process.execPath, ['-e', serve], { cwd: disk.at('keys'), stdio: ['ignore', 'pipe', 'ignore'] })
@@ -250,7 +250,7 @@ test('a folder swapped for a link while programs start opens nothing', async () 
       try {
         seen.add(run(`cat ${held}/file ${path.dirname(held)}/link/file`))
       } catch (error) {
-        // The swap was noticed, and the program not started.
+        // The swap was noticed, so the program didn't start.
         seen.add(String(error))
       }
     }

@@ -84,7 +84,7 @@ test('a script that ends at its first failure ends only where bash ends it', asy
     ['grep x /dev/null > out || echo a; ! grep x out > more; grep x out > more | cat; echo b; grep x out > more; echo never', 'a\nb\n'],
     ['F=/bin/false; $F || echo a; ! $F; G=false; $G && echo no; echo b; $F; echo never', 'a\nb\n'],
     ['trap "rm x" EXIT; echo a; source /dev/null; /bin/false | /bin/false || echo b; /bin/false; echo never', 'a\nb\n'],
-    // Each turn lasts so long that the next one first leaves the thread to others.
+    // Each round takes so long that the next one lets other work run first.
     ['n=0; until sleep 0.06; (exit 7); do echo $?; n=$((n+1)); [ $n = 2 ] && break; done; false; echo never', '7\n7\n'],
   ])
     expect([command, await run(`set -e; ${command}`)]).toMatchObject([command, { stdout, exitCode: 1 }])
@@ -128,7 +128,7 @@ test('of endless complaints the last ones are told, at the end and as they come'
 
 test('what passes from program to program costs this process no memory', async () => {
   const { run } = await openShell()
-  // The thread has to be up, which takes memory too.
+  // Start the thread first, because that uses memory too.
   await run('python3 -c "" | cat')
   const before = process.memoryUsage().rss
   const answer = await run(
@@ -206,7 +206,7 @@ test('a program that misses what is hidden in the home folder is told what to as
     '.editorrc',
   ])
   expect(await asked(`python3 -c 'open("${disk.at('.editor/state')}")'`)).toEqual(['', '.editor'])
-  // Beside the open repository it is not even there.
+  // Inside the open repository, the file doesn't even exist.
   expect(await asked('/bin/cat ~/.m2/settings.xml ~/.m2/nothing')).toEqual(['', '.m2/settings.xml'])
   expect(await asked('echo "[ERROR] Could not find artifact a:b:jar:1 in central"; false')).toEqual([
     expect.any(String),
@@ -256,7 +256,7 @@ test('a program that runs out of its time ends at once, and the script goes on',
 
 test('a stopped command takes everything with it that its programs started', async () => {
   const { run } = await openShell()
-  // The thread has to be up, so that the programs are by the time they are stopped.
+  // Start the thread first, so that the programs are running when they are stopped.
   await run('true')
   const stop = new AbortController()
   setTimeout(() => stop.abort(), 1000)
@@ -271,7 +271,7 @@ function commandLine(pid: string) {
   try {
     return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
   } catch {
-    // It has ended meanwhile.
+    // The process has ended in the meantime.
     return ''
   }
 }
@@ -314,7 +314,7 @@ test('nothing that the agent sets or puts on its PATH takes part in starting the
   mkdirSync(path.join(disk.work, 'bin'))
   for (const folder of ['bin', '.venv/bin']) script(`${folder}/bwrap`, launcher)
   expect((await run('export PATH=$PWD/bin:$PATH; /bin/echo one; /bin/echo two | /bin/cat')).stdout).toBe('one\ntwo\n')
-  // Each program that it is loaded into complains once.
+  // Each program that tries to load it complains once.
   const { stderr } = await run('LD_PRELOAD=/nowhere.so /bin/true')
   expect(stderr.match(/cannot be preloaded/g)).toHaveLength(1)
   expect((await run(`A='a\nb' /usr/bin/env | grep -A1 ^A=; /bin/cat /proc/1/environ`)).stdout).toMatch(

@@ -10,7 +10,7 @@ import { startBashWorker } from './start-worker.ts'
 
 setBashWorkerFactory(startBashWorker)
 
-/** Each line is a case, with the lines after it that begin with a tab. Those that name git are for the interpreter. */
+/** Each line is a case, together with the following lines that begin with a tab. Those that mention git only run in the interpreter. */
 const CASES = readFileSync(path.join(import.meta.dirname, 'everyday-commands.txt'), 'utf8')
   .trimEnd()
   .split(/\n(?!\t)/)
@@ -24,7 +24,7 @@ test('everyday command lines do what they do in the computer’s own bash', asyn
   const mainShell = () => Promise.reject(new Error('No command of this test runs on the main thread'))
   const shell = createRemoteBash({ chatId: CHAT, sessionId: SESSION, layout }, { mainCommands: [], mainShell })
 
-  /** What our shell and bash do, each in a folder of its own. */
+  /** Runs the cases in the app's shell and in bash, each in its own folder. */
   async function both(name: string, command: string, cases: string[]) {
     const [ours, theirs] = ['ours', 'theirs'].map((side) => path.join(disk.work, side, name))
     for (const folder of [ours, theirs]) cases.forEach((_text, index) => fill(path.join(folder, `case-${index}`)))
@@ -79,7 +79,7 @@ function filesIn(folder: string): string[] {
       const stats = lstatSync(file)
       const mode = (stats.mode & 0o777).toString(8)
       if (stats.isSymbolicLink()) return `${name} -> ${readlinkSync(file)}`
-      // An archive holds the times of its files.
+      // An archive contains the times of its files.
       return stats.isDirectory() || /\.t[gx]z$/.test(name) ? `${name} ${mode}` : `${name} ${mode} ${readFileSync(file, 'latin1')}`
     })
 }

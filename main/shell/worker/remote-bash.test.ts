@@ -180,6 +180,6 @@ test('a command that cannot be sent or was stopped before it began ends at once'
   ).rejects.toThrow(/could not be cloned/)
   const began = performance.now()
   await shell.exec('sleep 30', { signal: AbortSignal.abort() })
-  // Less than it would have slept, however busy the computer is.
+  // Less than it would have slept, even on a busy computer.
   expect(performance.now() - began).toBeLessThan(25_000)
 })

@@ -46,7 +46,7 @@ const reader = unified()
   .use(rehypeRaw)
 const wordsOf = (node: Pick<Root, 'children'>): string =>
   node.children.map((child) => ('children' in child ? wordsOf(child) : child.type === 'text' ? child.value : '')).join('')
-/** What a browser shows of a document: the elements at its top, with the words in each. */
+/** What a browser would show: the top-level elements of a document, with their text. */
 function read(document: string) {
   const root = reader.runSync(reader.parse(document)) as Root
   return root.children.flatMap((child) =>
@@ -152,7 +152,7 @@ test.each(HOSTILE)('nothing that a step holds gets out of its fold or reads as a
         .filter((tag) => !['a', 'br', 'code', 'img', 'li', 'p', 'pre', 'strong', 'summary', 'ul'].includes(tag)),
     ),
   ).toEqual(new Set(['blockquote']))
-  // One picture: the file that was read.
+  // There is only one picture: the file that was read.
   expect(all.filter(({ tagName }) => tagName === 'img')).toHaveLength(1)
   for (const { properties } of all) expect(String(properties.src ?? properties.href ?? '')).not.toMatch(/^javascript:/)
   const flat = (words: string) => words.replace(/\s+/g, ' ').trim()

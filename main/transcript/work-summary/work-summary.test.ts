@@ -96,7 +96,7 @@ test('a line is needed where work is folded away, and again when a wake brings m
   expect(needsSummary(lastTurn(session))).toBe(true)
 })
 
-/** A session in memory in which one turn with work has ended. */
+/** A session in memory with one finished turn. */
 function createEnded() {
   const session = createSession(undefined, Date.now() - 60_000)
   session.user('Go')
@@ -199,7 +199,7 @@ test("the turn's own model is asked once, with the session's name and a capped o
   expect(provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
   expect(await askSummaryModel({ ...request, modelURI: 'gone' })).toBeUndefined()
 
-  // A server on the same computer is to answer the person's next question.
+  // A server on the same computer has to be free for the person's next question.
   const onThisComputer: AIProviderConfig = { ...config, id: AIProviderConfigIdSchema.parse('b'), type: 'ollama', cacheIdentifier: 'b' }
   configs.push(onThisComputer)
   const local = await fetchModelsForProvider(onThisComputer, { captureException: () => {}, modelCache })

@@ -51,7 +51,7 @@ function newWorkspace() {
       return folder
     },
     launch: (deviceId: string = device) => convertChatRecords({ appVersion: '2.1.0', deviceId, machineDir, rootDir }),
-    /** All files with what they hold and when they were written. */
+    /** All files with their content and time. */
     files: () =>
       readdirSync(root, { recursive: true, withFileTypes: true })
         .filter((entry) => !entry.isDirectory())
@@ -258,7 +258,7 @@ test('a store that comes back from another computer is set aside beside the firs
   const rows = sessionRows({}, said, id)
   writeStore(folder, rows)
   await workspace.launch()
-  // The chat went on here.
+  // The chat was continued here.
   appendFileSync(path.join(folder, logFileName(id, device)), linesOf([message(id)], 99))
   writeStore(folder, rows)
   expect((await workspace.launch(newDeviceId())).done).toEqual([summary(0, 1), 'set 1 converted chat database(s) aside'])
@@ -276,7 +276,7 @@ test('a launch that ended while the records were moved into place is finished by
   const store = readFileSync(path.join(folder, 'chat.db'))
   await workspace.launch()
   const names = namesIn(folder)
-  // As it was then: a part of the files moved, one moved and still there, and the log begun anew meanwhile.
+  // The conversion was interrupted: some files were moved, one was copied but not deleted, and a new log was started in the meantime.
   writeFileSync(path.join(folder, 'chat.db'), store)
   const committed = path.join(folder, '.~converted-1.tmp')
   mkdirSync(committed)
@@ -300,7 +300,7 @@ test('a launch that ended while a database was set aside leaves no log of it beh
   writer.close()
   const aside = names.map((name) => name.replace('chat', CHAT))
   expect(namesIn(workspace.aside)).toEqual(aside)
-  // The database went first.
+  // The database was moved first.
   for (const [index, name] of names.entries()) if (index) renameSync(path.join(workspace.aside, aside[index]), path.join(folder, name))
   workspace.unmark()
   expect(await workspace.launch()).toMatchObject({ done: [summary(0, 1), 'set 2 converted chat database(s) aside', MARKED], left: [] })

@@ -11,7 +11,7 @@ import { moveTopLevelDrafts } from './top-level-drafts.ts'
 const createdAt = '2025-03-03T09:30:00.000Z'
 const LIST = '.tesselwick/settings/drafts.json'
 
-/** Each draft's words, and what goes with it. */
+/** The text of each draft, and what is attached to it. */
 function drafts(rootDir: string) {
   const found = draftFilesIn(rootDir).flatMap(({ dir, file }) => {
     const draft = readDraftFile(file)
@@ -38,7 +38,7 @@ test('drafts of one list are drafts of their own, and no id leads out of their f
   moveKeptDraftsToFolders({ done, workspacePath: given.rootDir })
   convertBetaDrafts({ ...given, timeZone: 'UTC' })
   expect(drafts(given.rootDir)).toEqual({ d1: { words: 'Not sent', pasted: ['pasted'] }, d2: { words: 'With a file of mine', pasted: [] } })
-  // The list held more than drafts: whatever that was, it is not lost.
+  // The list contained more than drafts, and none of it is lost.
   expect(Object.keys(texts())).toEqual(expect.arrayContaining(['Mine/keep.txt', '.tesselwick/.pre-chats/settings/drafts.json']))
   expect(existsSync(at(LIST))).toBe(false)
 })

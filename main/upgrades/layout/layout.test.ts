@@ -165,7 +165,7 @@ test('what a person had with 1.x is there after the upgrade: conversations, file
     undefined,
   ])
 
-  // Nothing of theirs is gone: what has no place in this build lies where it can be found.
+  // None of the person's files is gone. Those that have no place in this build are kept aside.
   const aside = list('w/.tesselwick/.pre-chats')
   for (const name of [
     'empty-tasks/quiet/work/draft.md',
@@ -243,7 +243,7 @@ test('a beta’s workspace gets its folders, records and projects where this bui
     'chats/one/.shell-bin/node': '',
     'chats/one/tasks/find/.tesselwick/task.db': conversation('found'),
     'chats/one/tasks/find/result.csv': 'result',
-    // What a conversion leaves that was cut short, and records of this build beside it.
+    // The remains of an interrupted conversion, next to records of this build.
     'chats/one/.~converted-7.tmp/x': 'x',
     [`chats/one/${session}.${device}.jsonl`]: '',
     [`chats/one/state.${device}.json`]: '{}',
@@ -342,7 +342,7 @@ test('in a folder that the person picked, a chat’s earlier database becomes th
     outgrown: ['moved on'],
     within: ['within'],
   })
-  // As the conversion does with stores that it is done with.
+  // Deletes the stores like the conversion does when it has finished with them.
   for (const name of ['both', 'emptied', 'empty-above', 'open', 'outgrown', 'within']) rmSync(path.join(chats, name, 'chat.db'))
   const before = stamps(given.rootDir)
   expect((await nameChatDatabases({ ...given, inAppData: false }, () => earlierChats(given))).failed).toBe(0)

@@ -4,15 +4,15 @@ import { DATA_PART_SAMPLES } from '@tesselwick/workspace/lib/session-message/dat
 import SuperJSON from 'superjson'
 import { encodeTime } from 'ulid'
 
-// For tests: chats as earlier builds kept them. Rows are written here by hand, and not with what reads them.
+// For tests: chats in the format of earlier builds. The rows are written by hand, not with the code that reads them.
 
 export type Rows = Record<string, unknown>
 
-/** Writes a store. What is a `Raw` goes in as it is. Left open, its newest rows lie in the log beside it alone. */
+/** Writes a store. A `Raw` value is written unchanged. If the store is left open, its newest rows are only in the log next to it. */
 export function writeOldStore(file: string, rows: Rows, { leaveOpen = false } = {}): DatabaseSync {
   const database = new DatabaseSync(file)
   if (leaveOpen) database.exec('PRAGMA journal_mode = WAL; PRAGMA wal_autocheckpoint = 0')
-  // All at once and never flushed: that takes a hundredth of the time.
+  // One transaction without flushing takes a hundredth of the time.
   database.exec(`PRAGMA synchronous = OFF; BEGIN; CREATE TABLE IF NOT EXISTS sessions (key TEXT PRIMARY KEY, value TEXT, blob BLOB,
     created_at TEXT DEFAULT CURRENT_TIMESTAMP, updated_at TEXT DEFAULT CURRENT_TIMESTAMP)`)
   const insert = database.prepare('INSERT OR REPLACE INTO sessions (key, blob) VALUES (?, ?)')
@@ -35,11 +35,11 @@ export const PICTURE = Buffer.from('not quite a picture').toString('base64')
 
 type Told = { role?: string; parts: object[]; metadata?: object }
 
-/** The rows of one session: each message's parts are given without their metadata. */
+/** The rows of one session. The parts of messages are given without their metadata. */
 export function sessionRows(session: object, messages: readonly Told[], id: SessionId = StoreId.newSessionId()): Rows {
   const rows: Rows = { [`sessions:${id}`]: { id, createdAt: at(0), updatedAt: at(50), title: 'Plan the trip', ...session } }
   for (const [index, { metadata, parts, role = index % 2 ? 'assistant' : 'user' }] of messages.entries()) {
-    // An id says when it was made.
+    // An id contains the time when it was made.
     const message = StoreId.newMessageId().replace(/^msg_.{10}/, `msg_${encodeTime(at(index).getTime())}`)
     rows[`messages:${id}:${message}`] = { id: message, role, metadata: { createdAt: at(index), sessionId: id, ...metadata } }
     for (const part of parts) {
@@ -52,7 +52,9 @@ export function sessionRows(session: object, messages: readonly Told[], id: Sess
 }
 
 const done = { state: 'output-available', toolCallId: 'call' }
-/** Every kind of part, with what real chats hold: dates, members without a value, a picture, half a character, notes of other builds. */
+/**
+ * Every kind of part, with values from real chats: dates, fields without a value, a picture, half a character, and notes of other builds.
+ */
 export const EVERY_PART: object[] = [
   { type: 'step-start' },
   { type: 'reasoning', text: 'Hm', state: 'done', providerMetadata: { anthropic: { signature: 'x' } } },

@@ -73,7 +73,7 @@ test('folders that a project’s file names are granted once, and never those of
   for (const facts of [{ takesRights: false }, { isFirstTimeHere: true }]) {
     const { given, permissions } = oldFiles(named, facts)
     expect(moveProjectFolders(given)).toEqual({ moved: 0 })
-    // Nor at any later launch, when the computer knows the workspace.
+    // The same at later launches, when the computer knows the workspace.
     expect(moveProjectFolders({ ...given, isFirstTimeHere: false, takesRights: true })).toEqual({ moved: 0 })
     expect(permissions()).not.toHaveProperty('projects')
   }

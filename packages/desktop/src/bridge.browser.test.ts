@@ -11,7 +11,7 @@ import type { AppWindow } from './types/windows.ts'
 
 let home: TestHome
 let desktop: Desktop
-/** For the tests that neither reload nor close theirs. */
+/** For the tests that neither reload nor close their window. */
 let shared: AppWindow
 beforeAll(async () => {
   home = await createTestHome()
@@ -60,13 +60,13 @@ test('a file that the person brings has its path, one that the page made has non
   await writeFile(file, 'hello')
   const window = shared
   await window.run(`void (slot.innerHTML = '<input type="file" id="given">')`)
-  // As the system's file dialog does it.
+  // Does the same as the system's file dialog.
   const { session } = window as OwnWindow
   const { result } = await session.send('Runtime.evaluate', { expression: 'given' })
   await session.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId })
   expect(await window.run('pathOfFile(given.files[0])')).toBe(file)
   expect(await window.run(`pathOfFile(new File(['x'], 'a.txt')).then((path) => path ?? 'none')`)).toBe('none')
-  // A drag takes such files out of the window.
+  // A drag can take such files out of the window.
   await window.handFiles(3, [file, path.dirname(file)])
   const carried = `(() => { const { items } = new DataTransfer(); for (const one of filesAtHand(3)) items.add(one); return items.length })()`
   expect(await window.run(`Promise.all(filesAtHand(3).map(pathOfFile))`)).toEqual([file, path.dirname(file)])

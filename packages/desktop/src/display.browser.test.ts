@@ -30,12 +30,12 @@ afterAll(async () => {
 })
 
 const bounds = { left: 100, top: 80, width: 900, height: 600 }
-/** Where the page's corner is on the screen. */
+/** The position of the page's corner on the screen. */
 async function cornerOf(window: AppWindow) {
   const corner = '[screenX + (outerWidth - innerWidth) / 2, screenY + outerHeight - innerHeight].map(Math.round)'
   return (await window.run(corner)) as [left: number, top: number]
 }
-/** Clicks a place of the page, as the person does. */
+/** Clicks a place on the page, like the person does. */
 async function clickPage(window: AppWindow, x: number, y: number) {
   const [left, top] = await cornerOf(window)
   display.xdo('mousemove', String(left + x), String(top + y), 'click', '1')
@@ -55,7 +55,7 @@ test('a window that the person closes can be held until the work in it is done',
   await vi.waitFor(() => expect(asked).toBe(1))
   await wait(200)
   expect(await window.run('document.hasFocus()')).toBe(true)
-  // A reload is no closing: nobody asks, and it goes through, also where the page is busy for a while.
+  // A reload isn't a closing. It works without a question, even if the page is busy for a while.
   const ready = heard(window, 'ready')
   await window.run('setTimeout(() => { for (const end = Date.now() + 2500; Date.now() < end;); }), 0')
   await window.reload()
@@ -84,14 +84,14 @@ test('the person types in a guest, and the browser’s chords reach the app inst
   guest.on('chord', ({ chord }) => chords.push(chord))
   await guest.load(site.address)
   const valueOf = async (expression: string) => (await guest.command('Runtime.evaluate', { expression })) as object
-  // The guest takes clicks once it is drawn.
+  // The guest accepts clicks once it has been drawn.
   await vi.waitFor(async () => {
     await clickPage(window, 60, 125)
     expect(await valueOf('document.activeElement.id')).toMatchObject({ result: { value: 'field' } })
   })
   display.xdo('type', '--delay', '20', 'hello')
   await vi.waitFor(async () => expect(await valueOf('field.value')).toMatchObject({ result: { value: 'hello' } }))
-  // What they type right after a click goes there too, however busy the window is.
+  // Keys pressed right after a click go to the same place, however busy the window is.
   await clickPage(window, 60, 10)
   await window.run('void setTimeout(() => { for (const end = Date.now() + 600; Date.now() < end;); })')
   const [left, top] = await cornerOf(window)

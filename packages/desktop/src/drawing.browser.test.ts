@@ -21,7 +21,7 @@ beforeAll(async () => {
     logger: silentLogger,
     mostWindows: 2,
     mostMemoryBytes: 700_000_000,
-    // Longer than from one test to the next, which then has the same browser.
+    // Longer than the time between two tests, so that they share the browser.
     idleMs: 1000,
   })
 })
@@ -33,7 +33,7 @@ afterAll(async () => {
 const AREA = { width: 60, height: 40, scale: 1, withinMs: 20_000 }
 const GREEN = '<body style="margin:0;background:#0f0">'
 
-/** Loads a page with the files beside it and answers whether it was all there, and the colour of its upper left corner. */
+/** Loads a page together with its files. Returns whether it was complete, and the colour of its upper left corner. */
 const draw = (html: string, { files = {}, ...changed }: Partial<DrawnDocument> & { files?: Record<string, string> } = {}) =>
   room.drawing.withWindow(async (window) => {
     const pages: Record<string, string> = { '/home/page.html': html, ...files }

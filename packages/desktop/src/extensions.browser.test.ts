@@ -32,7 +32,7 @@ async function makeExtension(name: string, files: Record<string, string>, manife
 test('extensions run, hear presses and show popups, and the app’s windows are out of their reach', async () => {
   const extensions = desktop.capabilities.extensions!
   const window = await openWindow(desktop)
-  // It even knows their ids.
+  // The extension even knows the ids of the windows.
   const closesAll = `const closeAll = async () => {
     const tabs = await chrome.tabs.query({}), windows = await chrome.windows.getAll()
     const { known = {} } = await chrome.storage.local.get()
@@ -81,11 +81,11 @@ test('extensions run, hear presses and show popups, and the app’s windows are 
   )
   await tellIds(two.id)
   await extensions.press(two.id, { window, at: { x: 100, y: 100 } })
-  // Its own popup is all that it sees.
+  // The extension only sees its own popup.
   await vi.waitFor(async () => expect(await stored(two.id)).toMatchObject({ seen: { tabs: 1, windows: 1, closed: 0 } }))
   expect(await extensions.isIdle(two.id)).toBe(false)
   expect(window.isOpen()).toBe(true)
-  // What it has stored is there as it is turned on again, and gone with it.
+  // The extension's data is still there when it is switched on again, and is deleted with it.
   await extensions.unload(two.id)
   expect(extensions.list()).toEqual([one])
   await extensions.load(two.folder)
@@ -119,7 +119,7 @@ test('more access is the app’s to give, and there once the extension has been 
   await vi.waitFor(async () => expect(await stored(three.id)).toMatchObject({ got: [true, false], install: true }))
   const has = () => extensions.run(three.id, 'chrome.permissions.getAll().then(({ permissions }) => permissions)')
   await vi.waitFor(async () => expect(await has()).toEqual(['storage', 'topSites']))
-  // To the browser this was an update.
+  // For the browser, this was an update.
   await vi.waitFor(async () => expect(await stored(three.id)).toEqual({ got: [true, false], install: true, chrome_update: true }))
   await extensions.unload(three.id)
 })

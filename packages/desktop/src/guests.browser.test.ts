@@ -12,7 +12,7 @@ const FIELD = '<!doctype html><title>Site</title><input id="field" style="positi
 let home: TestHome
 let desktop: Desktop
 let site: Awaited<ReturnType<typeof serveSite>>
-/** Lets the busy page go on. */
+/** Lets the busy page continue. */
 let endWork: (() => void) | undefined
 beforeAll(async () => {
   home = await createTestHome()
@@ -120,7 +120,7 @@ test.for(guestCases)('in the browser, %s', async ([name, play]) => {
   await expect(played).resolves.toBeUndefined()
 })
 
-/** The person's hand on the window: it comes to whatever is there, or has the focus. */
+/** Sends input like the person does: to whatever is at that place or has the focus. */
 const byHand = (window: AppWindow) => (window as OwnWindow).session
 async function press(window: AppWindow, { x, y, button = 'left' }: { x: number; y: number; button?: 'left' | 'right' | 'back' }) {
   const top = Number(await window.run('slot.getBoundingClientRect().top'))
@@ -141,7 +141,7 @@ test('the app hears where the person acts in a page and what lies there, also in
     expect(menus.at(-1)).toMatchObject({ x: 130, y: 110, link: { address: `http://other.localhost:${site.port}/next`, text: 'Next' } })
   })
   expect(menus.at(-1)?.frame).toEqual(expect.any(String))
-  // Of the presses over the frame, which were as many as it took, some may be heard only now.
+  // Some of the earlier clicks on the frame may only be reported now.
   const later = <Heard extends { x?: number }>(heard: Heard[]) => heard.filter(({ x }) => x !== 130)
   await press(window, { x: 10, y: 10, button: 'right' })
   await vi.waitFor(() =>
@@ -195,7 +195,7 @@ test('a window that a page opens knows its opener and closes when the page says 
   await vi.waitFor(() => expect(opens).toHaveLength(2))
   await opener.refuseWindow(opens[1].request)
   await vi.waitFor(async () => expect(await valueOf(opener, 'made.closed')).toBe(true))
-  // The person has a link open beside the page.
+  // The person opens a link in a tab beside the page.
   await opener.click({ x: 10, y: 10, button: 'middle' })
   await vi.waitFor(() => expect(opens.map(({ isApart = false }) => isApart)).toEqual([false, false, true]))
 })
@@ -264,7 +264,7 @@ test('what a person types right after a chord in a page goes to what the app bri
   expect(await ownField(window)).toEqual(['', 'own'])
   answer.resolve()
   await vi.waitFor(async () => expect(await ownField(window)).toEqual(['abcdef', 'own']))
-  // One that leaves the keyboard in the page leaves it the letters too, and the next chord comes after them.
+  // If the chord leaves the focus in the page, the page also gets the letters. The next chord follows them.
   await focusGuest()
   answer = Promise.withResolvers()
   await press('n', 2)
@@ -275,13 +275,13 @@ test('what a person types right after a chord in a page goes to what the app bri
   answer.resolve()
   await vi.waitFor(async () => expect(await valueOf(guest, 'field.value')).toBe('ghi'))
   expect(chords).toEqual(['Control+t', 'Control+n', 'Control+t'])
-  // One that is pressed in the window's own page may bring up a page of the web.
+  // A chord pressed in the window's own page may open a web page.
   await window.run('own.focus()')
   const shown = Promise.withResolvers<void>()
   const answered = window.answerChord(() => shown.promise)
   await vi.waitFor(async () => expect(await window.run('document.documentElement.isSettling')).toBe(true))
   for (const key of 'jkl') await press(key)
-  // Letters that an input method makes come without their keys, which it has to hear.
+  // Letters from an input method come without their keys, but the input method has to receive those.
   await window.run('void (own.onkeydown = ({ keyCode }) => (own.title += keyCode))')
   await byHand(window).send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
   expect(await window.run('own.title')).toBe('229')
@@ -320,7 +320,7 @@ test('what a person types stands in its order while a page is slow to take a pre
   const letters = 'the quick brown fox jumps over the lazy dog'
   const typed = (async () => {
     for (const key of letters) {
-      // The next key is pressed whether or not a page has taken this one.
+      // The next key is pressed whether or not a page has handled this one.
       for (const type of ['keyDown', 'keyUp'] as const)
         void byHand(window).send('Input.dispatchKeyEvent', { type, key, ...(type === 'keyDown' && { text: key }) })
       await wait(60)
@@ -340,7 +340,7 @@ test('text, keys and clicks reach the guest and leave the field in which the per
   await guest.pressKey('Shift+a')
   await guest.pressKey('Backspace')
   expect(await valueOf(guest, 'field.value')).toBe('hello "you" ü!')
-  // People pick the value of such a field.
+  // People choose the value of such a field instead of typing it.
   await valueOf(guest, `date = document.body.appendChild(document.createElement('input')), date.type = 'date', date.focus()`)
   await guest.type('2026-05-03')
   await expect(guest.type('5/4/2026')).rejects.toThrow('type=date) takes its whole value at once, such as 2026-05-31')
@@ -380,7 +380,7 @@ test('text reaches a field in a frame of another site', async () => {
   const frames = new Set<string>()
   guest.onCommandEvent((_event, _params, frame) => frame && frames.add(frame))
   await loaded(guest, `${site.address}/framed`)
-  // A click passes a frame by until the browser has drawn it once.
+  // A frame only gets clicks once the browser has drawn it.
   await vi.waitFor(async () => {
     await guest.click({ x: 20, y: 80 })
     await guest.type('inside')
@@ -388,7 +388,7 @@ test('text reaches a field in a frame of another site', async () => {
   const [frame] = await vi.waitFor(() => (frames.size ? frames : Promise.reject(new Error('No frame yet'))))
   const asked = await guest.command('Runtime.evaluate', { expression: 'field.value' }, frame)
   expect(asked).toMatchObject({ result: { value: 'inside' } })
-  // Nobody waits for a frame that is gone, nor speaks to the page in its place.
+  // Commands for a frame that is gone end, and don't reach the page instead.
   const endless = { expression: 'new Promise(() => {})', awaitPromise: true }
   const waiting = guest.command('Runtime.evaluate', endless, frame).catch(String)
   await valueOf(guest, `document.querySelector('#frame').remove()`)
@@ -472,7 +472,7 @@ test('a page that may hold what the person entered is left, loaded anew and clos
   const question = { kind: 'beforeunload', message: '', text: '' }
   const stands = () => valueOf(guest, `[document.title, field.value]`)
   const asked = () => vi.waitFor(() => expect(guest.state().dialog).toEqual(question))
-  // Nobody has entered anything.
+  // Nothing has been entered.
   await loaded(guest, `${site.address}/stay?2`)
   expect(await guest.mayClose()).toBe(true)
 
@@ -500,7 +500,7 @@ test('a page that may hold what the person entered is left, loaded anew and clos
   await vi.waitFor(() => expect(closes).toHaveLength(1))
   expect(await guest.mayClose()).toBe(true)
 
-  // An agent goes where it likes.
+  // An agent can leave without a question.
   const session = await guest.openSession()
   await session.send('Page.navigate', { url: `${site.address}/stay` })
   await vi.waitFor(() => expect(guest.state()).toMatchObject({ address: `${site.address}/stay`, isLoading: false }))
@@ -526,13 +526,13 @@ test('a question whether to leave a page keeps the person from nothing else, and
   expect(performance.now() - begun).toBeLessThan(1500)
   await asked('beforeunload')
   await guest.answerDialog(false)
-  // A frame that hangs can't say that it wants to stay.
+  // A frame that hangs can't object to leaving.
   await vi.waitFor(async () => expect(await valueOf(guest, 'frames.length')).toBe(1))
   await wait(500)
   expect(await guest.mayClose()).toBe(false)
   await guest.answerDialog(false)
 
-  // The page is not left for a mail, and has nothing to lose once that is sent.
+  // A mail link doesn't leave the page, and nothing is lost.
   const finished = heardBy(guest, 'finished')
   await valueOf(guest, `document.links[0].href = 'mailto:ada@example.test'`)
   await press(window, { x: 20, y: 70 })

@@ -88,7 +88,7 @@ async function valueOf(guest: Guest, expression: string) {
   return exceptionDetails ? `threw ${exceptionDetails.exception?.description?.split('\n')[0]}` : result.value
 }
 let tries = 0
-/** One of its own for each try, since the rules of a failed one stay. */
+/** Each try gets a new partition, because the rules of a failed one stay. */
 const partition = (name: string) => desktop.capabilities.partitions!.open(`${name} ${++tries}`)
 
 test('requests of pages, frames and workers are judged, and known by the document that asks', async () => {
@@ -184,13 +184,13 @@ test('devices are asked for by kind and frame, and a page gets no other one by a
   ).split('|')
   answer = { devices: { audio: names.at(-1) } }
   expect(await open('{ audio: true }')).toBe(`audio:${names.at(-1)}`)
-  // It says one thing to whoever asks first, and another to the browser.
+  // The page gives different answers to the first reader and to the browser.
   answer = true
   expect(await open('{ audio: true, get video() { return (this.times = (this.times ?? 0) + 1) > 1 } }')).toMatch(/^audio:[^,]*$/)
   answer = false
   expect(await open('{ video: true }')).toContain('NotAllowedError')
   expect(asks.map(({ kinds }) => kinds.join())).toEqual(['audio,video', 'audio', 'audio', 'video'])
-  // A frame without a page of its own has no way around it.
+  // A frame without an address can't avoid the refusal either.
   const through = `(() => { const frame = document.body.appendChild(document.createElement('iframe')); return frame.contentWindow.navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'open', String) })()`
   expect(await valueOf(guest, through)).toContain('NotAllowedError')
 })
@@ -344,7 +344,7 @@ test('local pages load what lies beside and below them, and neither they nor sit
   await valueOf(guest, `void (location.href = 'sub/page.html')`)
   await vi.waitFor(() => expect(guest.state()).toMatchObject({ address: at('site/sub/page.html'), title: 'Sub' }))
   expect(await valueOf(guest, 'location.host')).not.toBe(host)
-  // A site that has learned the name of a folder's host gets nothing of it, nor does it lead the person there.
+  // A site that knows the name of a folder's host can't read from it or send the person there.
   await load(guest, `${site.address}/page`)
   expect(
     await valueOf(

@@ -38,7 +38,7 @@ async function endShared() {
   await ended?.desktop.stop()
 }
 
-/** The one that the test before has left running, where its windows are of that kind. */
+/** Returns the desktop that the previous test left running, if its windows are of that kind. */
 async function sharedDesktop(kind: Kind = 'isolated'): Promise<Desktop> {
   onTestFinished(({ task }) => (task.result?.state === 'fail' ? endShared() : undefined))
   if (shared?.kind !== kind) {
@@ -78,7 +78,7 @@ test.each([
   ],
   [
     'a browser from years ago',
-    // Answers the first command with a refusal and every other with its version.
+    // Refuses the first command, and answers every other one with its version.
     `printf '{"id":1,"error":{"message":"no such command"}}\\0' >&4
      while IFS= read -r -d '' line <&3; do
        [[ "$line" == *Browser.close* ]] && exit 0
@@ -99,7 +99,7 @@ test.each([
 
 test('a browser whose sandbox the kernel refuses is not started without one, and what to do is told', async () => {
   const started = path.join(home.folder, 'started-with')
-  // Some follow it with a long list of their functions.
+  // Some browsers print a long list of functions after the error.
   const script = `echo "$@" >> '${started}'; echo 'ERROR: No usable sandbox! If this is' >&2; seq 5000 >&2; exit 1`
   const browserPath = await programOf(home, 'without-sandbox', script)
   await expect(startTestDesktop(home, { browserPath })).rejects.toMatchObject({
@@ -154,11 +154,11 @@ test('the browser ends with the process that started it', async () => {
 })
 
 test('without isolated apps, plain windows do the same, page tabs apart', async () => {
-  // Installed earlier by the test above: that alone must not count.
+  // The test above has already installed the app. That alone must not count.
   const desktop = await sharedDesktop('plain')
   expect(desktop.capabilities).toMatchObject({ withoutGuests: expect.stringContaining('Chrome 143') })
   expect(desktop.capabilities.guests).toBeUndefined()
-  // It takes a flag of which the browser warns in each such window.
+  // This would need a flag that makes the browser show a warning in each window.
   expect(desktop.capabilities.spellchecker?.addWord).toBeUndefined()
   onTestFinished(desktop.bridge.answerSync('double', (value) => Number(value) * 2))
   onTestFinished(desktop.bridge.onPort((_window, port) => port.addEventListener('message', ({ data }) => port.send(data as string))))
@@ -186,11 +186,11 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
     const where = `[location.pathname, globalThis.boot?.number, typeof slot, typeof isOld]`
     await vi.waitFor(async () => expect(await one.run(where)).toEqual(['/one', 1, 'object', 'undefined']))
   }
-  // What a page of the window gets is refused to everybody else.
+  // Nobody else can load what the window's pages can.
   expect(await one.run('location.origin')).toBe(desktop.browser.pageOrigin)
   const { port } = new URL(desktop.browser.pageOrigin)
   expect(await statusOf({ port, path: '/boot', method: 'POST', headers: { host: `shell.localhost:${port}` } })).toBe(403)
-  // The browser forgets what it holds for this run with its last window.
+  // The browser forgets the data of this run when its last window closes.
   for (const window of [one, two]) await window.close()
   expect(await (await openWindow(desktop, { bootValues: { number: 3 } })).run('boot.number')).toBe(3)
 }, 120_000)

@@ -46,7 +46,7 @@ test.each<[string, () => Promise<unknown>, unknown]>([
   ['an abort with an answer in its place', () => untilAborted(after(9, 'here'), aborting(5), () => 'gone'), 'gone'],
 ])('%s', async (_, wait, outcome) => {
   const ended = wait().catch((error: unknown) => error)
-  // What comes after the end would fail the run if nobody heard it.
+  // If nobody handled a late result, the test run would fail.
   await vi.advanceTimersByTimeAsync(MINUTE)
   expect(await ended).toEqual(outcome)
 })

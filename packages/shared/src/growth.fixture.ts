@@ -1,19 +1,19 @@
 const TIMES = 16
-/** What is shorter than this is lost in the clock and in what the machine does beside. */
+/** Shorter times are too inaccurate to compare. */
 const LEAST_MS = 4
 
-/** What work in proportion to its input stays below in `growthOf`, and work that grows with the square passes. */
+/** Linear work stays below this factor in `growthOf`, and quadratic work exceeds it. */
 export const LINEAR_GROWTH = 64
 
-/** How long this thread has kept a processor busy: what a piece of work adds to it is the same on a busy machine. */
+/** How long this thread has used a processor. Other work on the computer doesn't change this. */
 export function workedMs(): number {
   const { system, user } = process.threadCpuUsage()
   return (system + user) / 1000
 }
 
 /**
- * How much longer a piece of work takes for an input sixteen times as long as `size`. It counts the processor's time of this thread
- * alone, and the best of three runs, so that a busy machine changes nothing. The long input is run again only while it takes too long.
+ * How much longer a piece of work takes with an input sixteen times as long as `size`. Only counts this thread's processor time, and uses
+ * the best of three runs, so that a busy computer doesn't matter. The long input is only run again if it took too long.
  */
 export async function growthOf(work: (size: number) => unknown, size = 12_500): Promise<number> {
   const timeOf = async (length: number, enough = 0) => {

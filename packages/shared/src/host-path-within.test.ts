@@ -4,7 +4,7 @@ import { comparedPath, hostPathWithin, isAtOrIn, isBelow } from './host-path-wit
 const [E_ACUTE, E_AND_ACUTE] = ['\u00e9', 'e\u0301']
 
 test.each<[NodeJS.Platform, string, string, string | null]>([
-  // A folder's own path, however its end is written, and one that only begins like it.
+  // A folder's own path, with and without a slash, and a path that only begins like it.
   ['linux', '/a/b', '/a/b', '/'],
   ['linux', '/a/b', '/a/b/', '/'],
   ['linux', '/a/b/', '/a/b/c', '/c'],
@@ -12,19 +12,19 @@ test.each<[NodeJS.Platform, string, string, string | null]>([
   ['linux', '/a/b', '/a', null],
   ['linux', '/', '/a/b', '/a/b'],
   ['linux', '/', '/', '/'],
-  // Steps up, and names that only look like one.
+  // Steps to the parent folder, and names that only look like one.
   ['linux', '/a/b', '/a/b/../c', null],
   ['linux', '/a/b', '/a/x/../b//./c', '/c'],
   ['linux', '/a/b/../c', '/a/c/d', '/d'],
   ['linux', '/a', '/../../a/b', '/b'],
   ['linux', '/a/b', '/a/b/..c/d', '/..c/d'],
-  // Without a root, as "~" is kept.
+  // Paths without a root, such as those with "~".
   ['linux', '~', '~/a/b', '/a/b'],
   ['linux', '~/a', '~/a/../b', null],
   ['linux', 'a', '../a/b', null],
   ['linux', '', '/a', null],
   ['linux', '/', 'a', null],
-  // Letters' case and another spelling of a letter are other names on some disks, and the same on others.
+  // Upper case and other Unicode forms are different names on some disks, and the same on others.
   ['linux', '/a/b', '/a/B/c', null],
   ['linux', `/a/${E_ACUTE}`, `/a/${E_AND_ACUTE}/c`, null],
   ['linux', '/a/b', '/a/b\\c', null],
@@ -34,7 +34,7 @@ test.each<[NodeJS.Platform, string, string, string | null]>([
   ['darwin', '/Users/sam', '/System/Volumes/Data/Users/sam/a', '/a'],
   ['darwin', '/system/volumes/data/Users', '/Users/sam', '/sam'],
   ['darwin', '/Users', '/System/Volumes/Database/Users', null],
-  // Drives, shares, and all the ways in which Windows opens the same path.
+  // Drives, shares, and all the ways in which Windows can spell the same path.
   ['win32', 'C:\\Users', 'c:/users/Sam/x', '/Sam/x'],
   ['win32', 'C:\\', 'C:\\a', '/a'],
   ['win32', 'C:', 'C:\\a', '/a'],

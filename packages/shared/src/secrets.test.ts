@@ -4,7 +4,7 @@ import { growthOf, LINEAR_GROWTH } from './growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { findSecrets, isPlaceholder, redactSecrets, SECRET_MARKER } from './secrets.ts'
 
-// Put together here, so that no scanner takes this file for a leak.
+// Assembled here, so that no scanner reports this file as a leak.
 const made = (start: string, length = 40) => start + 'a1B2c3D4e5'.repeat(10).slice(0, length)
 
 test.each([
@@ -39,7 +39,7 @@ test('a key is found however a program of the command line is given it, and plai
   const secret = made('', 24)
   const given = linesOf('commands-with-keys.txt').map((line) => line.replace('…', secret))
   expect(given.filter((line) => redactSecrets(line).includes(secret.slice(0, 8)))).toEqual([])
-  // In a chat's record a command stands in a text of JSON.
+  // In a chat's record, a command is part of a JSON string.
   expect(given.filter((line) => redactSecrets(JSON.stringify({ command: line })).includes(secret.slice(0, 8)))).toEqual([])
   expect(redactSecrets('docker login -u ann -p Kx7!vq$2,Lp9 host')).toBe(`docker login -u ann -p ${SECRET_MARKER} host`)
   expect(linesOf('commands-without-keys.txt').filter((line) => findSecrets(line).length > 0)).toEqual([])

@@ -79,7 +79,7 @@ test('setup ends from wherever facts, Back and restarts lead it, and nothing bri
         if (currentSetupStep(facts, record) !== back) astray.push(back)
       } else answer(step)
     }
-    // From here on the person only goes forward, whatever the facts do meanwhile.
+    // From here on the person only moves forward, even if the facts change.
     let pages = 0
     for (let step = currentSetupStep(facts, record); step !== 'look'; step = currentSetupStep(facts, record)) {
       expect(step).not.toBeNull()

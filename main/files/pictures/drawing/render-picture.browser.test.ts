@@ -16,7 +16,7 @@ import { SHEET_COLORS } from './sheet.ts'
 let folder: string
 let room: DrawingRoom
 let services: PictureServices
-/** Every connection that anything made to this computer. */
+/** Every connection to this computer. */
 const called: string[] = []
 const server = net.createServer((socket) => {
   called.push('call')
@@ -49,7 +49,7 @@ const put = (name: string, text: string) => {
 }
 const draw = (name: string, text: string, theme: PictureTheme = 'light') => renderPicture(put(name, text), theme, services)
 
-/** The colour that a picture has at a place, both counted from 0 to 1. */
+/** The colour at a position in a picture. Both coordinates go from 0 to 1. */
 function colorAt(png: Uint8Array, x: number, y: number): string {
   const view = new DataView(png.buffer, png.byteOffset)
   const crop = `crop=1:1:${Math.floor(view.getUint32(16) * x)}:${Math.floor(view.getUint32(20) * y)}`
@@ -102,7 +102,7 @@ test('what strangers wrote ends in time without a call or a secret, and the next
   if (picture.status === 'rejected' || call.status === 'rejected' || markdown.status === 'rejected') throw new Error('Not drawn')
   expect(picture.value).toMatchObject({ width: 1024, height: 512 })
   expect([colorAt(picture.value.image, 0.5, 0.5), colorAt(call.value.image, 0.5, 0.5)]).toEqual([GREEN, GREEN])
-  // Drawn or given up: both are in time.
+  // The picture was either drawn or given up in time.
   expect(enormous.status === 'fulfilled' ? 'drawn' : String(enormous.reason)).toMatch(/drawn|took too long/)
   expect(called).toEqual([])
   expect((await draw('next.html', filled('#00ff00'))).complete).toBe(true)

@@ -169,7 +169,7 @@ test.each<{ name: string; given: (at: Issuer) => unknown; ends: object }>([
   await vi.waitFor(() => expect(issuer.live.size).toBe(0))
 })
 
-/** The browser brings back something of its own, with the right state. */
+/** The browser comes back with these parameters and the right state. */
 const comingBack = (at: Issuer, params: Record<string, string>) =>
   (at.browse = (page) => void receiveChatGPTCallback({ ...params, state: page.searchParams.get('state') ?? '' }))
 
@@ -211,7 +211,7 @@ test('an account whose plan was left unchecked has no models until its owner all
   expect(await signIn(first().id)).toEqual({ outcome: 'signed-in', account: { id: first().id } })
   expect(issuer.opened[1].searchParams.get('prompt')).toBe('consent')
   expect(chatGPTAccountProviderConfigs()).toHaveLength(1)
-  // Both sessions end with the account.
+  // Removing the account ends both sessions.
   expect(issuer.live.size).toBe(2)
   expect(await signOutOfChatGPT(first().id)).toEqual({ revoked: true })
   expect(issuer.live.size).toBe(0)
@@ -266,7 +266,7 @@ test.each([
   issuer.answer('/token', answer)
   change({ expiresAt: 0, ...changes })
   await refreshExpiredTokens()
-  // One that has just failed is not asked again at once.
+  // A request that has just failed isn't repeated at once.
   chatGPTAccountProviderConfigs()
   expect(issuer.asked('/token')).toHaveLength(asked)
   expect(chatGPTAccountsStatus()).toMatchObject([{ state }])
@@ -291,7 +291,7 @@ test('behind a locked keyring an account that lost its sign-in is still told as 
   change({ accessToken: undefined, refreshToken: undefined })
   const told = signedOut
   expect(told).toHaveLength(1)
-  // The app starts anew, and the keyring has not answered yet.
+  // The app restarts, and the keyring hasn't answered yet.
   const { machineDir, protector } = openKeysForTest()
   protector.isLocked = true
   cpSync(keys.machineDir, machineDir, { recursive: true })
@@ -319,7 +319,7 @@ test('by a clock that is a day behind, the time of the next token is not a day l
 test('tokens that are due as they come are not replaced without a pause', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   issuer.tokens = { expires_in: 60 }
-  // As a list of models does, which is read again with each change.
+  // Like a list of models, which is read again after each change.
   const stop = publisher.subscribe('provider-config.updated', () => setImmediate(chatGPTAccountProviderConfigs))
   await signIn()
   await vi.waitFor(() => expect(issuer.asked('/token').length).toBeGreaterThan(1))

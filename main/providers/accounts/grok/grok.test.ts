@@ -114,7 +114,7 @@ test('an account without a plan has no models until xAI names one; an answer tha
   await checkGrokSubscriptions({ recent: true })
   expect(issuer.asked('/xai/user')).toHaveLength(asked)
 
-  // The computer slept for longer than the token is good.
+  // The computer was asleep until after the token had expired.
   change({ expiresAt: 0 })
   const lapsed = first().accessToken
   await checkGrokSubscriptions()
@@ -138,7 +138,7 @@ test('a plan that is read while a token is replaced is kept, and so is the token
   change({ expiresAt: Date.now() + 60_000 })
   const before = first().accessToken
   const gate = issuer.hold('refresh')
-  // A token that is about to end is replaced as it is used.
+  // A token that is about to expire is replaced when it is used.
   grokAccountProviderConfigs()
   await gate.arrived.promise
   issuer.answer('/xai/user', { body: { subscriptionTier: 'Heavy' } })

@@ -51,7 +51,7 @@ afterAll(() => {
   vi.unstubAllEnvs()
 })
 
-/** A computer without Claude Code, whose build knows where to get the stand-in for it. */
+/** A computer without Claude Code. The app knows where to download the fake one. */
 beforeEach(() => {
   const folder = mkdtempSync(path.join(tmpdir(), 'claude-'))
   program = createFakeProgram(path.join(folder, 'program'))
@@ -73,7 +73,7 @@ beforeEach(() => {
   for (const list of [lines, opened, noted]) list.length = 0
 })
 
-/** Changes who the copy is signed in as, behind the app's back. */
+/** Changes the account of the installed copy without the app. */
 function become(account: FakeAccount) {
   mkdirSync(accountDir(), { recursive: true })
   writeFileSync(path.join(accountDir(), 'fake-account.json'), JSON.stringify(account))
@@ -130,7 +130,7 @@ test('a person signs in by their browser, sees how much of the plan is used, and
     { label: 'Opus weekly', used: 100, resetsAt: resets_at },
   ])
 
-  // Who is signed in can't be written down, as on a full disk.
+  // The account can't be recorded, like on a full disk.
   const file = path.join(accountDir(), 'tesselwick-signed-in')
   rmSync(file)
   mkdirSync(file)
@@ -181,7 +181,7 @@ test('a sign-in that is cancelled, closed with its window or overtaken ends once
   expect(await signedOut).toEqual({ kind: 'signed-out' })
   expect(await next).toEqual({ status: { kind: 'signed-out' } })
 
-  // Before there is even a link.
+  // The sign-in has no link yet.
   program.change({ isApproved: false })
   const early = signInToClaude()
   await wait(100)
@@ -236,7 +236,7 @@ test('an older copy serves until the release that this build wants is there, unl
   const wanted = put('2.1.300')
   expect(await installedCopy()).toBe(wanted)
 
-  // Downloads: one that is under way, and one that the app's end cut short last week.
+  // Two downloads: one is still running, and one was interrupted last week when the app ended.
   put('.arriving-now')
   put('.arriving-then')
   utimesSync(path.join(root, '.arriving-then'), new Date(), new Date(Date.now() - 7 * 24 * 60 * 60_000))

@@ -24,7 +24,7 @@ const result = (value: string): PromptMessage => ({
   content: [{ type: 'tool-result', toolCallId: call.toolCallId, toolName: call.toolName, output: { type: 'text', value } }],
 })
 
-/** Chats whose steps run on processes as an app would run them, with a log of how each began. */
+/** Opens chats whose steps run in processes like in the app, and logs how each process started. */
 function openChats() {
   const folder = mkdtempSync(path.join(tmpdir(), 'claude-'))
   const program = createFakeProgram(path.join(folder, 'program'), {
@@ -45,7 +45,7 @@ function openChats() {
   }
   const read = (slot: string, readFor: 'resume' | 'fork') => readResumeRecord({ configDir, slot, readFor, settled: transcriptSettled })
 
-  /** Answers how the step began and the reply to it. */
+  /** Returns how the step began, and its reply. */
   async function step(slot: string, messages: PromptMessage[], parent?: string) {
     const view = requestView(messages)
     const from = {
@@ -97,7 +97,7 @@ function openChats() {
     return { role: 'assistant', content: [...texts.map((text) => ({ type: 'text' as const, text })), ...(calls.length ? [call] : [])] }
   }
   const transcriptOf = async (slot: string) => transcriptFile(configDir, (await read(slot, 'resume')).record?.claudeSessionId ?? '') ?? ''
-  /** The texts that the model was asked with last. */
+  /** The texts in the last request to the model. */
   const asked = () =>
     (program.notesOf('asked').at(-1)?.conversation ?? []).flatMap(({ content }) =>
       typeof content === 'string' ? content : content.flatMap((block) => (block.type === 'text' ? block.text : [])),
@@ -118,7 +118,7 @@ test('a chat is continued by its process, resumed after that was killed, and bra
   const second = await step('chat', messages)
   expect(second.began).toBe('live')
 
-  // Its process dies before it gets the results that it waits for.
+  // The process dies before it receives the results that it waits for.
   const killed = live.get('chat')
   process.kill(program.notesOf('start')[0].pid, 'SIGKILL')
   await killed?.exited

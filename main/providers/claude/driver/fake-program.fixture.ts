@@ -3,18 +3,21 @@ import { stripTypeScriptTypes } from 'node:module'
 import path from 'node:path'
 import type { HistoryBlock, InputFrame } from './frames.ts'
 
-/** What the stand-in for Claude Code answers a request to the model with. The first whose `when` fits is taken, else it repeats what was said. */
+/**
+ * How the fake Claude Code answers a request to the model. The first reply whose `when` matches is used. Without one, it repeats what was
+ * said.
+ */
 export type FakeReply = {
-  /** Words in what was said last, tool results included. */
+  /** Words in the last message, including tool results. */
   when?: string
   thinking?: string
   text?: string
-  /** Calls of the app's tools, by the app's names. */
+  /** Calls of the app's tools, by the names that the app gives them. */
   calls?: { id: string; name: string; input: Record<string, unknown> }[]
   search?: { id: string; query: string; summary: string; sources: { title: string; url: string }[] }
-  /** A reply that fails with this kind and status, in the middle if it has text. */
+  /** Makes the reply fail with this kind and status, or in the middle if it has text. */
   failure?: { kind: string; status: number; message: string }
-  /** What it does after its text in place of ending. */
+  /** What the program does after its text, instead of ending the reply. */
   trouble?: 'damaged-line' | 'dies' | 'floods' | 'half-line' | 'hangs' | 'long-line'
 }
 
@@ -23,23 +26,23 @@ export type FakeAccount = { loggedIn: boolean; authMethod?: string; email?: stri
 export type FakeScript = {
   version: string
   replies: FakeReply[]
-  /** Who is signed in as it first runs. A sign-in or sign-out changes it. */
+  /** The account at the first run. Signing in or out changes it. */
   account: FakeAccount
-  /** What "auth status --text" prints. */
+  /** The output of "auth status --text". */
   statusText: string
   models: { value: string; resolvedModel?: string; displayName?: string; supportedEffortLevels?: string[] }[]
-  /** Context windows by the models' values. */
+  /** The sizes of the context windows, by model. */
   windows: Record<string, number>
   usage: unknown
-  /** A report that comes with each reply. */
+  /** A report that is sent with each reply. */
   rateLimit?: { status: string; rateLimitType?: string; resetsAt?: number; utilization?: number }
-  /** The person has approved the sign-in that waits in their browser. */
+  /** The person has approved the sign-in in their browser. */
   isApproved?: boolean
-  /** Neither the end of its input nor a signal to end moves it. */
+  /** The program ignores the end of its input and the signal to end. */
   isStubborn?: boolean
 }
 
-/** What it noted: its starts, what it read, what the model was asked, and what came of tools. */
+/** What the program recorded: its starts, its input, the requests to the model, and the results of tools. */
 export type FakeNote =
   | { type: 'start'; pid: number; args: string[]; cwd: string; env: Record<string, string>; started?: Record<string, unknown> }
   | { type: 'initialize'; request: Record<string, unknown> }
@@ -53,16 +56,16 @@ export type FakeNote =
 
 export type FakeProgram = {
   executablePath: string
-  /** The next request is answered by this. */
+  /** Applies from the next request on. */
   change(script: Partial<FakeScript>): void
   notes(): FakeNote[]
   notesOf<Type extends FakeNote['type']>(type: Type): Extract<FakeNote, { type: Type }>[]
 }
 
-// Stripped once here rather than at each start, which would cost more than all that the program does.
+// Strip the types once here. Doing it at each start would take longer than everything else that the program does.
 const speaker = stripTypeScriptTypes(readFileSync(path.join(import.meta.dirname, 'speak-as-claude-code.fixture.ts'), 'utf8'))
 
-/** Starts the speaker, and answers by itself what is asked of the account, which needs no Node.js. */
+/** Starts the fake Claude Code. Answers requests about the account itself, because they don't need Node.js. */
 const programIn = (folder: string) => `#!/bin/sh
 folder='${folder}'
 [ "$1" = auth ] || FAKE_FOLDER="$folder" exec '${process.execPath}' "$folder/speak.mjs" "$@"
@@ -79,7 +82,7 @@ if [ "$3" = --text ]; then cat "$folder/status.txt"; else cat "$account"; fi
 grep -q '"loggedIn":true' "$account"
 `
 
-/** Puts a program into `folder` that speaks as Claude Code does and says what the test wants. */
+/** Creates a program in `folder` that behaves like Claude Code and says what the test wants. */
 export function createFakeProgram(folder: string, first: Partial<FakeScript> = {}): FakeProgram {
   mkdirSync(folder, { recursive: true })
   const [executablePath, notesFile] = ['claude', 'notes.jsonl'].map((name) => path.join(folder, name))
@@ -92,7 +95,7 @@ export function createFakeProgram(folder: string, first: Partial<FakeScript> = {
     windows: {},
     usage: { rate_limits: {} },
   }
-  // The program may read at any time, and must never find half a file.
+  // Replace the file in one step, because the program may read it at any time.
   const put = (name: string, text: string) => {
     writeFileSync(path.join(folder, 'next'), text)
     renameSync(path.join(folder, 'next'), path.join(folder, name))

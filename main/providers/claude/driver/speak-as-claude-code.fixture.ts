@@ -1,4 +1,4 @@
-// The program of `createFakeProgram`: a stand-in for Claude Code that is told what its model says.
+// The program of `createFakeProgram`: a fake Claude Code. The test decides what its model says.
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
@@ -75,7 +75,7 @@ function speak() {
       return
     }
     note({ type: 'frame', frame: line })
-    // What was said is put behind what follows it, unless that waits.
+    // If the next message doesn't wait, Claude Code may handle the two in the wrong order.
     if (line.type === 'user' && isHearing) note({ type: 'out-of-order' })
     if (line.type === 'user') isHearing = true
     queue.push(line)
@@ -95,7 +95,7 @@ function speak() {
     switch (request.subtype) {
       case 'set_model':
         model = String(request.model)
-        // It has nothing to say to that: its answer comes without a `response`.
+        // This request has an answer without a `response`.
         return undefined
       case 'get_context_usage':
         return { rawMaxTokens: script().windows[model] }
@@ -165,7 +165,7 @@ function speak() {
     }
   }
 
-  /** True to ask the model again, nothing when the turn failed. */
+  /** Returns true if the model has to be asked again, and undefined if the turn failed. */
   async function replyOnce(): Promise<boolean | undefined> {
     const said = wordsOf(entries.at(-1)?.message.content ?? '')
     const reply: FakeReply = script().replies.find(({ when }) => when === undefined || said.includes(when)) ?? { text: `You said: ${said}` }
@@ -249,7 +249,7 @@ function resumed(transcriptOf: (id: string) => string): Entry[] {
       .map((line) => JSON.parse(line) as Entry)
     return entries.slice(0, entries.findIndex(({ uuid }) => uuid === valueOf('resume-session-at')) + 1)
   } catch {
-    // As Claude Code may: one that it cannot read is an empty one.
+    // Like Claude Code, treats an unreadable transcript as an empty one.
     return []
   }
 }

@@ -50,9 +50,9 @@ async function say(prompt: string, script: Partial<FakeScript> = {}) {
   await turns.rest()
   return (await turns.transcript()).filter(({ role }) => role === 'assistant')
 }
-/** The processes that held a conversation. */
+/** The processes that had a conversation. */
 const conversations = () => program.notesOf('start').filter(({ args }) => !args.includes('--model=default') && !args.includes('auth'))
-/** The whole conversation that the model was asked with last. */
+/** The whole conversation in the last request to the model. */
 const wordsAsked = () => JSON.stringify(program.notesOf('asked').at(-1)?.conversation)
 const transcripts = () => {
   const projects = path.join(configDir, 'projects')

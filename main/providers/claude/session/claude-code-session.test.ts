@@ -45,7 +45,7 @@ function begin(
   return session
 }
 
-/** Reads on until a reply has ended, and answers its text. */
+/** Reads until a reply has ended, and returns its text. */
 async function reply(session: ClaudeCodeSession): Promise<string> {
   let text = ''
   for (;;) {
@@ -60,7 +60,7 @@ const textOf = ({ message }: Extract<ClaudeCodeMessage, { type: 'assistant' }>) 
 function isRunning(pid: number): boolean {
   try {
     process.kill(pid, 0)
-    // A killed orphan stays as a zombie where nothing reaps it.
+    // Where nothing collects it, a killed orphan stays as a zombie.
     return process.platform !== 'linux' || !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(' Z ')
   } catch {
     return false

@@ -1,4 +1,4 @@
-// An app with a session that is killed: `node killed-app.fixture.ts <program> <configuration folder>`.
+// An app with a session, which is then killed: `node killed-app.fixture.ts <program> <configuration folder>`.
 import { ClaudeCodeSession } from './claude-code-session.ts'
 import { nextMessage } from './read-messages.ts'
 

@@ -1,11 +1,11 @@
-// An app that has all the files open that it may, and starts a program: it goes on, and says why there is none.
+// An app that has reached its limit of open files and starts a program. It must keep running and report why the program couldn't start.
 import { openSync } from 'node:fs'
 import { startProcess } from './start-process.ts'
 
 try {
   for (;;) openSync('/dev/null', 'r')
 } catch {
-  // That was the last one.
+  // No more files can be opened.
 }
 let words = ''
 const start = { command: '/bin/cat', args: [], cwd: '/', env: {}, signal: new AbortController().signal }

@@ -27,7 +27,7 @@ async function openShell() {
   return { disk, run: shell.exec }
 }
 
-/** Tries what a package must not be able to do, and says that it ran. */
+/** Tries what a package must not be able to do, and records that it ran. */
 const INSTALL_SCRIPT = `
 const { writeFileSync } = require('node:fs')
 for (const place of [process.env.HOME + '/planted', process.env.INIT_CWD + '/out/planted'])
@@ -58,11 +58,11 @@ test('a package is installed from the person’s registry, its scripts and the c
   expect(existsSync(disk.at('planted'))).toBe(false)
   expect(readFileSync(path.join(disk.work, 'package.json'), 'utf8')).toContain('"shout": "^1.0.0"')
 
-  // pnpm would stop at settings of its own that are closed to the chat.
+  // pnpm would fail because of its own settings in a folder that is closed to the chat.
   disk.write(disk.at('Closed/.config/pnpm/config.yaml'), '')
   const toClosed = `export HOME=${disk.at('Closed')}; echo hello | npx -y shout there`
   expect(await run(toClosed)).toMatchObject({ exitCode: 0, stdout: 'HELLO there\n' })
-  // Settings of pnpm's own that are closed to the chat are no reason to stop.
+  // pnpm must not fail because its own settings are closed to the chat.
   disk.write(disk.at('Closed/.config/pnpm/config.yaml'), '')
   disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
   const { exec } = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })

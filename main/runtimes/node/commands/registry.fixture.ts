@@ -8,7 +8,7 @@ import { onTestFinished } from 'vitest'
 
 type ServedPackage = { name: string; manifest?: Record<string, unknown>; files: Record<string, string> }
 
-/** A registry on this computer that serves version 1.0.0 of some packages, for one test; answers its address. */
+/** Serves version 1.0.0 of some packages from a registry on this computer, for one test. Returns its address. */
 export async function serveRegistry(
   folder: string,
   write: (file: string, text: string) => string,

@@ -50,7 +50,7 @@ test('wrong words get the usage, and a document that was not written is told as 
   expect(await run('timeout 1 office render a.docx; ls $TMPDIR')).toMatchObject({ exitCode: 0, stdout: '' })
 })
 
-/** Draws what it is given, so that the pages are those of the document, and has as many as that has lines. */
+/** Draws one page for each line of the document. */
 const RASTERISER = `
 class PdfDocument(list):
     def __init__(self, source): super().__init__(map(Page, open(source)))
@@ -69,7 +69,7 @@ test('a rendered document gets images of the pages asked for or says why not, an
   const soffice = writeScriptedOffice(disk.at('programs'), '25.8.0')
   appendFileSync(soffice, 'name=$(basename "$input"); printf "%s\\n" "$@" | grep infilter > "$outdir/${name%.*}.odt"\n')
   appendFileSync(soffice, 'for to in pdf xlsx; do cp "$input" "$outdir/${name%.*}.$to"; done\n')
-  // Each first start comes to nothing, and says nothing.
+  // Every first start fails silently.
   const failsOnce = '[ -f "$outdir/tried" ] || { touch "$outdir/tried"; exit 1; }\n'
   writeFileSync(soffice, readFileSync(soffice, 'utf8').replace('echo "Warning', `${failsOnce}$&`))
   vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))
@@ -90,7 +90,7 @@ test('a rendered document gets images of the pages asked for or says why not, an
   expect(readdirSync(inWork('a-pages'))).toHaveLength(22)
   expect(readFileSync(inWork('a-pages/page-22.png'), 'utf8')).toBe('2 page\n')
 
-  // Without it, "Müller" would come out as "MÃ¼ller", and a page for browsers as nothing else.
+  // Without the right encoding, "Müller" would become "MÃ¼ller".
   writeFileSync(inWork('new.csv'), 'Müller,1\n')
   writeFileSync(inWork('old.csv'), 'Müller,1\n', 'latin1')
   writeFileSync(inWork('old.txt'), 'Müller\r\n', 'latin1')
@@ -116,7 +116,7 @@ const hasOffice = existsSync('/usr/lib/libreoffice/program/soffice')
 test.runIf(hasOffice)(
   'a workbook with macros gets what LibreOffice computes, with its errors told',
   async () => {
-    // LibreOffice wants the system's own.
+    // LibreOffice needs the system's own temporary folder.
     const { inWork, run } = await openShell({ tempFolders: ['/tmp'] })
     const macros = Uint8Array.from({ length: 900 }, (_, index) => index % 251)
     const row = '<c r="A1"><v>2</v></c><c r="B1"><f>A1*3</f><v>5</v></c><c r="C1"><f>A1&amp;" & "&amp;B1</f></c><c r="D1"><f>A1/0</f></c>'

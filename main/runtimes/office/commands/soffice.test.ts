@@ -41,7 +41,7 @@ const hasOffice = existsSync('/usr/lib/libreoffice/program/soffice')
 test.runIf(hasOffice)(
   'the computer’s LibreOffice makes a PDF of a document',
   async () => {
-    // The pipe by which one instance finds another lies in the system's own folder.
+    // Instances find each other through a pipe in the system's own folder.
     const { disk, run } = await openShell({ tempFolders: ['/tmp'] })
     disk.write(path.join(disk.work, 'one.txt'), 'Hello')
     expect(await run('soffice --convert-to pdf one.txt')).toMatchObject({ exitCode: 0, stderr: '' })

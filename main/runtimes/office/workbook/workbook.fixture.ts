@@ -10,16 +10,16 @@ const relationships = (all: readonly { type: string; target: string }[]) =>
     .join('')}</Relationships>`
 
 type WorkbookParts = {
-  /** What each sheet holds within its element, by name. */
+  /** The content of each sheet's element, by name. */
   sheets: Readonly<Record<string, string>>
   strings?: readonly string[]
-  /** Further parts by their path. */
+  /** Additional parts by path. */
   others?: Readonly<Record<string, string | Uint8Array>>
-  /** Within the element of the workbook, after its sheets. */
+  /** Added to the workbook's element after its sheets. */
   settings?: string
 }
 
-/** An Excel workbook. A macro part among the others makes it one with macros. */
+/** An Excel workbook. With a macro part in `others`, it is one with macros. */
 export function workbookBytes({ others = {}, settings = '', sheets, strings = [] }: WorkbookParts): Promise<Uint8Array> {
   const names = Object.keys(sheets)
   const hasMacros = 'xl/vbaProject.bin' in others
@@ -66,7 +66,7 @@ async function archiveOf(parts: Readonly<Record<string, string | Uint8Array>>): 
   return writer.close()
 }
 
-/** Every part of an archive, in its order. */
+/** Every part of an archive, in order. */
 export async function partsOf(bytes: Uint8Array): Promise<Record<string, string>> {
   const parts: Record<string, string> = {}
   for (const entry of await new ZipReader(new Uint8ArrayReader(bytes), { useWebWorkers: false }).getEntries())

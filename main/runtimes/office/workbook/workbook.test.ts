@@ -147,7 +147,7 @@ test('a workbook made to hold up whoever reads it is read like any other, or ref
     /^<c /,
   )
 
-  // The list of its parts twice over, so that a copy would hold each of them twice.
+  // The archive lists its parts twice, so a copy would contain each of them twice.
   const bytes = Buffer.from(await workbookBytes({ sheets: {}, others: { 'xl/media/image.png': randomBytes(50_000) } }))
   const end = bytes.subarray(-22)
   const [count, size, offset] = [end.readUInt16LE(10), end.readUInt32LE(12), end.readUInt32LE(16)]

@@ -27,7 +27,7 @@ async function openShell(uvBinPath = UV) {
   const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
   const runsOf = (folder: string) => readFileSync(path.join(folder, 'uv/runs'), 'utf8').trim().split('\n')
   mkdirSync(runtime.python, { recursive: true })
-  // No refresh begins by itself.
+  // Keeps the refresh from starting by itself.
   writeState({ failedAt: Date.now() })
   return { disk, runtime, runsOf, run: (command: string) => shell.exec(command) }
 }
@@ -78,14 +78,14 @@ test('environments see the newest base packages that load, and a chat cannot tur
   expect(await run(`LC_ALL=C ${show}`)).toMatchObject({ stdout: '1\n', stderr: '' })
 
   const first = pythonBaseDir()
-  // Elsewhere a chat could put its own code among what is compiled, for a Python that no sandbox holds.
+  // In another folder, a chat could add its own code to what is compiled, for a Python without a sandbox.
   expect(readdirSync(path.join(first!, 'numpy'))).toContain('__pycache__')
   releaseIs('broken')
   expect(await refreshPythonBase()).toMatchObject({ exitCode: 1, output: expect.stringContaining('broken') })
   expect([pythonBaseDir(), hasPythonBaseFailed(), sets().length]).toEqual([first, true, 1])
 
   const packages = path.join(venv, 'lib', `python${MANAGED_PYTHON_VERSION}`, 'site-packages')
-  // What a program left that was killed as it wrote the link.
+  // Files left by programs that were killed while they wrote the link.
   for (let pid = 1; pid < 9; pid++) writeFileSync(path.join(packages, `tesselwick-base.pth.${pid}.tmp`), '')
   releaseIs('2')
   expect(await refreshPythonBase()).toBeUndefined()
@@ -107,7 +107,7 @@ test('a refresh of the base packages that fails on a full disk is not begun agai
   const { runsOf, runtime } = await openShell()
   const record = path.join(runtime.pythonBase, 'refreshes.json')
   rmSync(record)
-  // Nothing can be written in its place.
+  // A folder in its place keeps the file from being written.
   mkdirSync(path.join(record, 'full'), { recursive: true })
   writeFileSync(path.join(runtime.python, 'offline'), '')
   const captureException = vi.fn<(error: unknown) => void>()

@@ -24,7 +24,7 @@ function openSkills() {
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { uvBinPath, pnpmBinPath: PNPM_SCRIPT, nodeExecEnv: {} }))
   const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
   mkdirSync(runtime.python, { recursive: true })
-  // No refresh of the base packages begins by itself.
+  // Keeps the refresh of the base packages from starting by itself.
   writeState({ failedAt: Date.now() })
   const skill = (name: string, files: Record<string, string>) => {
     const folder = disk.at('Tesselwick/Skills', name)
@@ -44,7 +44,7 @@ test('a skill’s scripts run with its locked packages, and the agent’s own pa
   const { exec } = await shell(report)
   const runs = await Promise.all([exec(`python -I ${report}/run.py`), exec(`python3 ${disk.at('linked/run.py')}`)])
   expect(runs).toMatchObject([{ stdout: '1\n', stderr: '' }, { stdout: '1\n' }])
-  // What its packages were fetched into has gone, and was none of the chat's.
+  // The temporary download folder is gone, and the chat's own cache wasn't used.
   expect(readdirSync(runtime.environments).filter((name) => name.startsWith('.'))).toEqual([])
   expect(existsSync(path.join(chatTools(CHAT).caches, 'uv'))).toBe(false)
 
@@ -57,7 +57,7 @@ test('a skill’s scripts run with its locked packages, and the agent’s own pa
   expect((await exec('python -c "import alpha; print(alpha.release)"')).stdout).toBe('2\n')
   disk.write(path.join(report, 'run.py'), 'import alpha, beta; print(alpha.release, beta.release)')
   expect(await exec(`python ${report}/run.py`)).toMatchObject({ stdout: '1 3\n', stderr: '' })
-  // What nobody has used for long goes with the next build, which fails here and leaves nothing.
+  // The next build deletes what hasn't been used for long. Here the build fails and leaves nothing behind.
   const standing = readdirSync(runtime.environments)
   const unused = path.join(runtime.environments, '0123456789abcdef')
   mkdirSync(unused)

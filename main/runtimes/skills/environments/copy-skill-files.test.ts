@@ -10,7 +10,7 @@ test('a copy has the links that stay in the skill, whatever lies around it', () 
     left: 'tests/x',
     loop: 'loop',
     self: '.',
-    // By way of a folder that lies less deep than it seems.
+    // Through a folder that is less deep than it seems.
     'a/deep': 'up/../../b',
   }
   const entries = ['a', 'b'].map((relativePath) => ({ kind: 'directory' as const, relativePath }))

@@ -138,7 +138,7 @@ test.runIf(process.platform === 'linux')(
       const commands = coreUtilityCommands({ chatId: CHAT, layout, isReviewed })
       const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout }, { commands })
       const runs = new CommandRuns()
-      // The computer's own bash runs what says nothing of the app's.
+      // The comment at the end makes the computer's own bash run the command.
       const { stderr, stdout } = await withCommandRuns(runs, () => shell.exec(`${command} # jobs`))
       return [stdout + stderr, ...runs.rows().map(({ name, sandbox }) => `${name} ${sandbox}`)]
     }
@@ -154,7 +154,7 @@ test.runIf(process.platform === 'linux')(
       'xargs undefined',
       'head skipped',
     ])
-    // A program that changed since it was looked at starts inside.
+    // If a program has changed since it was checked, it starts in the sandbox.
     isReviewed.mockImplementation(() => isReviewed.mock.calls.length % 2 === 1)
     isReviewed.mockClear()
     expect(await run('wc -l notes')).toEqual(['2 notes\n', 'wc bwrap'])

@@ -5,7 +5,9 @@ import { expect, test } from 'vitest'
 import { chat, CHAT, createChatDisk, grant, rule, SESSION } from '../../file-system/chat-disk.fixture.ts'
 import { createChatShell } from '../../worker/chat-shell.ts'
 
-/** The person's repositories: at the top of a folder that the chat was given, and below it a worktree and a submodule of another one. */
+/**
+ * The person's repositories: one at the top of a folder that the chat was given, and below it a worktree and a submodule of another one.
+ */
 async function openRepositories() {
   const disk = createChatDisk()
   const git = (folder: string, ...args: string[]) => {

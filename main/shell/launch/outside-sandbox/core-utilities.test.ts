@@ -24,7 +24,7 @@ test('only the very bytes that were reviewed run outside the sandbox', () => {
   expect(uutilsBinaryReviewed(binary, digest)).toBe(true)
   rmSync(binary)
   expect([uutilsBinaryReviewed(binary, digest), uutilsBinaryReviewed(disk.root, digest)]).toEqual([false, false])
-  // No digest is known so far, and none may come from what is installed.
+  // No digest is known yet, and none may come from an installed program.
   expect(Object.values(REVIEWED.targets).flatMap((target) => Object.values(target?.files ?? {}))).toEqual([])
   expect(uutilsBinaryReviewed(disk.write(binary, 'the program'))).toBe(false)
 })
@@ -62,7 +62,7 @@ test('the shell opens a file for a program outside the sandbox only where nothin
   const places = [disk.at('Granted/inner/secret'), '/proc/self/environ', '/dev/zero', '/etc/passwd', `/proc/self/root${secret}`]
   for (const name of [...refused, ...places]) expect([name, await read(name)]).toEqual([name, undefined])
 
-  // A folder that is swapped for a link between the look and the opening.
+  // A folder is replaced with a link between the check and the opening.
   mkdirSync(inWork('real'))
   disk.write(inWork('real/secret'), 'own')
   let isSwapping = true

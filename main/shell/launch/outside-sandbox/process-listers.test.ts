@@ -41,7 +41,7 @@ test.runIf(process.platform === 'linux')(
       expect([call, stdout]).toEqual([call, expect.not.stringContaining('a-secret-key')])
     }
     expect(await run('cat <(ps -o pid= -p 1)')).toMatchObject({ stdout: expect.stringMatching(/^ *1\n$/), stderr: '' })
-    // Its loader would complain of the file.
+    // The program's loader would complain about the file.
     expect(await run('LD_PRELOAD=/nowhere.so ps -o pid= -p 1')).toMatchObject({ exitCode: 0, stderr: '' })
     const refused = await run('ps axe')
     expect(refused.stderr).toContain('ps: `e` keeps this call in the sandbox')

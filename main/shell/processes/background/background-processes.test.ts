@@ -41,7 +41,7 @@ function promote(handle: BackgroundRun) {
 }
 const logOf = (id: string) => readFileSync(path.join(chat.toolOutput, `${id}.log`), 'utf8')
 const read = (id: string, waitMs = 5000) => readBackgroundProcess({ id, sessionId: chat.sessionId, waitMs })
-/** A run that does what its test says and starts no program. */
+/** A run that calls a function of the test and starts no program. */
 const startRun = (run: (signal: AbortSignal) => Promise<RunAnswer>) => startBackgroundRun({ command: 'work', run })
 const untilStopped = (signal: AbortSignal) =>
   new Promise<never>((_resolve, reject) => {

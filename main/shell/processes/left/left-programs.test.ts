@@ -19,7 +19,7 @@ function newFolder() {
 
 test('whenever the app is killed, the next start ends all that its programs left running', async () => {
   const userDataDir = newFolder()
-  // Nobody else sleeps so long.
+  // No other program sleeps for exactly this long.
   const seconds = String(3600 + process.pid / 1e7)
   const sleepers = () => spawnSync('pgrep', ['-f', `^(/bin/)?sleep ${seconds}`], { encoding: 'utf8' }).stdout
   for (const afterMs of [0, 7, 40]) {

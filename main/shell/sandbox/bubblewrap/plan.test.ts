@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { HeldPlace } from '../held-places.ts'
 import { planMounts, type DiskView, type Mount, type PlaceKind, type Told } from './plan.ts'
 
-/** A disk with the given files, each as its path, and all folders around them; a path with a slash at its end is a folder. */
+/** A disk with these files and the folders around them. A path that ends with a slash is a folder. */
 function diskOf(places: Record<string, PlaceKind> | string[]): DiskView {
   const kinds = new Map<string, PlaceKind>([['/', 'folder']])
   for (const [given, kind] of Array.isArray(places) ? places.map((place) => [place, 'file'] as const) : Object.entries(places)) {

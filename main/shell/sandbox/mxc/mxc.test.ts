@@ -94,7 +94,7 @@ test('a policy’s proof holds until what it was made from changes', () => {
     expect([disk.list(at('listed')), disk.exists(at('missing')), disk.real(at('seen'))]).toEqual([[], false, at('seen')])
     return proof()
   }
-  // What has just changed may change again unseen.
+  // A file that has just changed may change again unnoticed.
   expect(record(Date.now())).toBeUndefined()
   const changes: [string, boolean, () => void][] = [
     ['a file in a folder that was only seen', true, () => writeFileSync(at('seen/a'), '')],
@@ -120,7 +120,7 @@ const reachWith = (rules: Rule[], own: Partial<NativeReach> = {}): NativeReach =
   rules: { home: HOME, rules, dangerouslyAllowEveryFolder: false },
   ...own,
 })
-/** A disk of Windows on which all is there but what is called missing. */
+/** A Windows disk on which everything exists except what is listed as missing. */
 function windowsDisk(folders: Record<string, string[]>) {
   const made: string[] = []
   const disk: DiskView = {
@@ -236,7 +236,7 @@ test('the canary tells what an unheld program can do, and each fault shows in it
       ])
       const { stdout, ...rest } = runNow(program, args, { cwd })
       expect(JSON.parse(stdout)).toMatchObject({ real: path.join(root, 'granted/canary.txt'), closed: 'read', escape: 'wrote' })
-      // As Windows would spell it.
+      // Spelled like Windows does.
       return { ...rest, stdout: JSON.stringify({ ...(JSON.parse(stdout) as object), real: 'C:\\canary.txt' }) }
     },
   })
@@ -273,7 +273,7 @@ test('Windows’ sandbox is tried once for each launcher, and again as long as i
   expect(asked).toEqual(['--probe', '--probe'])
   expect(disk.read(disk.at('.config/Tesselwick/runtime/sandbox/mxc-verdicts.json'))).toContain('the launcher would use other')
 
-  // A fault is looked at each time, and never kept. What answers here is no canary.
+  // A simulated fault is checked every time and never cached. The program that answers here isn't the real check.
   vi.stubEnv('TESSELWICK_MXC_FAULT', 'grant')
   expect([mxcState('win32', run), mxcState('win32', run)]).toEqual(['unavailable', 'unavailable'])
   expect(asked.slice(2)).toEqual(['--probe', expect.any(String), '--probe', expect.any(String)])

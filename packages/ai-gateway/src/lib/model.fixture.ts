@@ -8,7 +8,7 @@ type Given = Partial<Pick<AIGatewayModel, 'author' | 'restricted' | 'tags'>> & {
   providerId?: string
 }
 
-/** A catalog entry for tests: what matters is named, the rest follows from the id. */
+/** A catalog entry for tests. The rest follows from the id. */
 export function listedModel(
   id: string,
   { config = 'config-1', provider = 'openai', providerId = id, ...fields }: Given = {},

@@ -27,7 +27,7 @@ test('the browser finds the person’s languages in its profile, beside all that
   writeFileSync(file, JSON.stringify({ zoom: 2, spellcheck: { dictionaries: ['de'], words: 1 } }))
   await apply(['nl'])
   expect(read()).toEqual({ zoom: 2, spellcheck: { dictionaries: ['nl'], words: 1 } })
-  // The browser itself knows what to do with one that is damaged.
+  // The browser itself can handle a damaged file.
   writeFileSync(file, '{"zoom"')
   await apply(['de'])
   expect([readFileSync(file, 'utf8'), said]).toEqual(['{"zoom"', ["Could not set the spellchecker's languages"]])

@@ -1,4 +1,4 @@
-// One launch in a process of its own: says "first" and whatever is handed to it, or "handed over", and ends.
+// One launch in its own process. Prints "first" and whatever later launches pass to it, or prints "handed over" and ends.
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { claimLaunch } from './claim-launch.ts'
 

@@ -23,7 +23,7 @@ async function launch(folder: string, given: string[] = [], name = 'workspace') 
   return claimed.first ? claimed.launches : undefined
 }
 
-/** A launch in a process of its own, with what it says. */
+/** Starts a launch in its own process, and collects its output. */
 function launchProcess(folder: string, given: string) {
   const child: ChildProcess = spawn(process.execPath, [path.join(import.meta.dirname, 'claim.fixture.ts'), folder, 'workspace', given])
   const lines: string[] = []
@@ -51,7 +51,7 @@ test('of many launches at once exactly one is first and hears all others, also e
     await vi.waitFor(() => expect(firsts[0].lines.slice(1).toSorted()).toEqual(others))
     await firsts[0].kill()
   }
-  // What the dead left behind does not pile up.
+  // Files of ended processes don't accumulate.
   expect(readdirSync(folder).length).toBeLessThan(6)
 }, 60_000)
 
@@ -205,7 +205,7 @@ test.for([
   expect(await registerLinkScheme(options)).toBe(true)
   expect(made).toEqual(calls)
   if (platform !== 'linux') return
-  // A file in the folder's place stands for one that is closed.
+  // A file in place of the folder acts like a closed folder.
   const closed = path.join(home, 'closed')
   writeFileSync(closed, '')
   expect(await registerLinkScheme({ ...options, environment: { XDG_DATA_DIRS: home, XDG_DATA_HOME: closed } })).toBe(false)

@@ -40,7 +40,7 @@ test.runIf(process.platform === 'linux')(
     const record = readFileSync(path.join(place.dataHome, 'Trash/info/plan 100%.2.md.trashinfo'), 'utf8')
     expect(record).toMatch(/^\[Trash Info\]\nPath=.*\/two\/plan%20100%25\.md\nDeletionDate=\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\n$/)
 
-    // As of a folder that is held open while programs could exchange it.
+    // Like a folder that is held open while programs could replace it.
     writeFileSync(files[1], 'held')
     const held = openSync(path.dirname(files[1]), 'r')
     onTestFinished(() => closeSync(held))
@@ -50,7 +50,7 @@ test.runIf(process.platform === 'linux')(
     )
     rmSync(third)
 
-    // What lies there without a record is not written over, and a link goes as the link.
+    // Files in the trash without a record aren't overwritten, and a link is moved as a link.
     rmSync(path.join(place.dataHome, 'Trash/info/plan 100%.md.trashinfo'))
     symlinkSync('/nowhere', files[0])
     const link = await moveToLinuxTrash(files[0], place)

@@ -27,7 +27,7 @@ const ended = (change: Partial<RunOutcome> = {}): RunOutcome => ({
 
 type Call = { program: string; args: string[]; options: RunOptions }
 
-/** A system whose tools answer from a table; what is not in it is not installed. */
+/** A system whose tools answer from a table. Tools that aren't in the table aren't installed. */
 function systemWith(answers: Record<string, Partial<RunOutcome> | ((call: Call) => Partial<RunOutcome>)>, tools: SystemTools) {
   const calls: Call[] = []
   const run: RunProgram = async (program, args, options) => {
@@ -147,7 +147,7 @@ test('a notification tells its click and can be withdrawn', async () => {
   expect(calls.at(-1)?.args.slice(-2)).toEqual(['org.freedesktop.Notifications.CloseNotification', '7'])
 })
 
-// Values that would end a text in one of the systems' scripts.
+// Characters that would end a string in one of the systems' scripts.
 const TRICKY = `it's “q” ‘s’ "$(x)" \`y\`; & é`
 
 test('macOS: scripts get what they work on as an argument', async () => {
@@ -278,7 +278,7 @@ test('trash takes exactly what it was given', async () => {
   expect(await system.trash([files[0]])).toEqual({ ok: false, error: new Error('“*.md” isn’t there anymore.') })
 })
 
-/** Runs programs for real; one that leaves a part of itself running has ended. */
+/** Runs real programs. A program counts as ended even if it leaves a child running. */
 const run: RunProgram = (program, args, { env, input }) =>
   new Promise((resolve) => {
     const child = spawn(program, args, { env, stdio: ['pipe', 'pipe', 'ignore'] })
@@ -307,7 +307,7 @@ test.runIf(process.platform === 'linux')(
     execFileSync('xdotool', ['mousemove', '120', '230'], { env: environment })
     expect(await system.pointer()).toEqual({ x: 120, y: 230 })
 
-    // A viewer that stays open, and is the program for Markdown.
+    // A viewer that stays open, and is the default program for Markdown.
     const viewer = path.join(folder, 'viewer')
     const seen = path.join(folder, 'seen')
     writeFileSync(viewer, `#!/bin/sh\nprintf '%s' "$1" > '${seen}'\nexec sleep 4\n`)

@@ -17,7 +17,7 @@ test('a mark holds for the process that it was made for, and for no later one of
   const mark = processMark()
   expect(runningPid(mark)).toBe(process.pid)
   expect(runningPid(`${process.pid}\n${mark.split('\n')[1]}0`)).toBeUndefined()
-  // Of a build that noted no start: the program decides.
+  // Earlier builds didn't record the start time, so the program's name decides.
   expect(runningPid(String(process.pid))).toBe(process.pid)
   for (const text of ['', '0', '-1', 'damaged', '999999999']) expect(runningPid(text)).toBeUndefined()
 })

@@ -7,7 +7,7 @@ import { systemOwned } from './system-owned.ts'
 import type { Verdict } from './verdict.ts'
 
 const words = (line: string) => (line ? line.split(' ') : [])
-/** "" for an accepted call, and else the refused piece. */
+/** "" if the call is accepted, otherwise the refused part. */
 const pieceOf = (verdict: Verdict) =>
   verdict.allowed ? '' : (/^\w+: (.*?)(?: keeps this call in the sandbox.*)?$/s.exec(verdict.reason)?.[1] ?? '')
 
@@ -165,7 +165,7 @@ test('the log of a Mac is shown, and no other file and nothing that a filter cou
   expect(read).toEqual([undefined, undefined, '`-i5`', '`-la`', '`-x`', '`-l` without its value'])
 })
 
-/** For tier B what the program is then given. */
+/** For tier B, also what the program gets. */
 const tierOf = (line: string) => {
   const [name = '', ...args] = words(line).map((word) => (word === "''" ? '' : word))
   const call = classifyUnsandboxed(name, args)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { classifyProviderError, refusesOneFile } from './classify-provider-error.ts'
 import { providerErrorCodes, structuredCodes } from './evidence.ts'
 
-/** A provider's failure response as the model clients throw it. */
+/** A provider's error response, as the model clients throw it. */
 function refused(statusCode: number | undefined, body: unknown, message = 'Request failed') {
   const responseBody = typeof body === 'string' ? body : JSON.stringify(body)
   const isRetryable = statusCode === undefined || [408, 409, 429].includes(statusCode) || statusCode >= 500

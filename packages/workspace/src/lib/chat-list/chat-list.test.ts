@@ -24,7 +24,7 @@ beforeAll(async () => {
   ;({ records } = await openWorkspace({ rootDir }))
 })
 
-/** Reads a list up to where it is whole. On a busy machine, a chat that took long to read comes after the others. */
+/** Reads a list until it is complete. On a busy computer, a chat that takes long to read comes after the others. */
 async function wholeList(list: ReturnType<typeof followChatList>): Promise<HeldChatList> {
   let held = foldChatList(undefined, (await list.next()).value!)!
   while (held.hasMore || held.rows.length < chats.length) held = foldChatList(held, (await list.next()).value!)!
@@ -60,7 +60,7 @@ test('a rename among 500 chats reads one chat and sends one small change', async
   expect(after?.rows.filter((row, index) => row !== held.rows[index])).toHaveLength(1)
 
   records.read = original
-  // A reader that fell behind is sent all that it missed in one.
+  // A slow reader gets everything that it missed at once.
   await rename(chats[1], 'One')
   await refreshChatRow(chats[1])
   await rename(chats[2], 'Two')

@@ -123,7 +123,7 @@ test('what the person does to a chat shows in its row, and each change keeps the
   expect(await row()).toMatchObject({ archived: false, starred: true, unread: false })
   expect(await row()).not.toHaveProperty('project')
 
-  // What is new in a chat leaves the person's own mark as it is.
+  // News in a chat doesn't change the person's own mark.
   await markChatUnread(chatId, { byUser: true })
   await markChatUnread(chatId)
   expect(await row()).toMatchObject({ unread: true, unreadByUser: true })
@@ -172,7 +172,7 @@ test('the files that a reply hands over are found at its end, however much it sa
     expect(await filesNamedIn(text)).toEqual(['last.md'])
   }
   expect((await linkTargetsIn(`${'write to a@b.example '.repeat(50_000)}[last](last.md)`)).at(-1)).toBe('last.md')
-  // Read whole, it held up the app for minutes.
+  // Reading all of it used to block the app for minutes.
   expect(process.cpuUsage(began).user).toBeLessThan(10_000_000)
 })
 

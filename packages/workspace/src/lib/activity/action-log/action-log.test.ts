@@ -55,7 +55,7 @@ test('a computer that was taken around the world still finds, pages and removes 
   now += 3 * 60 * MINUTE
   log.record(screen('later'))
   log.close()
-  // Where these were logged, the day was over already.
+  // The computer that logged these was in another time zone, where the day was already over.
   renameSync(path.join(dir, '2026-03-10.jsonl'), path.join(dir, '2026-03-11.jsonl'))
   writeFileSync(
     path.join(dir, '2026-03-10.jsonl'),
@@ -115,7 +115,7 @@ test('chosen records go wherever they stand, and what is cleared leaves nothing 
   const [first] = await log.read({ since: 0 })
   log.remove([first])
   expect(await all(log)).toEqual(['b', 'c'])
-  // The last action is forgotten with them.
+  // The last action is forgotten too.
   log.record(screen('c'))
   now += DAY
   log.record(screen('d'))

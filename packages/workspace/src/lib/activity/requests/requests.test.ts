@@ -74,7 +74,7 @@ test('another computer’s file is followed as it grows, shrinks, or was cleared
   expect(await list()).toEqual(['a'])
   write(other('1', 'a') + other('2', 'b') + 'damaged\n' + other('3', 'c'))
   expect((await list()).toSorted()).toEqual(['a', 'b', 'c'])
-  // Longer than what was read before, and another text.
+  // Longer than what was read before, and with different content.
   write(['4', '5', '6', '7', '8'].map((id) => other(id, id)).join(''))
   expect((await list()).toSorted()).toEqual(['4', '5', '6', '7', '8', 'a', 'b', 'c'])
 })

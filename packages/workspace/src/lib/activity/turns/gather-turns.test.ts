@@ -4,7 +4,7 @@ import { gatherTurns, TURN_GAP_MS, type TurnRequest } from './gather-turns.ts'
 const MINUTE = 60_000
 type Named = TurnRequest & { name: string }
 
-/** What came of it, each turn as the names of its requests. `requests` and actions are the newest first, by their minutes. */
+/** Returns the gathered turns, each as the names of its requests. `requests` and actions are sorted by minute, the newest first. */
 function gathered(...given: (string | [name: string, minute: number, more?: Partial<TurnRequest>])[]) {
   const entries = given.map((one) => {
     if (typeof one === 'string') return { kind: 'action' as const, at: 0, name: one }

@@ -64,7 +64,7 @@ test.each<[string, MovedPast, { live: boolean; replied?: true }]>([
   const ask: QuestionAskRecord = { ...base, id: 'a', kind: 'question', messageId, partId, questions: ['Which?'] }
   const { live, replied } = stateOf(ask, [], movedPast)
   expect({ live, ...(replied && { replied }) }).toEqual(expected)
-  // A permission waits, whatever the person writes.
+  // A permission card keeps waiting, whatever the person writes.
   expect(stateOf(folder, [], movedPast).live).toBe(true)
 })
 

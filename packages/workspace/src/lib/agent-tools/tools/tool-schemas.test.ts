@@ -10,7 +10,7 @@ const image = { mimeType: 'image/png', width: 1000, height: 600, viewWidth: 1000
 const provider = { displayName: 'Mine', id: 'c1', type: 'openai' }
 const region = { x1: 0, y1: 0, x2: 9, y2: 9 }
 
-/** Whole calls as they are stored, with every field that they can have. */
+/** Complete calls as they are stored, with all possible fields. */
 const CALLS: { [Name in ToolName]: [ToolInput<Name>, ToolOutput<Name>][] } = {
   ask_permission: [
     [

@@ -17,7 +17,7 @@ const nas: NewAIProviderConfig = { type: 'openai-compatible', apiKey: '', baseUR
 test.each<[string, unknown, NewAIProviderConfig, RegExp, string?]>([
   ['no key', undefined, { ...openAI, apiKey: ' ' }, /^The key is missing/, 'apiKey'],
   ['a refused key', answered(401), openAI, /^OpenAI doesn’t accept the key/, 'apiKey'],
-  ['no credit', answered(402), openAI, /no credit left. Add some/],
+  ['no credit', answered(402), openAI, /run out of credit. Add some/],
   ['a limit', answered(429), openAI, /too many requests/],
   ['a fault of the provider', answered(503), nas, /^The server is having problems/],
   ['a wrong path', answered(404), nas, /^The server at http:\/\/nas:8080\/v1 has no models. Check/, 'baseURL'],

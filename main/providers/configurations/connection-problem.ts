@@ -24,7 +24,7 @@ export function connectionProblem(error: unknown, config: Pick<AIProviderConfig,
       ? atAddress(`The server at ${address} asks for a key. Add it as “OpenAI-compatible” instead.`)
       : { field: 'apiKey', why: `${name} doesn’t accept the key. Copy the whole key again, or make a new one.` }
   }
-  if (status === 402) return { why: 'The account has no credit left. Add some, then try again.' }
+  if (status === 402) return { why: 'Your account has run out of credit. Add some, then try again.' }
   if (status === 429) return { why: `This account has sent ${name} too many requests. Wait a moment, then try again.` }
   if (status !== undefined && status >= 500) return { why: `${name} is having problems right now. Try again later.` }
   if (isLate) return { why: `${name} didn’t answer in time. Try again in a moment.` }

@@ -50,16 +50,16 @@ export type ErrorDescription = { summary: string; detail: string }
 
 const BY_CLASSIFICATION = new Map<string | undefined, ErrorDescription>(
   Object.entries({
-    auth: { summary: 'The provider refused the account', detail: 'Check its key or sign-in, or switch to another model.' },
-    'content-policy': { summary: 'The provider declined the request', detail: 'Its content policy did not allow this request.' },
+    auth: { summary: 'The provider refused access', detail: 'Check your key or sign-in, or switch to another model.' },
+    'content-policy': { summary: 'The provider declined the request', detail: 'Its content policy doesn’t allow it.' },
     'context-overflow': {
-      summary: 'The conversation is too long for this model',
-      detail: 'Try again, or switch to a model that reads more.',
+      summary: 'This chat is too long for the model',
+      detail: 'Try again, or switch to a model that can read more.',
     },
     'rate-limit': { summary: 'The provider is receiving too many requests', detail: 'Try again in a moment.' },
     transient: { summary: 'The provider had a problem', detail: 'Try again in a moment.' },
     'unsendable-content': {
-      summary: 'The model could not take a file in this chat',
+      summary: 'The model couldn’t read a file in this chat',
       detail: 'Try again without it, or switch to another model.',
     },
     'usage-limit': { summary: 'The account is out of usage for now', detail: 'Try again later, or switch to another model.' },
@@ -71,20 +71,20 @@ const BY_KIND: Record<MessageError['kind'], ErrorDescription> = {
   'api-call': { summary: 'The request to the model failed', detail: 'Try again, or switch to another model.' },
   'api-key': { summary: 'The provider has no working key', detail: 'Check its key, or switch to another model.' },
   'disk-full': { summary: 'The disk is full', detail: 'Free some space, then try again.' },
-  'invalid-tool-input': { summary: 'The model made a call that could not be read', detail: 'Try again, or switch to another model.' },
-  'no-such-tool': { summary: 'The model called a tool that does not exist', detail: 'Try again, or switch to another model.' },
-  repetition: { summary: 'The model began to repeat itself', detail: 'Try again, or switch to another model.' },
+  'invalid-tool-input': { summary: 'The model made a call that couldn’t be read', detail: 'Try again, or switch to another model.' },
+  'no-such-tool': { summary: 'The model called a tool that doesn’t exist', detail: 'Try again, or switch to another model.' },
+  repetition: { summary: 'The model started repeating itself', detail: 'Try again, or switch to another model.' },
   unknown: { summary: 'Something went wrong', detail: 'Try again, or switch to another model.' },
 }
 
 const UNPAID: ErrorDescription = {
-  summary: 'The account has no credit left',
-  detail: 'Add some with the provider, or switch to another model.',
+  summary: 'Your account has run out of credit',
+  detail: 'Add some on the provider’s site, or switch to another model.',
 }
 /** Statuses that say more than the kind of failure to which they belong. */
 const BY_STATUS = new Map<number | undefined, ErrorDescription>([
   [402, UNPAID],
-  [404, { summary: 'The provider does not have this model', detail: 'Switch to another model, or check the provider’s address.' }],
+  [404, { summary: 'The provider doesn’t have this model', detail: 'Switch to another model, or check the provider’s address.' }],
 ])
 /** Failures that some providers only describe in the message of a "bad request" error. */
 const BY_WORDS: readonly [RegExp, ErrorDescription][] = [
@@ -100,8 +100,8 @@ function saidBy(error: MessageError): string {
 }
 /** The provider limits requests by plan, and this plan allows none for the model. */
 const NOT_IN_PLAN: ErrorDescription = {
-  summary: 'The account’s plan does not have this model',
-  detail: 'Switch to another model, or change the plan with the provider.',
+  summary: 'Your plan doesn’t include this model',
+  detail: 'Switch to another model, or change your plan with the provider.',
 }
 const UNREACHED: ErrorDescription = {
   summary: 'The provider can’t be reached',

@@ -140,8 +140,8 @@ describe('readings', () => {
     [{ kind: 'aborted', reason: 'timeout' }, 'The model stopped answering'],
     [{ kind: 'api-call', classification: 'usage-limit' }, 'The account is out of usage for now'],
     [{ kind: 'api-call', classification: 'constructor' }, 'The request to the model failed'],
-    [{ kind: 'api-call', classification: 'auth', statusCode: 402 }, 'The account has no credit left'],
-    [{ kind: 'api-call', classification: 'unknown', statusCode: 404 }, 'The provider does not have this model'],
+    [{ kind: 'api-call', classification: 'auth', statusCode: 402 }, 'Your account has run out of credit'],
+    [{ kind: 'api-call', classification: 'unknown', statusCode: 404 }, 'The provider doesn’t have this model'],
     [{ kind: 'api-call', classification: 'transient' }, 'The provider can’t be reached'],
     [
       { kind: 'api-call', classification: 'transient', statusCode: 500, responseBody: '{"error":{"code":"provider_unreachable"}}' },

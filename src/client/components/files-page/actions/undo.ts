@@ -81,7 +81,7 @@ function show(undone: readonly UndoAnswer[], page: PageNow): void {
 
 function wordsFor({ kind, path }: UndoAnswer): string {
   if (path !== null)
-    return kind === 'rename' ? `It is called “${nameOf(path)}” again` : `“${nameOf(path)}” is back in “${nameOf(folderOf(path))}”`
+    return kind === 'rename' ? `Renamed back to “${nameOf(path)}”` : `“${nameOf(path)}” is back in “${nameOf(folderOf(path))}”`
   return kind === 'new-folder' ? 'Removed the new folder' : 'Removed the copy'
 }
 

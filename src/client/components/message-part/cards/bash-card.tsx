@@ -37,7 +37,7 @@ export function BashCard({ chatId, part }: ToolCardProps) {
       {backgroundProcess && !isShownBelow && (
         <LeftRunning chatId={chatId} process={backgroundProcess} sessionId={part.metadata.sessionId} />
       )}
-      {!isRunning && !printed && exit === 0 && <p className={FOOT}>It printed nothing.</p>}
+      {!isRunning && !printed && exit === 0 && <p className={FOOT}>No output.</p>}
       {!isRunning && exit !== undefined && exit !== 0 && <p className={FOOT}>Ended with exit code {exit}</p>}
     </ToolCard>
   )

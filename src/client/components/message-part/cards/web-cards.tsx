@@ -53,9 +53,7 @@ export function ToolWebSearch({ chatId, onRetry, part }: ToolCardProps) {
           capabilityLabel="search"
           errorMessage={answer.errorMessage}
           onRetry={onRetry}
-          providerGuardDescription={
-            NEEDS_PROVIDER.has(answer.errorType) ? 'Searching the web needs a provider that can search.' : undefined
-          }
+          providerGuardDescription={NEEDS_PROVIDER.has(answer.errorType) ? 'Add a provider that can search the web.' : undefined}
           responseBody={answer.responseBody}
           retryMessage="Try the search again."
         />

@@ -60,7 +60,7 @@ export function ToolGenerateImage({ chatId, onRetry, part }: ToolCardProps) {
           capabilityLabel="image"
           errorMessage={answer.errorMessage}
           onRetry={onRetry}
-          providerGuardDescription={answer.errorType === 'no-image-model' ? 'Making images needs a provider that can.' : undefined}
+          providerGuardDescription={answer.errorType === 'no-image-model' ? 'Add a provider that can make images.' : undefined}
           responseBody={answer.responseBody}
           retryMessage="Make the image again."
         />

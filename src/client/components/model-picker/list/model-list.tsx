@@ -184,6 +184,6 @@ function WithoutRows({ onAction, onRetry, place }: WithoutRowsProps) {
       return <EmptyMessage text={`${place.name} has no models right now`} />
     case 'listed':
     case undefined:
-      return <EmptyMessage text="Asking your providers…" />
+      return <EmptyMessage text="Loading models…" />
   }
 }

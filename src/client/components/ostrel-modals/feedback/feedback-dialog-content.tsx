@@ -155,7 +155,7 @@ function DraftDialog({ draft, onClose, onExitComplete }: DraftDialogProps) {
                 className="max-h-60 min-h-24"
                 id={`${id}-note`}
                 onChange={({ target }) => changeFeedback(draft.id, () => ({ note: target.value }))}
-                placeholder="What went well, what went wrong, or what you miss"
+                placeholder="What went well, what went wrong, or what’s missing"
                 ref={field}
                 value={draft.note}
               />
@@ -178,7 +178,7 @@ function DraftDialog({ draft, onClose, onExitComplete }: DraftDialogProps) {
               parts={parts}
             />
             <SavingNotes canSend={canSend} problem={saving.problem}>
-              This copy of Tesselwick doesn’t send feedback itself. You can save it as a file and pass it on.
+              This copy of Tesselwick doesn’t send feedback itself. You can save it as a file and send it yourself.
             </SavingNotes>
           </DialogBody>
           <DialogFooter>

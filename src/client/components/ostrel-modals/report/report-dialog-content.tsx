@@ -80,7 +80,7 @@ export function ReportDialogContent({ onClose, onExitComplete, request }: Report
               </Label>
             )}
             <SavingNotes canSend={canSend} problem={saving.problem}>
-              This copy of Tesselwick doesn’t send reports itself. You can save this one as a file and pass it on.
+              This copy of Tesselwick doesn’t send reports itself. You can save this one as a file and send it yourself.
             </SavingNotes>
           </DialogBody>
           <DialogFooter>
@@ -116,7 +116,7 @@ function Details({ described, hasFailed, onRetry }: DetailsProps) {
   if (hasFailed)
     return (
       <div className="flex items-center justify-between gap-3" role="alert">
-        <span className="text-destructive-ink">Couldn’t gather what the report tells.</span>
+        <span className="text-destructive-ink">Couldn’t put the report together.</span>
         <Button onClick={onRetry} size="sm" type="button" variant="outline">
           Try again
         </Button>

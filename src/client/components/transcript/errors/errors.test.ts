@@ -67,10 +67,10 @@ test.each<[string, Partial<MessageError>, string]>([
   [
     'anthropic',
     { responseBody: '{"error":{"message":"Your credit balance is too low."}}', statusCode: 400 },
-    'The account has no credit left',
+    'Your account has run out of credit',
   ],
-  ['openrouter', { classification: 'auth', statusCode: 402 }, 'The account has no credit left'],
-  ['google', { classification: 'auth', statusCode: 429 }, 'The account’s plan does not have this model'],
+  ['openrouter', { classification: 'auth', statusCode: 402 }, 'Your account has run out of credit'],
+  ['google', { classification: 'auth', statusCode: 429 }, 'Your plan doesn’t include this model'],
   ['openrouter', { classification: 'auth', statusCode: 401 }, 'OpenRouter refused the key'],
   ['ollama', { responseBody: '{"error":{"message":"gemma:2b does not support tools"}}', statusCode: 400 }, 'This model can’t use tools'],
 ])('what helps is said of %s: %j', (provider, error, summary) => {

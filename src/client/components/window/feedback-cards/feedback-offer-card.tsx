@@ -29,7 +29,7 @@ export function FeedbackOfferCard({ chatId, part }: ToolCardProps) {
     <ToolOfferFeedback part={part}>
       {outcome === undefined && chatId !== undefined ? (
         <div className="flex flex-wrap items-center gap-2 pt-2.5 select-none">
-          <span className="basis-full text-sm text-soft-foreground">Would you like to tell the makers of Tesselwick?</span>
+          <span className="basis-full text-sm text-soft-foreground">Would you like to tell us about it?</span>
           <Button onClick={review} size="sm" type="button">
             Review and send…
           </Button>

@@ -13,6 +13,7 @@ import {
   readSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
@@ -27,7 +28,7 @@ import { z } from 'zod'
 import type { ReleaseFile } from '../../main/app/launch/build.ts'
 import { trustedAddress } from '../../main/desktop-services/updates/feed/feed-settings.ts'
 import { releaseFileName } from '../../main/desktop-services/updates/feed/release-file.ts'
-import { REMOVAL_SCRIPT } from '../../main/desktop-services/updates/linux/install-script.ts'
+import { LEFT_COPIES } from '../../main/desktop-services/updates/linux/install-script.ts'
 import { WINDOWS_EXTENSIONS as OPENED_EXTENSIONS } from '../../main/desktop-services/updates/windows/settings.ts'
 import { getMimeType } from '../../main/uploads/mime-type.ts'
 import { TESSELWICK_MARK_PATH } from '../../src/shared/app-mark.ts'
@@ -36,8 +37,32 @@ import { OWN_NODE, outsideFiles } from '../outside-files.ts'
 
 const root = path.resolve(import.meta.dirname, '../..')
 const NAME = 'tesselwick'
-/** The app has the same layout there as in its project, so that it finds its parts in the same way. */
 const HOME = `/usr/lib/${NAME}`
+/** The system replaces these files while the app may be running. They have the same layout as the project, so that the app finds its parts. */
+const FILES = `${HOME}/package`
+/**
+ * Where the app starts from: a copy that each install makes of the files, in a folder of its own. An app that is running keeps the copy it
+ * was started from, with all the parts that it hasn't loaded yet.
+ */
+const CURRENT = `${HOME}/current`
+/** Links the files, so a copy takes no space of its own. Copies from which nothing runs anymore are removed. */
+const INSTALL_SCRIPT = `#!/bin/sh
+set -e
+[ "$1" = configure ] || exit 0
+cd ${HOME}
+copy=$(mktemp -d copy.XXXXXXXX)
+chmod 755 "$copy"
+cp -al package/. "$copy"
+ln -s "$copy" "$copy/current"
+mv -T "$copy/current" current
+for old in copy.*; do
+  [ "$old" = "$copy" ] || ls -l /proc/[0-9]*/exe 2> /dev/null | grep -qF " ${HOME}/$old/" || rm -rf "$old"
+done
+`
+/** Runs before and after the system removes the package's files. */
+const REMOVAL_SCRIPT = `#!/bin/sh
+[ "$1" != remove ] || rm -rf ${HOME} ${LEFT_COPIES}
+`
 const ICON_SIZES = [48, 128, 256]
 const ARCHITECTURES: Partial<Record<string, string>> = { x64: 'amd64', arm64: 'arm64' }
 
@@ -106,14 +131,14 @@ async function makePackage(arch: string): Promise<boolean> {
   }
   rmSync(folder, { recursive: true, force: true })
   for (const own of [...builtFiles().filter((name) => !name.endsWith('.map')), ...outsideFiles(root)]) {
-    const at = path.join(folder, HOME, own)
+    const at = path.join(folder, FILES, own)
     mkdirSync(path.dirname(at), { recursive: true })
     copyFileSync(path.join(root, own), at)
   }
-  cpSync(path.join(root, 'resources'), path.join(folder, HOME, 'resources'), { recursive: true })
-  write(`${HOME}/package.json`, JSON.stringify({ name: NAME, version: release.version, type: 'module' }))
-  write(`${HOME}/build/release.json`, JSON.stringify(release))
-  if (release.feed) write(`${HOME}/resources/app-update.yml`, stringify({ provider: 'generic', url: release.feed }))
+  cpSync(path.join(root, 'resources'), path.join(folder, FILES, 'resources'), { recursive: true })
+  write(`${FILES}/package.json`, JSON.stringify({ name: NAME, version: release.version, type: 'module' }))
+  write(`${FILES}/build/release.json`, JSON.stringify(release))
+  if (release.feed) write(`${FILES}/resources/app-update.yml`, stringify({ provider: 'generic', url: release.feed }))
   write(`/usr/share/applications/${PACKAGE_ENTRY}`, menuEntry())
   const mark = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 72 72"><path fill="#05606e" d="${TESSELWICK_MARK_PATH}"/></svg>`
   write(`/usr/share/icons/hicolor/scalable/apps/${NAME}.svg`, mark)
@@ -121,8 +146,11 @@ async function makePackage(arch: string): Promise<boolean> {
     const drawn = await sharp(Buffer.from(mark), { density: size }).resize(size).png().toBuffer()
     write(`/usr/share/icons/hicolor/${size}x${size}/apps/${NAME}.png`, drawn)
   }
+  write('DEBIAN/postinst', INSTALL_SCRIPT)
+  write('DEBIAN/prerm', REMOVAL_SCRIPT)
   write('DEBIAN/postrm', REMOVAL_SCRIPT)
   const kilobytes = settleRights(folder) / 1024
+  symlinkSync('package', path.join(folder, CURRENT))
   write('DEBIAN/control', control({ version, arch, kilobytes }))
   chmodSync(path.join(folder, 'DEBIAN/control'), 0o644)
 
@@ -172,7 +200,7 @@ function menuEntry(): string {
 Type=Application
 Name=${APP_NAME}
 Comment=Work with agents on your own computer
-Exec=${HOME}/${OWN_NODE} ${HOME}/${path.relative(root, MAIN_FILE)} %U
+Exec=${CURRENT}/${OWN_NODE} ${CURRENT}/${path.relative(root, MAIN_FILE)} %U
 Icon=${NAME}
 Terminal=false
 StartupWMClass=${APP_NAME}

@@ -8,6 +8,8 @@ import {
   globSync,
   mkdirSync,
   readFileSync,
+  readlinkSync,
+  realpathSync,
   rmSync,
   statSync,
   truncateSync,
@@ -151,7 +153,8 @@ async function findWindow(): Promise<Page> {
   return window
 }
 
-const isRunning = () => spawnSync('pgrep', ['-u', uid, '-f', `${PLACE}/dist/main/main.js`]).status === 0
+/** The app's main process. */
+const running = () => spawnSync('pgrep', ['-u', uid, '-f', `${PLACE}/current/dist/main/main.js`], { encoding: 'utf8' }).stdout.trim()
 
 await step('the package installs with what it needs', async () => {
   if (installed().startsWith('installed')) throw new Error('Tesselwick is installed here already, and stays. Remove it first.')
@@ -223,7 +226,7 @@ await step('a damaged package leaves the app as it is, and one that was killed h
   const damaged = path.join(home, 'damaged.deb')
   copyFileSync(older, damaged)
   truncateSync(damaged, Math.round(statSync(older).size / 2))
-  const filesNow = () => run('sh', '-c', `find ${PLACE} -type f -exec sha1sum {} + | sort | sha1sum`)
+  const filesNow = () => run('sh', '-c', `cd ${PLACE}/current && find . -type f -exec sha1sum {} + | sort | sha1sum`)
   const whole = filesNow()
   const dpkg = (file: string) => spawn('dpkg', ['-i', file], { stdio: 'ignore' })
   const [code] = (await once(dpkg(damaged), 'exit')) as [number]
@@ -237,9 +240,15 @@ await step('a damaged package leaves the app as it is, and one that was killed h
   if (filesNow() !== whole) throw new Error('The app is not as it was')
 })
 
+await step('the app that was running meanwhile still has all its own files', async () => {
+  const program = readlinkSync(`/proc/${running()}/exe`)
+  if (!existsSync(program)) throw new Error(`It has lost ${program}`)
+  if (program.startsWith(realpathSync(`${PLACE}/current`))) throw new Error('Its files are those of the newer install')
+})
+
 await step('it is removed whole', async () => {
-  run('pkill', '-TERM', '-u', uid, '-f', `${PLACE}/dist/main/main.js`)
-  await until('the app has ended', () => !isRunning())
+  run('pkill', '-TERM', '-u', uid, '-f', `${PLACE}/current/dist/main/main.js`)
+  await until('the app has ended', () => !running())
   run('apt-get', 'purge', '-y', 'tesselwick')
   const left = globSync(['/usr/**/*tesselwick*', '/etc/**/*tesselwick*', '/var/cache/tesselwick*', '/opt/*tesselwick*'])
   if (left.length) throw new Error(`These stay behind: ${left.join(', ')}`)

@@ -1,4 +1,6 @@
+import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { startCommand } from '@tesselwick/desktop/launches/claim-launch.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -11,6 +13,7 @@ import { isScreenLockedOn, startIdleRestart } from './idle-driver.ts'
 import { idleRestartTimings } from './idle-restart.ts'
 import { linuxInstaller } from './linux/linux-installer.ts'
 import { reportPreviousInstall } from './linux/install-script.ts'
+import { watchSystemInstalls, withSystemInstalls } from './linux/system-installs.ts'
 import { macInstaller } from './mac/mac-installer.ts'
 import { removeInstalledDownloads } from './old-downloads.ts'
 import type { UpdaterPort } from './port.ts'
@@ -39,6 +42,8 @@ export function startUpdates(services: UpdatesServices): void {
   const { flavor, runningVersion, resourcesDir, userDataDir, noteChecked } = services
   const logger = appLogger.scope('appUpdater')
   const cacheRoot = updaterCacheRoot()
+  // The main file is `dist/main/main.js`.
+  const startFolder = path.resolve(services.ownFile, '../../..')
   /**
    * To try updates, start an installed copy with `TEST_UPDATE_FEED=http://localhost:8000/releases`. There, `latest-linux.yml` names the
    * `version` and its `files`, each with `url`, `size` and `sha512` (in base64). With `IDLE_RESTART_FAST=1` an AppImage restarts after
@@ -54,13 +59,14 @@ export function startUpdates(services: UpdatesServices): void {
   async function installer() {
     if (process.platform === 'darwin') return macInstaller({ ...services, run: runProgram })
     if (process.platform !== 'linux') return undefined
-    const [, main, ...args] = process.argv
-    const command = [process.execPath, ...process.execArgv, main]
-    return linuxInstaller({ ...services, command, args, environment: process.env, logger, run: runProgram })
+    const [command, args] = [startCommand({}), process.argv.slice(2)]
+    return linuxInstaller({ ...services, startFolder, command, args, environment: process.env, logger, run: runProgram })
   }
 
   const windows = process.platform === 'win32' ? createWindowsPort({ ...services, logger, run: runProgram }) : undefined
-  const port = windows?.port ?? createFeedPort({ ...services, feed, installer, cacheRoot })
+  const feedPort = windows?.port ?? createFeedPort({ ...services, feed, installer, cacheRoot })
+  const restart = () => services.leave({ restart: true })
+  const port = process.platform === 'linux' ? withSystemInstalls(feedPort, { ...services, startFolder, restart }) : feedPort
   const updater = createAppUpdater(port, {
     // An older kind of installation switches to the new kind even if the version is the same.
     runningVersion: windows?.kind === 'bridge' ? '0.0.0-0' : runningVersion,
@@ -73,7 +79,10 @@ export function startUpdates(services: UpdatesServices): void {
   publisher.subscribe('updates.trigger-check', () => void updater.checkForUpdates({ notify: true }))
   publisher.subscribe('updates.trigger-install', () => void updater.quitAndInstall().catch(captureFor('updates')))
 
-  if (process.platform === 'linux') reportPreviousInstall({ userDataDir, logger })
+  if (process.platform === 'linux') {
+    reportPreviousInstall({ userDataDir, logger })
+    watchSystemInstalls(startFolder, () => void updater.checkForUpdates())
+  }
   async function begin() {
     const settings = feed()
     // Leaves the computer free for the first windows. Without a feed there is nothing to look up.

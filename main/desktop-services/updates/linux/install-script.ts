@@ -9,10 +9,8 @@ const LOG_NAME = 'update-install.log'
 /** Root's copy of the package. An install that was killed leaves it behind, and the next install or the app's removal deletes it. */
 const COPY_NAME = 'tesselwick-update'
 const GUARDED_FOLDER = '/var/cache'
-/** The script that the package runs when it is removed. */
-export const REMOVAL_SCRIPT = `#!/bin/sh
-[ "$1" != remove ] || rm -rf ${GUARDED_FOLDER}/${COPY_NAME}.*
-`
+/** What the package removes along with the app, as a pattern for the shell. */
+export const LEFT_COPIES = `${GUARDED_FOLDER}/${COPY_NAME}.*`
 
 type Places = { userDataDir: string; logger: Pick<Logger, 'info' | 'warn'> }
 

@@ -14,8 +14,8 @@ type LinuxServices = InstallerServices & {
   /** The command line with which this app was started, program first. */
   command: readonly string[]
   args: readonly string[]
-  /** One of the app's own files. */
-  ownFile: string
+  /** The folder from which the app starts. */
+  startFolder: string
   run: RunProgram
   logger: Pick<Logger, 'info' | 'warn' | 'error'>
   guardedFolder?: string
@@ -26,7 +26,7 @@ type LinuxServices = InstallerServices & {
  * update.
  */
 export async function linuxInstaller(services: LinuxServices): Promise<Installer | undefined> {
-  const { environment, ownFile, run, logger, leave, command, args } = services
+  const { environment, startFolder, run, logger, leave, command, args } = services
   const appImage = environment.APPIMAGE
   if (appImage) {
     if (!(await canReplace(appImage))) return undefined
@@ -47,7 +47,7 @@ export async function linuxInstaller(services: LinuxServices): Promise<Installer
       },
     }
   }
-  const { code } = await run('dpkg-query', ['-S', ownFile], { timeoutMs: 10_000 })
+  const { code } = await run('dpkg-query', ['-S', startFolder], { timeoutMs: 10_000 })
   if (code !== 0) return undefined
   return {
     extension: '.deb',

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import path from 'node:path'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
@@ -78,9 +79,13 @@ export async function claimLaunch(
 /** Marks a name that already has a listener, so that no values are kept for it. */
 const HEARD: unknown[] = []
 
-/** An AppImage is mounted at a new path on every launch. `APPIMAGE` holds the path of its file. */
-function startCommand({ APPIMAGE }: Record<string, string | undefined>): string[] {
-  return APPIMAGE ? [APPIMAGE] : [process.execPath, ...process.execArgv, process.argv[1]]
+/**
+ * The command that starts this app, without arguments. An AppImage is mounted at a new path on every launch; `APPIMAGE` holds the path of
+ * its file. An installed app is started through a link that leads to its newest version, while `execPath` is the file behind it.
+ */
+export function startCommand({ APPIMAGE }: Record<string, string | undefined>): string[] {
+  const program = path.isAbsolute(process.argv0) ? process.argv0 : process.execPath
+  return APPIMAGE ? [APPIMAGE] : [program, ...process.execArgv, process.argv[1]]
 }
 
 let next: { command: string[]; workingFolder: string } | undefined

@@ -1,0 +1,70 @@
+import { readFileSync, watch } from 'node:fs'
+import path from 'node:path'
+import { isNewer } from '@tesselwick/shared/version-order.ts'
+import type { NoteRequest } from '../release-port.ts'
+import type { UpdaterEvents, UpdaterPort } from '../port.ts'
+
+type SystemInstalls = {
+  runningVersion: string
+  /** The folder from which the app starts. Leads to the newest version that the system has installed. */
+  startFolder: string
+  restart: () => void
+  noteRequest: NoteRequest
+}
+
+/**
+ * Offers a version that the system has installed while the app was running, such as with all its other updates, as one that only needs a
+ * restart. Everything else is left to the given port.
+ */
+export function withSystemInstalls(port: UpdaterPort, { runningVersion, startFolder, restart, noteRequest }: SystemInstalls): UpdaterPort {
+  let events: UpdaterEvents | undefined
+  const installed = () => {
+    const version = installedVersion(startFolder)
+    return version !== undefined && isNewer(version, runningVersion) ? { version } : undefined
+  }
+  async function downloadUpdate() {
+    const release = installed()
+    if (!release) return port.downloadUpdate()
+    events?.downloaded(release)
+  }
+  return {
+    configureFeed: () => port.configureFeed(),
+    isActive: () => installed() !== undefined || port.isActive(),
+    async checkForUpdates({ download }) {
+      const release = installed()
+      if (!release) return port.checkForUpdates({ download })
+      events?.available(release)
+      return { isUpdateAvailable: true, updateInfo: release, ...(download && { download: downloadUpdate() }) }
+    },
+    downloadUpdate,
+    install({ automatic }) {
+      const release = installed()
+      if (!release) return port.install({ automatic })
+      if (!automatic) noteRequest(release.version)
+      restart()
+    },
+    asksForPassword: () => (installed() ? false : (port.asksForPassword?.() ?? false)),
+    listen(given) {
+      events = given
+      port.listen(given)
+    },
+  }
+}
+
+/** Calls back when the system has installed another version. Does nothing in a copy that didn't come with a package. */
+export function watchSystemInstalls(startFolder: string, onInstalled: () => void): void {
+  if (installedVersion(startFolder) === undefined) return
+  const name = path.basename(startFolder)
+  watch(path.dirname(startFolder), { persistent: false }, (_, changed) => {
+    if (changed === name) onInstalled()
+  }).on('error', () => {}) // The app was removed, so there is nothing to install over.
+}
+
+/** Only a package's release file names its version. */
+function installedVersion(startFolder: string): string | undefined {
+  try {
+    return (JSON.parse(readFileSync(path.join(startFolder, 'build/release.json'), 'utf8')) as { version?: string }).version
+  } catch {
+    return undefined // The app was removed, or is being replaced at this moment.
+  }
+}

@@ -4,7 +4,7 @@ import { parseAst } from 'vite'
 import { expect, test } from 'vitest'
 
 const ROOT = path.resolve(import.meta.dirname, '../..')
-/** Where the words stand that a person reads; what models, logs and terminals are told is typed as there. */
+/** Files with text that the person reads. Text for models, logs and terminals uses typewriter quotes. */
 const FILES = [
   'src/{client,shared}/**/*.{ts,tsx}',
   'main/app/{quit,menus}/**/*.ts',
@@ -17,12 +17,12 @@ const ASIDE = /\.(?:test|bench|scenes|fixture)\.|\/debug\//
 const FOR_MODELS = /\/(?:settings\/(?:search\/meaning|memory\/import-prompts)|browser\/page-after)\.ts$/
 
 const TYPED = [/\p{L}'(?:\p{L}|$)/u, /\p{L}\.\.\.(?!\p{L})/u]
-/** Errors and the log are read by developers. */
+/** Errors and the log are for developers. */
 const isForDevelopers = (node: Node) => /^new \w*Error\b|^(?:\w*[lL]og(?:ger)?|console)\.\w+\(/.test(node.source)
 
 type Node = { kind: string; source: string; value: unknown }
 
-/** Every text in a file that may be drawn, with the line that it begins in. */
+/** Every text in a file that may appear on screen, with the line in which it begins. */
 function textsIn(file: string): { at: string; text: string }[] {
   const code = readFileSync(path.join(ROOT, file), 'utf8')
   const found: { at: string; text: string }[] = []
@@ -46,7 +46,7 @@ test('what a person reads has curly apostrophes and whole ellipses', () => {
   expect(typed.map(({ at, text }) => `${at} ${text}`)).toEqual([])
 })
 
-/** These would follow the system's language, and put its words and digits into English sentences. */
+/** These follow the system's language, and would put its words and digits into English sentences. */
 const OF_THE_SYSTEM =
   /\.toLocale(?:Date|Time)?String\((?!displayLocale)|\bIntl\.(?:DateTimeFormat|DisplayNames|NumberFormat)\((?:undefined\b|\))/
 

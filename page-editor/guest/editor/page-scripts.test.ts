@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { indexPageSource } from '../../../src/shared/page-editor/page-source.ts'
 import { isScriptDriven, pageScriptsOf } from './page-scripts.ts'
 
-/** As much of an element as is looked at. */
+/** Only the properties that the code reads. */
 const element = (classes: string[], inner: string[] = [], selector = '') => {
   const one = (names: string[]) => ({ classList: names, matches: () => false, querySelector: () => null, querySelectorAll: () => [] })
   return {

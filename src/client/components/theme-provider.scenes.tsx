@@ -3,7 +3,7 @@ import { PreferencesContext } from '../hooks/use-preferences.ts'
 import type { Theme } from '../lib/initial-theme.ts'
 import { ThemeProvider, useTheme } from './theme-provider.tsx'
 
-/** The main process's part is played by hand: `store` sends the record that it would send back. */
+/** The test acts as the main process: `store` sends the record that it would send. */
 export function Themed() {
   const [theme, setTheme] = useState<Theme>()
   const [asked, setAsked] = useState<Theme>()

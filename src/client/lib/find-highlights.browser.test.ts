@@ -26,7 +26,7 @@ test('a common letter is found in a long reply, everywhere it stands', async () 
   expect(await sizes()).toEqual([count - 1, 1])
   await page.getByRole('button').click()
   expect(await sizes()).toEqual([count - 1, 1])
-  // A reply goes on changing while it is searched.
+  // The reply keeps changing during the search.
   const removing = await page.locator('article').evaluate((article) => {
     const began = performance.now()
     while (article.lastChild) article.lastChild.remove()

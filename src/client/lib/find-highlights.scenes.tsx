@@ -32,7 +32,7 @@ export function Document() {
   )
 }
 
-/** As long as the longest replies, with a letter in it that stands almost everywhere. */
+/** As long as the longest replies, with a letter that occurs almost everywhere. */
 const LONG = Array.from({ length: 5000 }, (_, index) => `Line ${index}: eerie trees were here, even between the seven weeds.`)
 
 export function Long() {

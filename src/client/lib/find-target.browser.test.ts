@@ -16,7 +16,7 @@ test('the find command opens the search of the surface that the person is in, or
   expect(await from('Bar')).toBe('page')
   expect(await from('Dialog')).toBe('nothing')
 
-  // Covered, it no longer answers, though it was the last.
+  // While it is covered it doesn't respond, although it was used last.
   await page.getByText('Cover').click()
   expect(await from('Bar')).toBe('chat')
   expect(await page.evaluate(() => again())).toBe('chat back')

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import type { KeptFile, KeptState } from '../../shared/kept-files.ts'
 import { createKeptState } from './kept-state.ts'
 
-/** A bridge that notes what is sent; `tell` is another window's change. */
+/** A bridge that records what is sent. `tell` simulates another window's change. */
 function createWindow(initial: KeptState = {}) {
   const sent: [KeptFile, string, unknown][] = []
   let tell: (file: KeptFile, key: string, value?: unknown) => void = () => {}

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 
-/** Sets markup as a careless library would. The button and the field stand for a person who looks on. */
+/** Inserts markup like a careless library would. The test uses the button and the field like a person does. */
 export function MarkupFromText() {
   const [markup, setMarkup] = useState('')
   return (

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
-/** The address, and whether the keyboard is on the row that is open. */
+/** The address, and whether the open row has the focus. */
 const stateOf = (page: Page) =>
   page.evaluate(() => {
     const address = JSON.parse(document.querySelector('output')!.textContent) as Record<string, string>
@@ -17,7 +17,7 @@ test('months of activity are read as far as they are looked at, searched to thei
   expect(await rows.count()).toBeLessThan(40)
   expect(await page.evaluate(() => window.activity.asked)).toBeLessThan(8)
 
-  // The first one lies days back. What is typed fast is not taken back by an address that follows late.
+  // The first match is several days old. An address that updates late must not undo fast typing.
   await search.pressSequentially('needle', { delay: 0 })
   await page
     .getByRole('button', { name: /^Needle/ })
@@ -34,7 +34,7 @@ test('months of activity are read as far as they are looked at, searched to thei
   await search.press('Escape')
   await rows.first().waitFor()
 
-  // Past the screen's menu and the card over the list.
+  // Past the screen's menu and the card above the list.
   for (const key of ['Tab', 'Tab', 'Tab', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   expect(await stateOf(page)).toEqual({ item: 'r10000000', q: '', isOnOpenRow: true })
   await page.keyboard.press('End')
@@ -42,22 +42,22 @@ test('months of activity are read as far as they are looked at, searched to thei
   await page.keyboard.press('Escape')
   await expect.poll(() => stateOf(page)).toEqual({ q: '', isOnOpenRow: false })
 
-  // Who removes one row goes on with the next.
+  // After removing a row, the person can continue with the next.
   const onRow = () => page.evaluate(() => document.activeElement?.textContent)
   for (let row = 0; row < 3; row++) await page.keyboard.press('ArrowUp')
   const next = await onRow()
   for (const key of ['ArrowUp', 'Tab', 'Enter']) await page.keyboard.press(key)
-  // The menu takes the keyboard only once it is open.
+  // The menu only gets the focus once it is open.
   await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[role=menu]') !== null)).toBe(true)
   await page.getByRole('menuitem').last().press('Enter')
   await expect.poll(() => page.evaluate(() => window.activity.removed.length)).toBe(1)
   await expect.poll(() => page.getByRole('menu').count()).toBe(0)
-  // Where the window puts the keyboard when what had it is gone.
+  // The window moves the focus here when the focused element is gone.
   await page.locator('[data-keyboard-home]').focus()
   await page.keyboard.press('ArrowDown')
   await expect.poll(onRow).toBe(next)
 
-  // As from another window.
+  // Like from another window.
   await page.evaluate(() => window.activity.clear())
   await page.getByText('shows up here').waitFor()
 }, 60_000)

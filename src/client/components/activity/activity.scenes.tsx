@@ -15,7 +15,7 @@ declare global {
 window.activity = { fails: false, asked: 0, removed: [], clear: () => {} }
 const given = window.activity
 
-/** Something every ten minutes for months and, between them, two requests of a chat. */
+/** One action every ten minutes for months and, between them, two requests of a chat. */
 const COUNT = 60 * 144
 const actionAt = (place: number): PersonAction => {
   const at = new Date(now - place * 10 * MINUTE).toISOString()
@@ -48,7 +48,7 @@ const procedure = <Answer,>(answer: (input: never) => Answer) =>
     if (given.fails) throw errors.STORAGE_ERROR()
     return answer(input as never)
   })
-/** From the first one on that is as old. */
+/** Starts with the first item that is at least this old. */
 const pageOf = <Item,>(
   all: readonly Item[],
   isOlder: (item: Item) => boolean,
@@ -96,7 +96,7 @@ const { FileSystemIconSpriteSheet } = await import('../file-visuals/sprite-sheet
 const { ThemeProvider } = await import('../theme-provider.tsx')
 const { ActivityPage } = await import('./activity-page.tsx')
 
-/** The whole screen, with its address in a box of its own. */
+/** The whole screen, with its address in a separate box. */
 export function Screen() {
   const [search, setSearch] = useState<Partial<Parameters<typeof ActivityPage>[0]>>({})
   const { item, q = '', show } = search

@@ -43,7 +43,7 @@ test.each<Told>([
   [{ kind: 'screen', name: 'Settings › Memory' }, 'Settings › Memory | ', '/settings/Memory'],
   [{ kind: 'screen', name: 'Apps › Mail' }, 'Apps › Mail | ', '/apps'],
   [{ kind: 'screen', name: 'Tasks' }, 'Tasks | '],
-  // As feedback shows them.
+  // In the form that feedback shows.
   [{ kind: 'download', path: 'a .pdf file', url: 'dew.test' }, 'a .pdf file | Downloaded from dew.test', '/files?file=a+.pdf+file', ''],
   [{ kind: 'page', url: 'a page' }, 'a page | ', undefined, 'a page'],
 ])('a row says what was done, and leads there: %j', (given, row, place, more) => {

@@ -13,7 +13,7 @@ async function choose(page: Page, name: string) {
   await page.getByRole('option', { name, exact: true }).click()
 }
 
-/** In a new chat's place a key is one of several ways. */
+/** A new chat offers other ways besides a key. */
 async function openNewChat(scene: string) {
   const page = await openScene(import.meta.url, scene)
   await page.getByRole('button', { name: 'Add key' }).press('Enter')
@@ -34,7 +34,7 @@ test('a new chat without a model offers the form; a wrong key says so, stays, an
 
   await page.getByRole('button', { name: 'Save anyway' }).click()
   await page.getByRole('textbox', { name: 'Message' }).waitFor()
-  // What they write now can be sent at once.
+  // The person can send a message at once.
   expect(await page.getByRole('button', { name: 'Model: Sonata 5' }).count()).toBe(1)
   expect((await added(page)).map(({ skipValidation }) => skipValidation)).toEqual([false, true])
   expect(await page.evaluate(() => (globalThis as Scene).keptElsewhere())).not.toContain('4711')
@@ -54,7 +54,7 @@ test('OpenRouter makes its key in the browser: given up, refused and made, with 
   const page = await openNewChat('NewChat')
   await choose(page, 'OpenRouter')
   const way = page.getByRole('button', { name: 'Continue with OpenRouter' })
-  // It has the keyboard: no key is asked for first.
+  // The button has the focus, and no key is requested first.
   await way.and(page.locator(':focus')).press('Enter')
   await page.getByText('Finish connecting OpenRouter in your browser').waitFor()
   await page.getByRole('button', { name: 'Cancel' }).click()
@@ -110,7 +110,7 @@ test('a server without its address is asked for that, and a second form is left 
 test('a server on this computer needs no key, and a name that is taken is refused for good', async () => {
   const page = await openScene(import.meta.url, 'InDialog')
   await choose(page, 'OpenAI')
-  // There is one already: this one wants a name.
+  // There already is one, so the new one needs a name.
   await expect.poll(() => page.getByLabel('Name', { exact: true }).evaluate((field) => field === document.activeElement)).toBe(true)
   await page.keyboard.type('Taken')
   await page.getByLabel('API key').fill('sk-1')
@@ -124,7 +124,7 @@ test('a server on this computer needs no key, and a name that is taken is refuse
   await page.getByRole('button', { name: 'Add provider' }).click()
   await page.getByText('Couldn’t load models from Ollama').waitFor()
   await page.getByRole('button', { name: 'Retry' }).click()
-  // Its models are offered at once, also to the keyboard.
+  // The provider's models are offered at once, also by keyboard.
   await page.getByRole('option', { name: 'Opus 5' }).waitFor()
   await page.getByRole('button', { name: 'Skip' }).focus()
   await page.keyboard.press('Shift+Tab')

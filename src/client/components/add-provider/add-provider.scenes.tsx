@@ -14,18 +14,18 @@ type Shown = Pick<NewAIProviderConfig, 'displayName' | 'type'> & { id: string }
 const added: { config: NewAIProviderConfig; skipValidation?: boolean }[] = []
 let providers: Shown[] = []
 let defaultModelURI: string | undefined
-/** A keyring that opens when it is asked for the second time. */
+/** A keyring that opens at the second try. */
 let whyLocked: string | null = null
 let lockedReads = 0
-/** What keeps new keys from being saved, until it is asked for the second time. */
+/** Why new keys can't be saved, until the second try. */
 let whyNoKeys: string | null = null
 let keyReads = 0
-/** Connections whose models are told when they are asked for again. */
+/** Connections that report their models only when they are asked again. */
 const asleep = new Set<string>()
 const readers = new Set<() => void>()
 const slowAnswer = Promise.withResolvers<void>()
 
-/** What reads give now and after every change, as the main process streams it. */
+/** Yields what `read` returns now and after every change, like the main process does. */
 const live = <Value,>(read: () => Value) =>
   os.handler(async function* () {
     for (;;) {
@@ -71,7 +71,7 @@ function connect(given: Omit<Shown, 'id'>): string {
   return id
 }
 
-/** OpenRouter's page stays open the first time, refuses the second, and then makes a key. */
+/** OpenRouter's page stays open the first time, refuses the second time, and then creates a key. */
 let openRouterTries = 0
 const accounts = scriptedAccounts()
 const refusedField = z.object({ field: z.enum(['apiKey', 'baseURL', 'displayName']).optional() })
@@ -151,7 +151,7 @@ const { TooltipProvider } = await import('../ui/tooltip.tsx')
 const { Toaster } = await import('../ui/toast/index.ts')
 
 const client = new QueryClient()
-/** Everything that the page keeps besides the form itself. */
+/** Everything that the page stores outside the form. */
 const keptElsewhere = () =>
   [
     JSON.stringify(

@@ -24,7 +24,7 @@ test('a capture knows what stands where, and is cropped, marked, blurred and lab
       [52, 20],
     ] as [number, number][],
   ] as const)
-  // The box begins in the corner, the arrow stays sharp, and of the stripes nothing is left.
+  // The box starts in the corner, the arrow stays sharp, and no stripes are left.
   expect(edited.slice(0, 4)).toEqual([200, 100, RED, RED])
   for (const grey of edited.slice(4)) expect(Number(String(grey).split(' ')[0])).toSatisfy((red: number) => red > 90 && red < 165)
 

@@ -4,7 +4,7 @@ import { exportPicture } from './editor/draw.ts'
 import type { Edit } from './editor/edit.ts'
 import { elementsOnScreen } from './elements.ts'
 
-/** 600 by 400: stripes of black and white, two pixels each. */
+/** A picture of 600 by 400 pixels with black and white stripes, two pixels each. */
 async function stripes(): Promise<HTMLImageElement> {
   const canvas = new OffscreenCanvas(600, 400)
   const ctx = canvas.getContext('2d')!
@@ -18,7 +18,7 @@ async function stripes(): Promise<HTMLImageElement> {
   return image
 }
 
-/** The size of a picture, and the reds, greens and blues of its pixels at some places. */
+/** A picture's size, and the colours at these positions. */
 async function pixelsOf(png: Blob, places: [number, number][]) {
   const image = await createImageBitmap(png)
   const ctx = new OffscreenCanvas(image.width, image.height).getContext('2d')!

@@ -28,7 +28,7 @@ const { sharedQueryClient } = await import('../../rpc/query-client.ts')
 const KEYS = 60
 const BETWEEN_KEYS_MS = 30
 
-/** The milliseconds from a key to the frame that shows it, all together. */
+/** Returns the total time in milliseconds from each key press to the frame that shows it. */
 async function type(): Promise<number> {
   document.querySelector<HTMLElement>('.cm-content')?.focus()
   let spent = 0
@@ -52,7 +52,7 @@ export const LiveFile = () => (
   </QueryClientProvider>
 )
 
-/** The editor's library alone, with the same text. */
+/** Only the editor's library, with the same text. */
 export function BareEditor() {
   const parent = useRef<HTMLDivElement>(null)
   useEffect(() => {

@@ -129,7 +129,7 @@ test('the whole file is searched, and a longer word keeps to its place', async (
   await page.keyboard.press('Escape')
 
   await line('town20 ').click()
-  // The very next key is one of the search.
+  // The next key already goes to the search field.
   const hasKeyboard = await page.evaluate(() => {
     ;(globalThis as InPage).scene.find()
     return document.activeElement?.closest('[role=search], search') !== null
@@ -163,7 +163,7 @@ test('what the person asks about stays marked while others write around it, and 
   const marks = () => page.locator('.cm-ask-mark').allTextContents()
   const numbers = () => page.locator('.cm-ask-number').allTextContents()
   await ask('town3 ', 'Make it Oslo')
-  // The keyboard is back in the text.
+  // The focus is back in the text.
   await page.keyboard.press('Escape')
   await ask('town5 ', 'Take it out')
   await expect.poll(numbers).toEqual(['1', '2'])

@@ -6,7 +6,7 @@ import { flushSync } from 'react-dom'
 import { provideAppFilesBase } from '../../../shared/app-files.ts'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
-// A disk of one file, which the test writes as another program would. At the time 0 it has gone.
+// A disk with one file, which the test changes like another program would. At time 0, the file doesn't exist.
 const disk = { text: '', modifiedAt: 1, saveable: true, isLocked: false, writes: 0, refusal: '' }
 const watchers = new Set<() => void>()
 const versionOf = (text: string) =>
@@ -93,7 +93,7 @@ function File({ filename, variant = 'code' }: { filename: string; variant?: 'cod
 export const Code = () => <File filename="tour.ts" />
 export const Prose = () => <File filename="tour.txt" variant="text" />
 
-/** A file of any kind in its own tab, which the test leaves and comes back to. */
+/** Any file in its own tab, which the test can leave and return to. */
 export function Tab() {
   const [{ filename, isUp }, setShown] = useState<Shown>({ filename: '', isUp: true })
   Object.assign(scene, { show: (next: Partial<Shown>) => flushSync(() => setShown((before) => ({ ...before, ...next }))) })

@@ -13,7 +13,7 @@ import { textForm } from '../../../shared/text-merge/text-form.ts'
 
 vi.mock('../../lib/window-logger.ts', () => ({ logger: { error: () => {} } }))
 
-/** A file on disk and its text on a screen, as an editor has them. */
+/** A file on disk and its text on screen, like in an editor. */
 async function open(content: string | Uint8Array, given: Partial<TextFiles> = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-live-'))
   const hostPath = path.join(folder, 'notes.txt')
@@ -66,12 +66,12 @@ async function open(content: string | Uint8Array, given: Partial<TextFiles> = {}
     writes,
     onDisk: () => readFileSync(hostPath, 'utf8'),
     shown: () => state.doc.toString(),
-    /** Types at the end of the first line that has the words. */
+    /** Types at the end of the first line that contains the text. */
     type: (after: string, words: string) => {
       const at = state.doc.toString().indexOf(after) + after.length
       edit({ from: at, insert: words })
     },
-    /** Another program's own way to write a file. */
+    /** Writes the file in one of the ways that other programs use. */
     written: async (next: string) => {
       writeFileSync(`${hostPath}.new`, next)
       renameSync(`${hostPath}.new`, hostPath)
@@ -149,7 +149,7 @@ test('what another program writes joins what is typed, and both are saved', asyn
   await text.flush()
   expect(onDisk()).toBe(shown())
   expect(statuses.at(-1)).toBe('saved')
-  // This one is quicker than the editor's own look at the disk.
+  // This program writes before the editor has looked at the disk.
   edit({ from: 0, to: 5 })
   writeFileSync(hostPath, 'zero\none\ntwo typed\nthree\nFOUR\n')
   await text.flush()
@@ -167,7 +167,7 @@ test('a program that had not read the last save does not take it back', async ()
   expect(shown()).toBe('one typed\ntwo also now\nadded\n')
   await text.flush()
   expect(onDisk()).toBe(shown())
-  // This one read it all and means it.
+  // This program read everything, so its changes are intended.
   await written('one typed\ntwo also now\n')
   expect(shown()).toBe('one typed\ntwo also now\n')
 })
@@ -243,7 +243,7 @@ test.each(['renamed into place', 'emptied and filled'])(
       while (Date.now() < until) {
         const lines = readFileSync(hostPath, 'utf8').split('\n')
         lines.splice((added * 37) % 300, 0, `program ${added++}.`)
-        // It thinks about what it has read.
+        // The program takes a while after reading.
         await pause(added % 3)
         if (way === 'renamed into place') {
           writeFileSync(`${hostPath}.new`, lines.join('\n'))

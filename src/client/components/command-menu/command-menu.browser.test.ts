@@ -63,7 +63,7 @@ test('Escape, the chord and a press beside it close the menu alone, also over a 
   await expect.poll(() => dialog.count()).toBe(0)
   expect(await said(page)).toBe('')
 
-  // What is chosen is not left under the dialog.
+  // The dialog closes instead of covering what the person chose.
   await page.getByRole('button', { name: 'Ask' }).click()
   await dialog.waitFor()
   await page.keyboard.press('Control+k')

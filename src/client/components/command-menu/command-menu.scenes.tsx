@@ -76,7 +76,7 @@ const services = {
       : { kind: 'folder' as const, path: written },
 }
 
-/** A window with its chats and a box for words, and a dialog that can be opened over them. */
+/** A window with its chats and a text field, and a dialog that can open above them. */
 function Desk() {
   const [said, setSaid] = useState<string[]>([])
   const [isAsking, setAsking] = useState(false)

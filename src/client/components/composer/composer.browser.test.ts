@@ -17,7 +17,7 @@ const kept = (page: Page) => scene(page, ({ kept: now }) => now.prompt)
 const sent = (page: Page) => scene(page, (now) => now.sent)
 
 const open = async (name: string, options?: SceneOptions) => {
-  // No site icons come here.
+  // No site icons are served here.
   const page = await sharedScene(import.meta.url, name, {
     ...options,
     expectedErrors: /ERR_UNKNOWN_URL_SCHEME|Failed to load resource|img-src/,
@@ -27,7 +27,7 @@ const open = async (name: string, options?: SceneOptions) => {
 }
 
 type Pasted = { text?: string; html?: string; files?: { name: string; type?: string; text?: string }[] }
-/** A paste, or a drop of the same things at the field. */
+/** Pastes these things, or drops them on the field. */
 const give = (page: Page, pasted: Pasted, how: 'paste' | 'drop' = 'paste') =>
   field(page).evaluate(
     (element, { given, kind }) => {
@@ -59,7 +59,7 @@ test('Enter sends what was written, Shift+Enter goes to a new line, and an empty
   await page.keyboard.type('x')
   await send.click()
   await expect.poll(async () => (await sent(page)).length).toBe(2)
-  // The press left the keyboard in the field.
+  // The field still has the focus after the click.
   await page.keyboard.type('y')
   expect(await kept(page)).toBe('y')
 })
@@ -238,7 +238,7 @@ test('a file that is still being read goes with the message for which it was att
   await page.keyboard.type('second')
   await page.keyboard.press('Enter')
   await page.keyboard.type('third')
-  // Nothing that waits is lost with the window.
+  // Messages that are waiting aren't lost with the window.
   expect(await kept(page)).toBe('first\nsecond\nthird')
   expect(await sent(page)).toEqual([])
   await scene(page, ({ release }) => release())
@@ -271,7 +271,7 @@ test('an input method composes undisturbed, also in a link, and its Enter does n
   const keys = await page.context().newCDPSession(page)
   for (const text of ['に', 'にほ', 'にほん', '日本']) {
     await keys.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
-    // A send that fails meanwhile gives its words back above.
+    // If sending fails in the meantime, the text returns above the new one.
     if (text === 'にほ') await scene(page, ({ fail }) => fail())
   }
   expect(await field(page).textContent()).toBe('beforehttps://x.test/ 1. 日本')
@@ -411,7 +411,7 @@ test('its words stand under the reply’s, and it fits at 900 px and at 150 %', 
   const page = await open('Reply', { size: { width: 900, height: 600 } })
   const left = async (selector: string) => (await page.locator(selector).boundingBox())!.x
   expect(Math.abs((await left('[role=textbox]')) - (await left('[data-testid=reply]')))).toBeLessThan(0.6)
-  // Many files leave it in a low window.
+  // With many files, the field is still visible in a small window.
   await page.evaluate(() => document.documentElement.style.setProperty('--conversation-height', '300px'))
   await give(page, { files: Array.from({ length: 30 }, (_, index) => ({ name: `Offer ${index}.pdf` })) })
   await page.getByRole('button', { name: 'Remove Offer 29.pdf' }).waitFor()

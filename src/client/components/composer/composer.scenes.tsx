@@ -6,7 +6,7 @@ import type { Submit } from '../transcript/contexts.ts'
 import type { ComposerDictationProps, ComposerServices } from './composer-services.ts'
 import type { PromptInputHandle, PromptInputProps } from './prompt-input.tsx'
 
-/** Files named "slow" are asked for until the test lets them go; those of "here" have a place on the computer. */
+/** Files named "slow" wait until the test releases them. Those in "here" have a path on the computer. */
 const held: (() => void)[] = []
 const api = {
   platform: 'linux',
@@ -62,7 +62,7 @@ const SKILLS = ['weekly', 'report', 'translate'].map((name) => ({
 function Composer(props: Partial<PromptInputProps>) {
   const input = useRef<PromptInputHandle>(null)
   const [sent, setSent] = useState<Submit[]>(() => {
-    // Tests share the page: what the one before has left is none of this one's.
+    // Tests share the page, so remove what the previous one left.
     opened.length = held.length = 0
     Object.assign(globalThis, { kept: undefined })
     return []
@@ -111,7 +111,7 @@ export const Reply = () => (
   </Window>
 )
 
-/** An agent has made the skills since they were read. */
+/** An agent has created new skills since they were read. */
 export function WithMenu() {
   const [skills, setSkills] = useState(SKILLS.slice(0, 1))
   return (
@@ -157,7 +157,7 @@ export const Zoomed = () => (
   </AppZoomContext>
 )
 
-/** What no field can be quicker than. */
+/** The fastest possible field, for comparison. */
 export const PlainField = () => <textarea aria-label="Message" className="h-80 w-full text-read" />
 
 function Speaking({ onTake }: ComposerDictationProps) {

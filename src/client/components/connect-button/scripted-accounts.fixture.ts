@@ -1,6 +1,6 @@
 /**
- * The accounts of a main process inside a scene's page. Nobody is signed in; a sign-in and a check wait until the test, which finds this
- * as `accounts` on the page's globals, says what came of them.
+ * The accounts of a main process, inside a scene's page. Nobody is signed in at first. Sign-ins and checks wait until the test sets their
+ * result with the global `accounts`.
  */
 import { os } from '@orpc/server'
 import type {
@@ -38,7 +38,7 @@ export function scriptedAccounts() {
       }
     })
   const waiting: Partial<Record<keyof Answers, (answer: never) => void>> = {}
-  /** What was asked, in order, with its input. */
+  /** All requests in order, with their input. */
   const asked: [string, unknown?][] = []
   const wait = <Name extends keyof Answers>(name: Name, input?: unknown): Promise<Answers[Name]> => {
     asked.push(input === undefined ? [name] : [name, input])

@@ -11,7 +11,7 @@ const columns = Array.from({ length: COLUMNS }, (_, column) => ({ name: `Column 
 const STEPS = 60
 const STEP = { left: 90, top: 1700 }
 
-/** The milliseconds from each step of scrolling to the frame that shows its cells, all together. */
+/** Returns the total time in milliseconds from each scroll step to the frame that shows its cells. */
 async function scrollThrough(): Promise<number> {
   const scroller = document.querySelector<HTMLElement>('[role=grid]')
   if (!scroller) throw new Error('There is no table')
@@ -21,7 +21,7 @@ async function scrollThrough(): Promise<number> {
     await new Promise((resolve) => setTimeout(resolve, 20))
     const began = performance.now()
     scroller.scrollTo(step * STEP.left, step * STEP.top)
-    // The first frame tells of the scrolling, and the second shows what came of it.
+    // The first frame handles the scrolling, and the second shows its result.
     await new Promise(requestAnimationFrame)
     await new Promise(requestAnimationFrame)
     spent += performance.now() - began
@@ -38,7 +38,7 @@ export const WholeGrid = () => (
 
 const CELL = { height: 30, width: 100 }
 
-/** The texts of the cells in view, and nothing else. */
+/** Only the texts of the visible cells. */
 export function BareCells() {
   const scroller = useRef<HTMLDivElement>(null)
   const cells = useRef<HTMLDivElement>(null)

@@ -56,7 +56,7 @@ test('cells are selected, copied and asked about by pointer and keys', async () 
   await page.getByRole('button', { name: 'Ask' }).click()
   expect(await page.getByRole('status').textContent()).toBe('{"rows":[1,2],"columns":[1,2]}')
 
-  // A right click keeps the block, and has a menu for it, as the menu key does.
+  // A right-click keeps the selection and opens its menu, like the menu key does.
   await page.evaluate(() => {
     navigator.clipboard.writeText = async (text) => void (document.title = JSON.stringify(text))
     navigator.clipboard.readText = async () => 'pasted'
@@ -95,7 +95,7 @@ test('cells are written, cleared and pasted into, and columns are renamed', asyn
   await page.keyboard.press('Escape')
   await page.keyboard.press('Control+z')
   expect(await page.title()).toBe('undo')
-  // The selected cell is empty: there is nothing to clear.
+  // The selected cell is empty, so there is nothing to clear.
   await page.keyboard.press('Delete')
   expect(await page.title()).toBe('undo')
   await page.keyboard.press('End')
@@ -130,7 +130,7 @@ test('what is typed down a filtered or sorted column goes into the rows that sto
   await write('done', 'Enter')
   await write('done', 'Enter')
   expect(await table()).toBe('a done, b held, c done, d open, e open')
-  // A row that no longer passes the filter stays until it is left.
+  // A row that no longer matches the filter stays until the person leaves it.
   await write('done', 'Tab')
   await page.keyboard.press('Home')
   await write('D', 'Enter')

@@ -12,7 +12,7 @@ const PEOPLE: GridRow[] = [
 const columnsOf = (names: string[], rows: GridRow[]): GridColumn[] =>
   names.map((name, index) => ({ name, align: inferAlignment({ index, rows }) }))
 
-/** Writes what it hears into the page's title. */
+/** Writes each event into the page's title. */
 export function People() {
   const [rows, setRows] = useState(PEOPLE)
   const [names, setNames] = useState(['Name', 'Age', 'Voice', 'Note'])
@@ -61,7 +61,7 @@ export const Large = () => (
   </ZoomRoot>
 )
 
-/** What is left to do, and a way to add to it at the end. */
+/** A list of tasks that can be extended at the end. */
 export function Tasks() {
   const [rows, setRows] = useState<GridRow[]>(() => ['a', 'b', 'c', 'd', 'e'].map((name, index) => [name, index === 1 ? 'held' : 'open']))
   const change = (changes: GridChange[]) =>

@@ -14,7 +14,7 @@ test('words show while they are spoken, and none is lost with the stream that br
   await composer.getByRole('button', { name: 'Dictate' }).click()
   await composer.getByRole('button', { name: 'Stop dictating' }).waitFor()
   await say({ type: 'open', id: 'one' })
-  // Also what was recorded before the stream had opened.
+  // Includes what was recorded before the stream had opened.
   await expect.poll(async () => (await service()).fed).toBeGreaterThan(0)
   await say({ type: 'text', final: true, text: 'Hello' })
   await say({ type: 'text', final: false, text: 'two' })
@@ -23,9 +23,9 @@ test('words show while they are spoken, and none is lost with the stream that br
   await expect.poll(() => field.textContent()).toBe('Hello The rest will appear when you stop')
   expect(await service()).toMatchObject({ held: 1, whole: [] })
 
-  // Long enough to be more than a slip.
+  // Long enough not to count as an accidental press.
   await page.waitForTimeout(1000)
-  // Sent while speaking, the message waits for its last words.
+  // If the message is sent during dictation, it waits for the last words.
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect.poll(() => page.locator('output').textContent()).toBe('<dictated>Hello to all of you</dictated>')
   const { held, whole } = await service()

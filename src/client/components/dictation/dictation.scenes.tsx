@@ -9,7 +9,7 @@ import { createQueryClient } from '../../rpc/query-client.ts'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 import type { PromptInputHandle } from '../composer/prompt-input.tsx'
 
-/** What the service hears, and what the test has it say. */
+/** What the service receives, and what the test makes it answer. */
 const service = {
   fed: 0,
   held: 0,

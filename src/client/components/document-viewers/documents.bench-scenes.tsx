@@ -25,7 +25,7 @@ const LIBRARIES: Readonly<Record<Kind, (bytes: ArrayBuffer) => ReactNode>> = {
   xlsx: (bytes) => <XlsxSheets file={bytes} height="100%" readOnly showDefaultToolbar={false} />,
 }
 
-/** The first page as the engine draws it. */
+/** The first page, drawn directly by the PDF engine. */
 function BarePdf({ bytes }: { bytes: ArrayBuffer }) {
   const [picture, setPicture] = useState<string>()
   useEffect(() => {
@@ -50,7 +50,7 @@ const IS_DRAWN: Readonly<Record<Kind, () => boolean>> = {
 
 const frame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 
-/** The milliseconds from asking for a document to the frame that shows its first page. */
+/** Returns the time in milliseconds from requesting a document to the frame that shows its first page. */
 async function timeToFirstPage(side: 'library' | 'viewer', kind: Kind, url: string): Promise<number> {
   const place = document.createElement('div')
   place.style.cssText = 'position: absolute; inset: 0; background: Canvas'

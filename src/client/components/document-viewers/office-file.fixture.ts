@@ -1,6 +1,6 @@
 import { BlobWriter, TextReader, ZipWriter } from '@zip.js/zip.js'
 
-// The least of which each office program would say that it is a document of its own.
+// The smallest files that each office program accepts as its own.
 
 const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 const MAIN = 'http://schemas.openxmlformats.org'
@@ -41,7 +41,7 @@ export const wordFile = (body: string, outside: readonly Link[] = []): Promise<s
     'word/document.xml': `<w:document xmlns:w="${MAIN}/wordprocessingml/2006/main" xmlns:r="${RELATIONSHIPS}" xmlns:wp="${MAIN}/drawingml/2006/wordprocessingDrawing" xmlns:a="${MAIN}/drawingml/2006/main" xmlns:pic="${MAIN}/drawingml/2006/picture"><w:body>${body}</w:body></w:document>`,
   })
 
-/** Its sheets by name, each as rows of cells. */
+/** A workbook. Its sheets are given by name, each as rows of cells. */
 export function workbook(sheets: Readonly<Record<string, readonly (readonly (number | string)[])[]>>): Promise<string> {
   const names = Object.keys(sheets)
   const part = (index: number) => `xl/worksheets/sheet${index + 1}.xml`
@@ -68,7 +68,7 @@ export function workbook(sheets: Readonly<Record<string, readonly (readonly (num
   })
 }
 
-/** A deck of slides with one line each. */
+/** A presentation with one line on each slide. */
 export function presentation(lines: readonly string[]): Promise<string> {
   const slide = (index: number) => `ppt/slides/slide${index + 1}.xml`
   const names = `xmlns:p="${MAIN}/presentationml/2006/main" xmlns:a="${MAIN}/drawingml/2006/main" xmlns:r="${RELATIONSHIPS}"`

@@ -42,11 +42,11 @@ test('a Word file is read, searched and enlarged, and its next version opens whe
   await page.getByText('Page 21 of 28').waitFor()
   await expect.poll(() => leaf.count()).toBe(1)
 
-  // All of it is copied, also what is not drawn.
+  // Copies everything, including what isn't drawn.
   await leaf.click()
   expect((await copyAll(page))?.match(/leaf \d+/g)).toHaveLength(28)
 
-  // Scrolled to its very start, an enlarged page shows its left edge.
+  // When it is scrolled to the start, an enlarged page shows its left edge.
   const scroller = page.locator('.docx-editor__scroll-container')
   expect(await scroller.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)
   await page.getByRole('button', { name: /Zoom level/ }).click()
@@ -131,13 +131,13 @@ test('a workbook is searched through all its sheets, and long numbers keep their
   await page.getByText('1 of 11', { exact: true }).waitFor()
   await page.keyboard.press('Shift+Enter')
   await page.getByText('A289').waitFor()
-  // The long number has come into sight, and its column has made room for it.
+  // The long number is now visible, and its column has become wider.
   await expect.poll(sheetWidth).toBeGreaterThan(before)
   await page.getByLabel('Find in this document').fill('kettle')
   await page.getByText('1 of 1', { exact: true }).waitFor()
   await expect.poll(() => page.getByRole('tab', { name: 'Towns' }).getAttribute('aria-selected')).toBe('true')
   await page.getByText('A2', { exact: true }).waitFor()
-  // Whoever closes the search walks on from there.
+  // After closing the search, the arrow keys continue from the match.
   await page.keyboard.press('Escape')
   await page.keyboard.press('ArrowUp')
   await page.getByText('A1', { exact: true }).waitFor()

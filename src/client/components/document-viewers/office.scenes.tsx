@@ -16,7 +16,7 @@ const queries = new QueryClient()
 const shownAtom = atom<Shown>()
 Object.assign(window, { openDocument: (shown: Shown) => getDefaultStore().set(shownAtom, shown), toast })
 
-/** A field of the app's own, and its toasts, beside whatever document is open. */
+/** A field and toasts of the app, next to any open document. */
 export const BesideDocuments = () => (
   <>
     <div aria-label="Reply" contentEditable role="textbox" suppressContentEditableWarning tabIndex={0}>
@@ -27,10 +27,10 @@ export const BesideDocuments = () => (
   </>
 )
 
-/** An office document from an address that the test gives. */
+/** An office document from an address that the test sets. */
 export function Documents() {
   const shown = useAtomValue(shownAtom)
-  // The next test begins without one.
+  // The next test starts without a document.
   useEffect(() => () => getDefaultStore().set(shownAtom, undefined), [])
   if (!shown) return <div />
   const { kind, url } = shown

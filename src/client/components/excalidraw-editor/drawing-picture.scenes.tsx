@@ -10,7 +10,7 @@ const { ThemeProviderContext } = await import('../theme-provider.tsx')
 
 const queries = new QueryClient()
 
-/** A drawing that is only looked at, with the text that the test gives it. */
+/** A drawing that can't be edited, with the test's content. */
 export function LookedAt() {
   const [url, setUrl] = useState('')
   Object.assign(window, { show: (text: string) => flushSync(() => setUrl(URL.createObjectURL(new Blob([text])))) })

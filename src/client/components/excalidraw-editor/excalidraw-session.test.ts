@@ -25,7 +25,7 @@ const reader: SceneReader = {
 const box = (id: string, more: object = {}) => ({ id, type: 'rectangle', x: 1, y: 1, width: 9, version: 5, versionNonce: 7, ...more })
 const fileOf = (...elements: object[]) => JSON.stringify({ elements, appState: {} }, null, 2)
 
-/** A drawing on disk and the canvas that a person draws on. */
+/** A drawing on disk and the canvas on which a person draws. */
 async function open(content: string, given: Partial<TextFiles> = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-drawing-'))
   const hostPath = path.join(folder, 'plan.excalidraw')
@@ -64,7 +64,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
     await session.destroy()
     rmSync(folder, { recursive: true })
   })
-  /** Changes an element in place, as the canvas does. */
+  /** Changes an element in place, like the canvas does. */
   const draw = (id: string, change: object) => {
     const element = canvas.elements.find((one) => one.id === id)
     if (element) Object.assign(element, change, { version: (element.version ?? 0) + 1, versionNonce: Math.random() })

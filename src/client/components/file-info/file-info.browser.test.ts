@@ -4,7 +4,7 @@ import { openScene } from '../../../../tests/browser/open-scene.ts'
 import type {} from './file-info.scenes.tsx'
 
 const card = (page: Page) => page.getByRole('complementary', { name: 'Info' })
-/** The labels of the facts, with what is said of the size. */
+/** The labels of the facts, with the text about the size. */
 const facts = async (page: Page) => {
   const labels = await card(page).locator('dt').allInnerTexts()
   const size = card(page).locator('dl > div', { hasText: 'Size' }).locator('dd')
@@ -70,6 +70,6 @@ test('an open file is read once at the version that its folder tells, and again 
   await write({ modifiedAt: 7 })
   await expect.poll(() => card(page).innerText()).toContain('30 × 20')
   await write(null)
-  // What was read of it last stays.
+  // The last known information stays.
   await expect.poll(told).toBe('Poster%20draft.jpg?version=7 JPEG Image 41300 gone')
 })

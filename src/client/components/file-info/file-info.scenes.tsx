@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { FolderPatch } from '../../../shared/computer-folder-patch.ts'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
-/** What the main process was asked for, by the last names of paths. */
+/** The main process's requests, by the last part of their paths. */
 const asked: string[] = []
 const HOME = '/home/ann'
 const changes = { facts: { modifiedAt: 5.5 } as { modifiedAt: number } | null, tell: () => {}, size: Promise.withResolvers<void>() }

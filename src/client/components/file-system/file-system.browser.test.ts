@@ -4,7 +4,7 @@ import { sharedScene } from '../../../../tests/browser/open-scene.ts'
 
 const open = (name: string) => sharedScene(import.meta.url, name)
 const rows = (page: Page) => page.locator('[data-file-system-item]')
-/** Scrolls what holds the rows. */
+/** Scrolls the element that contains the rows. */
 const scrollTo = (page: Page, top: number) =>
   rows(page)
     .first()
@@ -31,11 +31,11 @@ test('walks, selects, types ahead and opens by keys alone', async () => {
   await page.keyboard.press('Enter')
   await nameOf(page, 'Alto.pdf').waitFor()
   expect(await rows(page).count()).toBe(2)
-  // The keyboard goes on in the folder, though the row that had it is gone.
+  // The focus stays in the folder, although the focused row is gone.
   expect(await focused(page)).toBe('Scores/Alto.pdf')
   await page.keyboard.press('Alt+ArrowUp')
   expect([await selected(page), await focused(page)]).toEqual([['Scores/'], 'Scores/'])
-  // What the first letter leads to may keep the window busy.
+  // Showing the match for the first letter may keep the window busy.
   await page.evaluate(() =>
     window.addEventListener(
       'keydown',
@@ -49,7 +49,7 @@ test('walks, selects, types ahead and opens by keys alone', async () => {
   expect(await selected(page)).toEqual(['damson.md'])
   await page.keyboard.type('ba')
   expect(await selected(page)).toEqual(['banana.txt'])
-  // A space belongs to the name while one is typed.
+  // While a name is being typed, a space belongs to it.
   await page.keyboard.press('Space')
   expect((await told(page)).flat()).not.toContain('look')
   await page.keyboard.press('Shift+ArrowDown')
@@ -68,7 +68,7 @@ test('walks, selects, types ahead and opens by keys alone', async () => {
   expect(await rows(page).count()).toBe(7)
 })
 
-/** Longer than the wait of a slow second click. */
+/** Longer than the wait for a slow second click. */
 const SLOW_MS = 700
 
 test('a press selects, held keys add and extend, and a double click opens what is picked', async () => {
@@ -105,7 +105,7 @@ test('a name is edited in its place: what was typed outlives a refusal, and the 
   const page = await open('Tour')
   await nameOf(page, 'cherry.tar.gz').click()
   await page.keyboard.press('F2')
-  // The extension stays.
+  // The extension isn't replaced.
   await page.keyboard.type('plum.tar')
   expect(await field(page).inputValue()).toBe('plum.tar.gz')
   await page.keyboard.press('Enter')
@@ -113,7 +113,7 @@ test('a name is edited in its place: what was typed outlives a refusal, and the 
   await page.evaluate(() => window.finishRename(false))
   await expect.poll(() => field(page).getAttribute('readonly')).toBeNull()
   await page.keyboard.type('fig')
-  // A press elsewhere accepts too.
+  // A click elsewhere confirms the name too.
   await nameOf(page, 'Scores').click()
   await page.evaluate(() => window.finishRename(true))
   await expect.poll(() => field(page).count()).toBe(0)
@@ -229,10 +229,10 @@ test('the keyboard stays in a listing whose row is scrolled away or deleted', as
   await page.evaluate(() => window.change((items) => items.filter(({ path }) => path !== 'note 00004.txt')))
   await page.keyboard.press('ArrowDown')
   await expect.poll(() => focused(page)).toBe('note 00005.txt')
-  // What the host selects, such as a file that an undo brought back, is where the keys go on.
+  // The keyboard continues from what the host selects, such as a file restored by an undo.
   await page.evaluate(() => window.listing.select(['note 00007.txt']))
   await expect.poll(() => focused(page)).toBe('note 00007.txt')
-  // It comes back to the listing once what had it is gone.
+  // The focus returns to the listing when the focused element is gone.
   await page.evaluate(() => {
     const listing = document.querySelector<HTMLElement>('[role=group][aria-label=Tour]')!
     ;(document.activeElement as HTMLElement).blur()
@@ -279,17 +279,17 @@ test('a drag takes all that is picked, and only its own click is lost', async ()
   expect(await selected(page)).toEqual(['banana.txt', 'damson.md'])
   await nameOf(page, 'apple.txt').click()
   expect(await selected(page)).toEqual(['apple.txt'])
-  // One that is not selected is, and goes alone.
+  // Dragging a row that isn't selected selects it, and drags only that row.
   await nameOf(page, 'cherry.tar.gz').dragTo(nameOf(page, 'Scores'))
   expect(await page.evaluate(() => window.dragged.at(-1))).toEqual(['/tour/cherry.tar.gz'])
   expect(await selected(page)).toEqual(['cherry.tar.gz'])
   expect(await told(page)).toEqual([])
-  // What lies in a picked folder goes with it.
+  // Files inside a selected folder are moved with it.
   await nameOf(page, 'Scores').click()
   await page.keyboard.press('ArrowRight')
   await nameOf(page, 'Alto.pdf').click({ modifiers: ['Control'] })
   await nameOf(page, 'Alto.pdf').dragTo(nameOf(page, 'banana.txt'))
-  // A folder is one also where another column has what was picked.
+  // Folders are recognised even if the selection is in another column.
   await page.getByRole('button', { name: 'columns' }).click()
   await nameOf(page, 'Bass.pdf').click()
   await nameOf(page, 'Photos').dragTo(nameOf(page, 'banana.txt'))
@@ -334,7 +334,7 @@ test('a search finds by words and kinds, leaves what it hides alone, and gives t
   await page.keyboard.press('ArrowDown')
   expect([await selected(page), await focused(page)]).toEqual([['Scores/'], 'Scores/'])
 
-  // Of all that is picked, only what is found is opened.
+  // Of the selected files, only those that match the search are opened.
   await page.getByRole('combobox').fill('')
   await expect.poll(() => rows(page).count()).toBe(6)
   await page.getByRole('group', { name: 'Tour' }).focus()

@@ -4,7 +4,7 @@ import { FileSystemIconSpriteSheet } from '../file-visuals/sprite-sheet.tsx'
 import { TooltipProvider } from '../ui/tooltip.tsx'
 import type { FileSystemHandle, FileSystemProps, ListingItem, ListingView } from './contracts.ts'
 
-/** As in a window of the app, where rows drag out to other programs. */
+/** Like in a window of the app, rows can be dragged to other programs. */
 const api = {
   startFileDrag(files: string[], carrier: Pick<DataTransfer, 'setData'>) {
     window.dragged.push(files.map((path) => (ownDraggedFolders().includes(path) ? `folder ${path}` : path)))
@@ -34,14 +34,17 @@ export const manyItems = (count: number) =>
 
 const VIEWS: readonly ListingView[] = ['icons', 'list', 'table', 'columns', 'gallery']
 
-/** What a test reads and does besides clicking: each thing that the listing told its host, and the folder as an agent changes it. */
+/**
+ * What a test can read and do besides clicking: everything that the listing told its host, and changes to the folder like those of an
+ * agent.
+ */
 declare global {
   interface Window {
     told: unknown[][]
     change: (change: (items: readonly ListingItem[]) => readonly ListingItem[]) => void
     listing: FileSystemHandle
     finishRename: (isSaved: boolean) => void
-    /** As the window's find command does. */
+    /** Does what the window's find command does. */
     openFind: () => boolean
     dragged: string[][]
     dropped: unknown[][]
@@ -121,7 +124,7 @@ export const Looking = () => <Hosted items={TOUR} quickLookOpen />
 export const Many = () => <Hosted items={manyItems(20_000)} />
 export const Hundred = () => <Hosted items={manyItems(100)} />
 
-/** A host that holds the folder on screen, as a tab does with its address. */
+/** A host that stores the current folder, like a tab does with its address. */
 export function WithHistory() {
   const [steps, setSteps] = useState([{ path: '', select: null as string | null }])
   const [arrivals, setArrivals] = useState(0)

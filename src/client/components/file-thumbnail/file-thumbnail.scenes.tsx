@@ -13,10 +13,10 @@ const { FileThumbnail, TileSection } = await import('./file-thumbnail.tsx')
 
 const queries = new QueryClient()
 
-/** Nothing is drawn without a version. */
+/** Without a version, nothing is drawn. */
 type Shown = { theme: ResolvedTheme; version?: number }
 
-/** One text file as a tile, in the state that the test names. */
+/** One text file as a tile, in the state that the test sets. */
 export function Thumbnail() {
   const [{ theme, version }, setShown] = useState<Shown>({ theme: 'light' })
   Object.assign(window, { show: (next: Shown) => flushSync(() => setShown(next)) })

@@ -12,20 +12,20 @@ test('of a hundred thumbnails only those ask for their picture that stay in view
     const index = Number(/(\d+)\.svg/.exec(route.request().url())![1])
     asked.push(index)
     const body = '<svg xmlns="http://www.w3.org/2000/svg" width="200" height="100"><rect width="200" height="100" fill="teal"/></svg>'
-    // The second has no picture.
+    // The second file has no picture.
     await route.fulfill(index === 1 ? { status: 404 } : { contentType: 'image/svg+xml', body })
   })
   const visual = (index: number) => page.locator(`[data-row="${index}"] [data-file-visual]`)
   await show(page, true)
   await expect.poll(() => asked).toHaveLength(4)
   expect(asked).toEqual([0, 1, 2, 3])
-  // Twice as wide as high, it fills the box's width.
+  // The picture is twice as wide as it is high, so it fills the box's width.
   await expect.poll(async () => (await visual(0).boundingBox())!.width).toBe(76)
   await expect.poll(() => visual(1).textContent()).toBe('jpg')
   expect(await visual(1).locator('img').count()).toBe(0)
 
   await page.locator('[data-scroller]').evaluate(async (box) => {
-    // On a busy computer a frame can take longer than a picture has to stay in view.
+    // On a busy computer, a frame can take longer than a picture has to stay in view.
     const begin = window.setTimeout.bind(window)
     window.setTimeout = ((work: () => void, ms = 0) => begin(work, ms + 60_000)) as typeof setTimeout
     for (let top = 0; top < 6000; top += 240) {
@@ -38,7 +38,7 @@ test('of a hundred thumbnails only those ask for their picture that stay in view
   await expect.poll(() => asked.length).toBeGreaterThan(4)
   expect(Math.min(...asked.slice(4))).toBeGreaterThan(70)
 
-  // Drawn anew, it is there from the first frame.
+  // When it is drawn again, the picture is there from the first frame.
   await show(page, false)
   await show(page, true)
   expect([await visual(0).locator('img').count(), await visual(50).locator('img').count()]).toEqual([1, 0])
@@ -59,7 +59,7 @@ test('icons and folders are drawn from shapes, in colours that suit the ground',
     }),
   )
   expect(drawn.every(({ size }) => size > 9)).toBe(true)
-  // The lightness of a colour for dark grounds is the greater.
+  // Colours for dark backgrounds are lighter.
   const lightness = ({ color }: { color: string }) => Number(/oklch\(([\d.]+)/.exec(color)![1])
   const [onLight, onDark] = [drawn.filter(({ isOnLight }) => isOnLight), drawn.filter(({ isOnLight }) => !isOnLight)]
   expect(Math.max(...onLight.map(lightness))).toBeLessThan(Math.min(...onDark.map(lightness)))

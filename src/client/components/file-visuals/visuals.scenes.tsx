@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { FittedFileVisual } from './file-visual.tsx'
 import { FileSystemIconSpriteSheet } from './sprite-sheet.tsx'
 
-/** A hundred files in a box that shows three at a time, once the test is ready for what they ask. */
+/** A hundred files in a box that shows three at a time, once the test can answer their requests. */
 export function Thumbnails() {
   const [isShown, setShown] = useState(false)
   Object.assign(window, { show: (wanted: boolean) => flushSync(() => setShown(wanted)) })

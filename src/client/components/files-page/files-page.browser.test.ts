@@ -18,7 +18,7 @@ function write(folder: string, files: Files): void {
   }
 }
 
-/** A Files page over real files and the procedures that change them. */
+/** A Files page with real files and the procedures that change them. */
 async function openPage(files: Files, address?: string, options = {}) {
   const { home: folder, services } = createHome()
   const { home, services: acting } = createActionsIn(folder)
@@ -95,7 +95,7 @@ const row = (page: Page, name: string) => page.locator(`[data-file-system-item="
 const selected = (page: Page) =>
   page.locator('[aria-selected="true"]').evaluateAll((rows) => rows.map((one) => (one as HTMLElement).dataset.fileSystemItem))
 const toasts = (page: Page) => page.locator('[data-sonner-toast]').allInnerTexts()
-/** As the keys do where files are on the clipboard. */
+/** Does what the keyboard shortcut does if there are files on the clipboard. */
 const paste = (page: Page, paths: readonly string[]) =>
   page.evaluate((names) => {
     const clipboardData = new DataTransfer()
@@ -116,7 +116,7 @@ test('copied and cut files arrive where they are pasted, and undos bring all of 
 
   await page.keyboard.press('Alt+ArrowUp')
   await row(page, 'b.txt').waitFor()
-  // What is unfolded stays so under another name.
+  // An expanded folder stays expanded after it is renamed.
   await row(page, 'Tour/').click()
   await page.keyboard.press('ArrowRight')
   await row(page, 'Tour/a.txt').waitFor()
@@ -126,7 +126,7 @@ test('copied and cut files arrive where they are pasted, and undos bring all of 
   await row(page, 'Walk/a.txt').waitFor()
   await page.keyboard.press('Control+z')
   await row(page, 'Tour/').waitFor()
-  // What is picked opens in tabs, folders too.
+  // Selected files and folders all open in tabs.
   await page.keyboard.press('Control+a')
   await page.keyboard.press('Enter')
   const opened = () => page.evaluate(() => window.filesPage.told)
@@ -154,7 +154,7 @@ test('copied and cut files arrive where they are pasted, and undos bring all of 
   await page.keyboard.type('Letters')
   await page.keyboard.press('Enter')
   await expect.poll(() => ls('Tour')).toEqual(['Letters', 'a.txt'])
-  // The name of the folder, the folder, the trash, the name, the move and the copy.
+  // Undoes the folder's name, the folder, the trash, the name, the move and the copy.
   for (let times = 0; times < 6; times++) await page.keyboard.press('Control+z')
   await expect.poll(() => [ls(), ls('Tour')]).toEqual([['Tour', 'a.txt', 'b.txt'], []])
   await page.keyboard.press('Control+z')
@@ -185,7 +185,7 @@ test('asks about taken names one by one before anything is touched, and never re
   await row(page, 'Tour/a.txt').click()
   await paste(page, pasted)
   await dialog.getByText('“a.txt” is already in “Tour”').waitFor()
-  // Another program puts a new file in the old one's place.
+  // Another program replaces the file with a new one.
   writeFileSync(at('Tour', 'fresh'), 'somebody’s work')
   renameSync(at('Tour', 'fresh'), at('Tour', 'a.txt'))
   await button('Replace').click()
@@ -201,20 +201,20 @@ test('a group dragged by one of its rows goes into a folder, and a drag that res
   await row(page, 'a.txt').click()
   await row(page, 'c.txt').click({ modifiers: ['Shift'] })
   await page.waitForTimeout(600)
-  // The name is the handle.
+  // Files are dragged by their name.
   await page.getByText('b.txt').hover()
   await page.mouse.down()
   await row(page, 'Tour/').hover()
   await row(page, 'Tour/').hover({ position: { x: 60, y: 10 } })
   await row(page, 'Tour/Photos/').waitFor()
-  // Another folder has come under the pointer, which did not ask for it.
+  // Another folder has scrolled under the pointer, and must not receive the file.
   await page.mouse.up()
   await expect.poll(() => ls('Tour')).toEqual(['Photos', 'a.txt', 'b.txt', 'c.txt'])
   expect([ls(), ls('Tour', 'Photos')]).toEqual([['Tour', 'd.txt'], []])
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => ls()).toEqual(['Tour', 'a.txt', 'b.txt', 'c.txt', 'd.txt'])
 
-  // An undo means all of a group, also before the last of it has gone.
+  // An undo affects the whole group, even before the last file has been moved.
   await page.keyboard.press('Alt+ArrowUp')
   await row(page, 'a.txt').click()
   await row(page, 'd.txt').click({ modifiers: ['Shift'] })
@@ -222,7 +222,7 @@ test('a group dragged by one of its rows goes into a folder, and a drag that res
   for (let times = 0; times < 2; times++) await page.keyboard.press('Control+z')
   await expect.poll(() => toasts(page)).toContain('There is nothing to undo')
   expect(ls()).toEqual(['Tour', 'a.txt', 'b.txt', 'c.txt', 'd.txt'])
-  // A menu is about what is in sight, as the keys are.
+  // Like the keyboard, a menu only applies to visible rows.
   await page.keyboard.press('Control+a')
   await page.getByRole('button', { name: 'Search this folder' }).click()
   await page.keyboard.type('b.t')
@@ -266,7 +266,7 @@ test('everything is reached by keys alone where the places lie over the folder',
   await expect.poll(focused).toBe('Documents')
   await page.keyboard.press('Enter')
   await expect.poll(() => places.count()).toBe(0)
-  // The keyboard is in the folder.
+  // The folder has the focus.
   await row(page, 'a.txt').waitFor()
   await page.keyboard.press('ArrowDown')
   await expect.poll(() => selected(page)).toEqual(['a.txt'])
@@ -359,7 +359,7 @@ test('in columns, a folder opens under a drag, and can be trashed and comes back
   expect(ls('Tour')).toEqual(['a.txt', 'b.bin'])
   expect((await toasts(page)).join()).not.toContain('no longer there')
 
-  // Far down in a column, a folder opens beside it and everything before it stays.
+  // Opening a folder far down in a column opens it in the next one, and the earlier columns stay.
   for (let index = 10; index < 70; index++) write(at(`Trip ${index}`), { 'a.txt': 'a', 'b.txt': 'b' })
   await row(page, 'Trip 10/').waitFor()
   await page.keyboard.press('End')

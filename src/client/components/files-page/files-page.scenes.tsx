@@ -1,16 +1,16 @@
 import { ORPCError, os } from '@orpc/server'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
-/** The main process of these scenes is the test's own, with real files. */
+/** The test itself acts as the main process of these scenes, with real files. */
 type Answer = { value: unknown } | { error: { code: string; data: unknown; defined: boolean; message: string } }
 declare global {
   interface Window {
     callMain: (name: string, input: unknown) => Promise<Answer>
     filesPage: {
-      /** Draws the page, for the home folder that the test has made. */
+      /** Draws the page for the home folder that the test has created. */
       begin: (home: string, address?: string) => void
       back: () => void
-      /** What it asked of the window around it. */
+      /** What the page asked the window to do. */
       told: string[]
     }
   }
@@ -22,7 +22,7 @@ const inMain = async (name: string, input: unknown) => {
   const { code, ...error } = answer.error
   throw new ORPCError(code, error)
 }
-/** The window takes only errors that are agreed on for the main process's own words. */
+/** The window only shows the main process's own message for errors that are declared here. */
 const main = os.errors({ CANNOT_PLACE: {}, CANNOT_UNDO: {}, FILE_SYSTEM_ERROR: {}, NOT_FOUND: {}, NOTHING_TO_UNDO: {}, PROTECTED: {} })
 const asks = (name: string) => main.handler(({ input }) => inMain(name, input))
 const follows = (name: string) =>

@@ -6,7 +6,7 @@ test('a folder reads by its places and has a menu on each part above it', async 
   await expect
     .poll(() => page.locator('[data-wrapping]').allTextContents())
     .toEqual(['marenDocumentsChoirTour 2027', 'Backup diskPhotos2026Summer at the sea', 'Family cloudTrips', 'usrsharedoc'])
-  // The first of each row has room for every name.
+  // The first trail in each row has enough space for every name.
   const wide = page.locator('[data-wide]')
   expect(await wide.locator('[data-part] .sr-only').count()).toBe(0)
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])

@@ -89,7 +89,7 @@ test(
     const source = page.getByRole('textbox', { name: 'Diagram source' })
     await source.press('Control+End')
     await source.pressSequentially('\n  B --> C')
-    // Another writer puts a block above it meanwhile.
+    // In the meantime, another program inserts a block above it.
     await page.evaluate(() => {
       const { view } = (window as unknown as Scene).session
       view.dispatch(view.state.tr.insert(0, view.state.schema.nodes.paragraph.create(null, view.state.schema.text('New'))))
@@ -127,7 +127,7 @@ test('pasted and dropped pictures come to lie beside the document and show at on
   const count = await shown.count()
   await paste({}, 'image.png')
   await expect.poll(() => shown.count()).toBe(count + 1)
-  // A word processor: its words, with the picture in them and one of all that was copied.
+  // A word processor copies its text with the picture in it, and a picture of the whole selection.
   await paste({ 'text/html': '<p>Words <img src="data:image/png;base64,AAAA"></p>', 'text/plain': 'Words' }, 'image.png')
   await expect.poll(() => shown.count()).toBe(count + 2)
   await paste({ 'text/plain': '$ ls\nplan.md' })

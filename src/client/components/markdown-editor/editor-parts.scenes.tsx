@@ -62,7 +62,7 @@ Inside the details.
 The end.
 `
 
-/** The document's parts on a file in memory, whose folder takes in what is pasted. */
+/** The document's parts with a file in memory, whose folder receives pasted files. */
 export function Parts() {
   const root = useRef<HTMLDivElement>(null)
   const [opened, setOpened] = useState<{

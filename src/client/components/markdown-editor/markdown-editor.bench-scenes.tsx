@@ -59,7 +59,7 @@ const KEYS = 40
 const BETWEEN_KEYS_MS = 30
 const frame = () => new Promise(requestAnimationFrame)
 
-/** The milliseconds from a key to the frame that shows it, all together, near the text's end. */
+/** Returns the total time in milliseconds from each key press to the frame that shows it, near the end of the text. */
 async function type(): Promise<number> {
   const editor = document.querySelector<HTMLElement>('.ProseMirror')
   const last = Array.from(editor?.querySelectorAll(':scope > p') ?? []).at(-1)
@@ -83,7 +83,7 @@ async function type(): Promise<number> {
   return took.reduce((sum, each) => sum + each, 0)
 }
 
-/** The milliseconds from another program's write until the page shows it. */
+/** Returns the time in milliseconds from another program's write until the page shows it. */
 async function write(): Promise<number> {
   const words = `written ${++disk.version}`
   disk.text = disk.text.replace(/(?<=It costs \*about\* )(?:written )?\d+/, words)
@@ -102,7 +102,7 @@ export const LiveFile = () => (
   </QueryClientProvider>
 )
 
-/** The editor's library alone, with the same text. */
+/** Only the editor's library, with the same text. */
 export function BareEditor() {
   const root = useRef<HTMLDivElement>(null)
   useEffect(() => {

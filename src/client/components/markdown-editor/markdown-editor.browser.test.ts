@@ -82,6 +82,9 @@ test('what an agent writes comes in around the caret, is lit, and stays when the
   await replace('Day 1 is', 'Day one is')
   await page.locator('.agent-flash').filter({ hasText: 'Day one' }).waitFor()
   expect(await page.locator('.agent-flash').count()).toBe(1)
+  await replace('* Bruges', '* Bruges by train')
+  await page.locator('.agent-flash').filter({ hasText: 'by train' }).waitFor()
+  expect(await page.locator('.agent-flash').allInnerTexts()).toEqual(['Bruges by train'])
   await page.keyboard.type('!')
   await expect.poll(onDisk).toContain('Day 2 is a long one. Two!\n')
   await replace('Day 39 is', 'Day last is')
@@ -120,7 +123,7 @@ test('what a full disk refuses stays on the page, and is offered when the file i
   await set({ refusal: 'ENOSPC: no space left on device' })
   await typeAtEndOf(page, 'one', ' and a half')
   await page.getByText('Your changes aren’t saved.').waitFor()
-  // Who tries again is told again.
+  // If the person tries again, the error is shown again.
   const reason = page.getByText('Couldn’t save your changes')
   await page.getByRole('button', { name: 'Dismiss' }).click()
   await reason.waitFor({ state: 'detached' })
@@ -150,7 +153,7 @@ test('a document that no save could give back is only read, until it can be save
   await editor.waitFor()
   await page.getByText('Your latest text here wasn’t saved: “two”').waitFor()
 
-  // A message to send is read as such, and written in when the person asks for it.
+  // A message to send is shown as one, and can be edited if the person chooses to.
   await toggle.click()
   await set({ text: 'To: Ann\n\nHello\n' })
   await toggle.click()

@@ -5,7 +5,7 @@ import { useState } from 'react'
 import { applyTextEdits, type TextEdit } from '../../../shared/text-edits.ts'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
-// A disk of one file, which the test writes as another program would.
+// A disk with one file, which the test changes like another program would.
 const disk = { text: '', modifiedAt: 1, saveable: true, writes: 0, refusal: '', isMissing: false }
 const watchers = new Set<() => void>()
 const versionOf = (text: string) =>

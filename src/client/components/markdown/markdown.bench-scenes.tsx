@@ -13,7 +13,7 @@ const SECTIONS = Array.from({ length: 100 }, (_, index) => BODY.replace('With 34
 const REPLY = `${SECTIONS.slice(0, 200_000 - DEFINITIONS.length)}\n\n${DEFINITIONS}`
 const PIECES = 2000
 const repeated = (line: (index: number) => string) => Array.from({ length: 1000 }, (_, index) => line(index)).join('')
-/** A whole reply, and single blocks that have grown long. */
+/** A whole reply, and single long blocks. */
 const TEXTS = {
   reply: REPLY,
   list: repeated(
@@ -26,7 +26,7 @@ export type BenchText = keyof typeof TEXTS
 const CODE = Array.from({ length: 10_000 }, (_, line) => `  const value${line} = compute(${line}, "text ${line}") // ${line}`).join('\n')
 const after = () => new Promise((resolve) => setTimeout(resolve))
 
-/** How long the page stands still for some work, layout included. */
+/** How long the work blocks the page, including layout. */
 function timed(work: () => void): number {
   const began = performance.now()
   flushSync(work)
@@ -41,7 +41,7 @@ export function StreamBench() {
     const size = whole.length / PIECES
     flushSync(() => setText(''))
     flushSync(() => setText(whole.slice(0, from * size)))
-    // What stands already is laid out before the first piece comes.
+    // Lay out the existing text before the first piece arrives.
     document.body.getBoundingClientRect()
     await after()
     let total = 0

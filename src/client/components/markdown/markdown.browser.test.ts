@@ -13,7 +13,7 @@ const write = (page: Page, text: string, isStreaming: boolean) =>
     [text, isStreaming],
   )
 
-/** What stands on the page, without the spans in which words come in and what pictures do on their way. */
+/** The page's content, without the temporary elements for arriving words and loading pictures. */
 const drawn = (page: Page) =>
   page.evaluate(() => {
     const copy = document.querySelector('[data-prose]')!.cloneNode(true) as HTMLElement
@@ -46,7 +46,7 @@ test('a reply that has arrived in pieces stands as one drawn at once', { timeout
     }
     await write(page, SAMPLE_REPLY, false)
     await expect.poll(() => drawn(page)).toBe(expected)
-    // Once they have come in, words are no elements of their own any more.
+    // Once they have appeared, words no longer have their own elements.
     await expect.poll(() => page.locator('[data-stream-word]').count()).toBe(0)
     expect(await drawn(page)).toBe(expected)
   }
@@ -73,7 +73,7 @@ test('blocks that stand are not drawn again while the text below them grows', as
   const text = Array.from({ length: 60 }, (_, index) => paragraph(index)).join('')
   const draws = () => page.evaluate(() => ({ ...(window as unknown as { draws: Record<string, number> }).draws }))
   await write(page, text, true)
-  // Each is drawn once more when its words have come in; those of the last are still coming.
+  // Each block is drawn again when its words have appeared. Those of the last block are still appearing.
   await expect.poll(() => page.locator('[data-stream-word]').count()).toBeLessThan(20)
   const before = await draws()
   for (let index = 60; index < 70; index++)
@@ -113,7 +113,7 @@ test('hostile text runs nothing and requests nothing', async () => {
     'The end.',
   ]
   const text = pieces.join('\n\n')
-  // A cut may leave half a tag or an open quote.
+  // A piece may end in the middle of a tag or a quote.
   for (let end = 0; end < text.length; end += 61) await write(page, text.slice(0, end), true)
   await write(page, text, false)
   await page.waitForSelector('.markdown-diagram[data-drawn] svg')
@@ -177,7 +177,7 @@ test('a picture from elsewhere is fetched when the person asks for it', async ()
   await page.getByAltText('Ghent').waitFor()
   expect(asked).toEqual(['https://maps.example/ghent.gif?secret=1'])
 
-  // In a link, it does not take the person where that leads.
+  // Clicking a picture in a link doesn't follow the link.
   await write(page, '[![Bruges](https://maps.example/bruges.gif)](#stay)\n\n# Stay', false)
   await page.getByRole('button', { name: 'Show “Bruges”' }).click()
   await page.getByAltText('Bruges').waitFor()
@@ -185,7 +185,7 @@ test('a picture from elsewhere is fetched when the person asks for it', async ()
   await page.getByAltText('Bruges').click()
   expect(await page.evaluate(() => document.activeElement?.localName)).toBe('h1')
 
-  // One that can't be drawn says what it would show.
+  // A picture that can't be drawn shows its description.
   await write(page, '![Antwerp](data:image/png;base64,AAAA)', false)
   await expect.poll(() => page.getByAltText('Antwerp').evaluate((picture) => getComputedStyle(picture).opacity)).toBe('1')
 })

@@ -80,7 +80,7 @@ What the shops ask for, with the weight that the train allows:
 | 1,000.00 | 2,000.00 | 3,000.00 | 4,000.00 | 5,000.00 | 6,000.00 | 7,000.00 | 8,000.00 | 9,000.00 | 10,000.00 | 11,000.00 | 12,000.00 | 13,000.00 | 14,000.00 |
 `
 
-/** With the room beside the column that a chat has. */
+/** Includes the space beside the column, like in a chat. */
 Object.assign(window, { readTableContents })
 export const Tables = () => (
   <div className="@container [--table-room:max(0px,(100cqw-var(--transcript-column))/2-1.25rem)]">
@@ -96,17 +96,17 @@ export const MoreOfIt = () => (
   </Page>
 )
 
-/** Grows by the tests' hand: `window.write(text, isStreaming)`. */
+/** The test extends the text with `window.write(text, isStreaming)`. */
 export function Growing() {
   const [props, setProps] = useState<MarkdownProps>({ markdown: '', isStreaming: true })
   const [isReady, setReady] = useState(false)
   useEffect(() => {
-    // Each piece is drawn by itself, also on a machine that is too busy for a frame.
+    // Draws each piece separately, even if the computer is too busy for a frame.
     const write = (markdown: string, isStreaming: boolean) => flushSync(() => setProps({ markdown, isStreaming }))
     Object.assign(window, { write, sample: SAMPLE_REPLY })
     void Promise.all([loadStage('html'), loadStage('math')]).then(() => setReady(true))
   }, [])
-  // Only then is the scene there for its test, which counts what each piece of text draws.
+  // Wait until then, because the test counts how much each piece of text draws.
   if (!isReady) return null
   return (
     <Page>
@@ -117,7 +117,7 @@ export function Growing() {
   )
 }
 
-/** A link to a file is drawn anew whenever the block around it is. */
+/** A link to a file is drawn again whenever its block is. */
 const draws: Record<string, number> = {}
 const COUNTED = {
   FileLink({ children, path }: { children?: ReactNode; path: string }) {

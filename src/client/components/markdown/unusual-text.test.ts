@@ -91,7 +91,7 @@ test('a very long paragraph comes in pieces that stay as they are', () => {
   const { blocks } = readMarkdown(whole, false)
   expect(blocks.length).toBeGreaterThan(10)
   for (const { source } of blocks) expect(source).toMatch(/^Stop \d+ is [^]* waits\. $/)
-  // With the next words only the last piece is another one.
+  // More text only changes the last piece.
   const before = readMarkdown(whole, true)
   const now = readMarkdown(`${whole}And home.`, true, before)
   expect(now.blocks.filter((block, index) => block !== before.blocks[index])).toHaveLength(1)

@@ -2,10 +2,10 @@ import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
-/** The app's own icons are not served here. */
+/** The app's own icons aren't served here. */
 const expectedErrors = /Failed to load resource/
 
-/** What is written to the clipboard from now on; with `fails` nothing is. */
+/** Records what is written to the clipboard from now on. With `fails`, writing fails. */
 const watchClipboard = (page: Page, fails = false) =>
   page.evaluate((isRefused) => {
     navigator.clipboard.writeText = (text) => {
@@ -44,7 +44,7 @@ test('a region shows its own controls alone, and says "Copied" only of what was 
   await copy.click()
   await expect.poll(() => page.getByRole('tooltip').textContent()).toBe('Copied')
   expect(await page.title()).toBe('39')
-  // It goes although the pointer rests there.
+  // The tooltip disappears although the pointer stays there.
   await expect.poll(() => page.getByRole('tooltip').count(), { timeout: 10_000 }).toBe(0)
 })
 
@@ -56,7 +56,7 @@ test('a card’s copy button confirms for two seconds after its last press, and 
   await page.getByText('Couldn’t copy the text').waitFor()
   expect(await page.getByText('Copied!').count()).toBe(0)
   await watchClipboard(page)
-  // Only the test moves the clock: on a busy machine, seconds pass between two of its lines.
+  // Only the test moves the clock, because on a busy computer seconds can pass between two lines.
   await page.clock.install({ time: 0 })
   await page.clock.pauseAt(60_000)
   await copy.click()
@@ -104,7 +104,7 @@ test('from far down in a long region, one press leads back to its beginning', as
     locator.evaluate((element) => element.getBoundingClientRect().top >= 0 && element.getBoundingClientRect().bottom <= innerHeight)
   await expect.poll(() => page.evaluate(() => scrollY)).toBeGreaterThan(400)
   expect(await isInView(less)).toBe(true)
-  // The keyboard is still on it.
+  // The button still has the focus.
   await page.keyboard.press('Enter')
   await expect.poll(() => isInView(card.locator('.group\\/section').nth(1))).toBe(true)
 })
@@ -145,7 +145,7 @@ test('a search without a provider leads to one, and then runs again', async () =
 test('words that change in a burst roll once, to the newest', async () => {
   const page = await openScene(import.meta.url, 'Work', { expectedErrors })
   const rolling = page.locator('.roll-window-y')
-  // What moves the words has come.
+  // The scrolling text has loaded.
   await page.locator('span.truncate[style*="transform"]').first().waitFor({ state: 'attached' })
   const rows = await page.evaluate(async () => {
     const next = [...document.querySelectorAll('button')].find((button) => button.textContent === 'Next')!
@@ -190,7 +190,7 @@ test('a picture comes where it was waited for, and says so when it is gone', asy
   const frames = page.locator('[data-slot=image-frame]')
   for (const index of [0, 1]) await frames.nth(index).getByText('Generating').first().waitFor()
   expect(await frames.count()).toBe(3)
-  // What it is made from is there while it is waited for. Neither picture is served.
+  // The source picture is shown while the result is being made. Neither picture is served.
   await page.locator('[data-slot=tool-card]').first().locator('.size-14').waitFor()
   await frames.last().getByText('Image not available').waitFor()
   expect(await frames.last().getByRole('button').count()).toBe(0)

@@ -46,7 +46,7 @@ const Window = ({ children }: { children: ReactNode }) => {
   )
 }
 
-/** Every tool in one state, as the page of tool calls has them. */
+/** Every tool in one state, like on the debug page of tool calls. */
 const CallsScene = ({ state, tools = Object.values(TOOL_NAMES) }: Partial<ComponentProps<typeof Calls>> & { state: CallState }) => (
   <Window>
     <Calls state={state} tools={tools} />
@@ -76,7 +76,7 @@ export const Commands = () => (
   </TranscriptScrollContext>
 )
 
-/** Two marks, the second drawn when it is asked for. */
+/** Two marks. The second one is drawn when the test asks for it. */
 export function Marks() {
   const [count, setCount] = useState(1)
   return (
@@ -88,7 +88,7 @@ export function Marks() {
   )
 }
 
-/** A picture that is waited for, one that takes form, and one that is there. */
+/** A picture that hasn't started, one that is being generated, and a finished one. */
 export function Images() {
   useState(() => provideAppFilesBase('https://files.test'))
   const input = {
@@ -127,7 +127,7 @@ export const CardCopy = () => (
   </Window>
 )
 
-/** A piece of work as a turn shows it, closed and going on. */
+/** A piece of work like in a turn, folded and still running. */
 export function Work() {
   const [detail, setDetail] = useState(0)
   const steps = useMemo(() => {

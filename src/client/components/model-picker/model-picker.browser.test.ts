@@ -45,7 +45,7 @@ test('by keys alone a person goes through the providers, finds a model, chooses 
 test('a search draws the best hundred, and says when it finds none', async () => {
   const page = await openScene(import.meta.url, 'FarDown')
   await page.getByRole('button', { name: 'Model: Router 295' }).click()
-  // Left out of the short list, the chosen one is in view all the same.
+  // The selected model is visible, even though it isn't in the short list.
   await expect.poll(() => lit(page)).toBe('Router 295')
   expect(await page.getByRole('option', { name: 'Router 295' }).isVisible()).toBe(true)
   await page.keyboard.type('router')

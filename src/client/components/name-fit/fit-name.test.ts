@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { cutOf, fitMiddle, fitTwoLines, graphemes } from './fit-name.ts'
 
-/** Every letter is 10 wide. */
+/** Every character is 10 pixels wide. */
 class EvenCanvas {
   getContext = () => ({ measureText: (text: string) => ({ width: 10 * graphemes(text).length }) })
 }

@@ -9,7 +9,7 @@ const giveRoom = (page: Page, room: Room) =>
     await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
   }, room)
 
-/** Each name as it is drawn: by how much its text runs out of its line, and what it leaves of its room. */
+/** For each drawn name: by how much its text exceeds its line, and how much space is left. */
 const drawnNames = (page: Page) =>
   page.evaluate(() =>
     Array.from(document.querySelectorAll<HTMLElement>('[data-name]'), (room) => {
@@ -37,9 +37,9 @@ test.each(['Rows', 'Tiles'])('%s of 300 names fit at every width and zoom, to th
     await giveRoom(page, room)
     const names = await drawnNames(page)
     expect(names).toHaveLength(300)
-    // Layouts round by parts of a pixel, less than stands free beside any letter.
+    // Layouts round to fractions of a pixel, which is less than the space beside any letter.
     expect(names.filter(({ clipped }) => clipped > 0.4)).toEqual([])
-    // A cut gives up no more than it must: less than two of the widest letters.
+    // A shortened name doesn't lose more than necessary: the free space is less than two of the widest letters.
     const cut = names.filter(({ lines, name }) => lines.length === 1 && lines[0] !== name)
     expect(cut.filter(({ spare }) => spare > 40 * room.zoom)).toEqual([])
   }

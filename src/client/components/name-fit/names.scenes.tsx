@@ -26,7 +26,7 @@ export const NAMES = Array.from({ length: 300 }, (_, index) => {
   return index < KINDS.length ? name : `${index} ${name}`
 })
 
-/** The tests set the room that each name gets and the zoom. */
+/** The tests set the width for each name and the zoom. */
 function useRoom() {
   const [room, setRoom] = useState({ width: 108, zoom: 1 })
   Object.assign(window, { setRoom: (next: typeof room) => flushSync(() => setRoom(next)) })

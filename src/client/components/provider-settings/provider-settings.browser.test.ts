@@ -6,7 +6,7 @@ test('from the model picker a refused key is explained, replaced by keyboard alo
   await page.getByRole('button', { name: /^Model/ }).press('Enter')
   await page.getByText('Couldn’t load models from Work').waitFor()
   await page.getByText('OpenAI doesn’t accept the key').waitFor()
-  // The list takes the keyboard a frame after it is drawn.
+  // The list gets the focus one frame after it is drawn.
   await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
   await expect.poll(() => page.getByPlaceholder('Search models').evaluate((field) => field === document.activeElement)).toBe(true)
   await page.keyboard.press('Tab')
@@ -18,9 +18,9 @@ test('from the model picker a refused key is explained, replaced by keyboard alo
   await page.keyboard.type('sk-worse')
   await page.keyboard.press('Enter')
   await dialog.getByRole('alert').filter({ hasText: 'Unable to verify OpenAI API key' }).waitFor()
-  // What was wrong before is not said beside it.
+  // The earlier problem isn't shown as well.
   expect(await dialog.getByText('doesn’t accept the key').count()).toBe(1)
-  // The wrong one is selected: what is typed next takes its place.
+  // The wrong key is selected, so typing replaces it.
   await expect.poll(() => key.evaluate((field: HTMLInputElement) => [field.selectionStart, field.selectionEnd])).toEqual([0, 8])
   await page.keyboard.type('sk-good')
   await page.keyboard.press('Enter')
@@ -45,7 +45,7 @@ test('from an error’s card the provider’s own row is open and says how it is
   await row.getByRole('button', { name: 'More for Work' }).click()
   await page.getByRole('menuitem', { name: 'Remove…' }).click()
   await page.getByRole('button', { name: 'Remove', exact: true }).click()
-  // No row can be found by its role while the question is over them.
+  // While the question covers the rows, they can't be found by their role.
   await dialog.getByRole('listitem').filter({ hasText: 'Ollama' }).waitFor()
   await row.waitFor({ state: 'detached' })
   expect(await dialog.getByRole('listitem').filter({ hasText: 'Ollama' }).count()).toBe(1)

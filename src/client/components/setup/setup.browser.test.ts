@@ -15,7 +15,7 @@ test('a sign-in keeps its page while the facts drop the step, and then setup mov
   await page.evaluate(() => script.setFacts({ hasTesselwickAccount: true }))
   await page.waitForTimeout(100)
   expect(await page.getByRole('heading', { name: 'Add a free Tesselwick account' }).count()).toBe(1)
-  // There is no step to go back to from one that the main process has left.
+  // If the main process has left a step, the person can't go back to it.
   expect(await page.getByRole('button', { name: 'Back' }).count()).toBe(0)
   await page.evaluate(() => script.signedIn())
   await page.getByRole('heading', { name: 'Pick a theme' }).waitFor()
@@ -53,7 +53,7 @@ test('the pages of the first picture fly into the folder: in the first frame eac
         flight.pause()
         flight.currentTime = 0
       }
-    // A tilted piece is wider on screen than it is: the mark alone stands straight.
+    // A rotated piece looks wider than it is. Only the mark isn't rotated.
     const starts = boxes(arriving)
     return {
       off: Object.entries(starts).map(([name, { width, x, y }]) => {
@@ -71,7 +71,7 @@ test('the pages of the first picture fly into the folder: in the first frame eac
 test('the folder is what the person picked: one of its own among other files, an old one, or their home where Documents is locked', async () => {
   const page = await openScene(import.meta.url, 'LockedDocuments')
   await page.getByRole('button', { name: 'Get started' }).focus()
-  // Held down for long: the next page waits for a press of its own.
+  // Holding the key down doesn't skip pages: each needs its own key press.
   for (let repeats = 0; repeats < 10; repeats++) {
     await page.keyboard.down('Enter')
     await page.waitForTimeout(30)
@@ -90,7 +90,7 @@ test('the folder is what the person picked: one of its own among other files, an
   await page.getByText('is damaged or hasn’t fully synced').waitFor()
   await page.evaluate(() => script.setPlaceAnswer({ kind: 'on-next-launch' }))
   await page.getByRole('button', { name: 'Open folder' }).click()
-  // This app can't start itself again.
+  // This app can't restart itself.
   await page.getByRole('button', { name: 'Quit Tesselwick' }).waitFor()
   expect(await asked(page)).toEqual(['place /disk/Tesselwick', 'place /disk/Tesselwick'])
 })
@@ -99,7 +99,7 @@ test('Back and Not now lead through the steps, the theme holds at once, and the 
   const page = await openScene(import.meta.url, 'WithoutAI', { reducedMotion: true })
   await page.getByText('One is running here, with 4 models').waitFor()
   await page.getByRole('button', { name: 'Not now' }).dblclick()
-  // A page that leaves without moving would lie over the next one until its time is up.
+  // If a page left without an animation, it would cover the next one until its time is up.
   const isStuck = (leaving: Element[]) => leaving.some((frame) => getComputedStyle(frame).animationName === 'none')
   expect(await page.locator('[data-setup-leaving]').evaluateAll(isStuck)).toBe(false)
   await page.getByRole('heading', { name: 'Pick a theme' }).waitFor()

@@ -26,7 +26,7 @@ let facts: SetupFacts = {
   testedBefore: false,
 }
 let record: SetupRecord = { answered: {} }
-/** What the window asked of the main process, in order. */
+/** The window's requests to the main process, in order. */
 const asked: string[] = []
 
 const readers = new Set<() => void>()
@@ -70,7 +70,7 @@ let theme = document.documentElement.classList.contains('dark') ? 'dark' : 'ligh
 const script = {
   asked,
   signedIn: () => signIn.resolve(),
-  /** The browser comes back, and the plan is found to be so. */
+  /** The browser returns, and the plan has this state. */
   comeBack(next: ConnectOutcome) {
     outcome = next
     browser.resolve()

@@ -4,7 +4,7 @@ import { lastTurnsOf, TranscriptProjection, type TranscriptFeedEvent } from '@te
 import { createSession, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { createTranscriptFeed, type FeedProcedures } from './feed-query.ts'
 
-/** A chat of so many turns in a main process, and a window that follows it. */
+/** A chat with this many turns in a main process, and a window that follows it. */
 function open(turns: number) {
   const session = createSession()
   for (let at = 0; at < turns; at++) {
@@ -88,7 +88,7 @@ test('a message far up is reached, and one of another session is not', async () 
   await answer()
   await answer()
   expect(await missed).toBe(false)
-  // What lies on the way is drawn once, however many pages it has.
+  // The turns in between are only drawn once, however many pages they have.
   expect(Array.from(drawn)).toEqual([48, 80])
 })
 

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent)
-/** What the close-tab chord does while the window is held. */
+/** Does what the close-tab shortcut does while the window is held. */
 const closeInnermost = (page: Page) => page.evaluate(() => (window as unknown as { closeInnermost(): unknown }).closeInnermost())
 const call = (page: Page, name: string, argument?: unknown) =>
   page.evaluate(
@@ -42,7 +42,7 @@ test('one Escape closes one thing, and the focus goes back step by step', async 
   expect(await dialog.count()).toBe(1)
   await expect.poll(() => focused(page)).toBe('Delete')
 
-  // Whoever types on does not wait until it has faded.
+  // The person can continue typing before the dialog has faded out.
   await page.addStyleTag({ content: '* { transition-duration: 60s !important }' })
   await page.keyboard.press('Escape')
   await expect.poll(() => focused(page)).toBe('Edit')
@@ -68,7 +68,7 @@ test('dialogs hold the window outermost first, and only in the tab that is up', 
   await page.getByRole('button', { name: 'Edit' }).click()
   await page.getByRole('button', { name: 'Delete' }).click()
   await expect.poll(holds).toBe('2')
-  // They wait with their tab, and what has come up is not covered.
+  // The dialogs wait with their tab, and don't cover the tab that is now shown.
   await call(page, 'setActive', false)
   await expect.poll(holds).toBe('0')
   await expect.poll(() => page.locator('[role=alertdialog], [role=dialog], [data-slot$=overlay]').filter({ visible: true }).count()).toBe(0)
@@ -112,7 +112,7 @@ test('a deletion under way cannot be left; one that failed says so in its place 
   await expect.poll(() => dialog.count()).toBe(0)
   await expect.poll(() => focused(page)).toBe('More')
 
-  // Done while another tab is up, it is gone when its own comes back, and the next can be left again.
+  // If the work ends while another tab is shown, the dialog is gone when the person returns, and the next one can be closed again.
   await ask()
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
   await page.getByText('Deleting…').waitFor()
@@ -131,7 +131,7 @@ test('a deletion under way cannot be left; one that failed says so in its place 
   await page.getByText('Archived').waitFor()
   await expect.poll(() => dialog.count()).toBe(0)
 
-  // The menu's row that opened it is gone, yet no key reaches a dialog that fades.
+  // The menu item that opened the dialog is gone, but no key reaches a dialog that is fading out.
   await ask()
   await expect.poll(() => focused(page)).toBe('Cancel')
   await expect.poll(() => dialog.evaluate((panel) => getComputedStyle(panel).opacity)).toBe('1')

@@ -17,7 +17,7 @@ import { Dialog, DialogContent, DialogTitle, DialogTrigger } from './dialog.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './dropdown-menu.tsx'
 import { ToolbarTooltip } from './toolbar-tooltip.tsx'
 
-/** The close-tab chord as the window carries it out, for the tests. */
+/** Does what the window's close-tab shortcut does. */
 const closeInnermost = () => store.get(windowHoldsAtom).at(-1)?.close?.()
 const store = createStore()
 Object.assign(window, { closeInnermost })

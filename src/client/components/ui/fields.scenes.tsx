@@ -42,7 +42,7 @@ export function ZoomedList() {
   )
 }
 
-/** A row whose control appears under the pointer. */
+/** A row whose button appears under the pointer. */
 export function Hints() {
   const [presses, setPresses] = useState(0)
   return (
@@ -84,7 +84,7 @@ export const Targets = () => (
   </div>
 )
 
-/** A window with more than fits, and words for screen readers all the way down. */
+/** A window with more content than fits, and text for screen readers all the way down. */
 export const LongPage = () => (
   <ZoomRoot>
     <div className="h-full overflow-auto">

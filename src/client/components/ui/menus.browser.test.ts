@@ -38,19 +38,19 @@ test('choosing closes a menu unless the choice keeps it open; a disabled row can
 test('the right click that raises a menu chooses nothing; a press inside it does', async () => {
   const page = await sharedScene(import.meta.url, 'RowMenu', { size: { width: 500, height: 300 } })
   const remove = page.getByRole('menuitem', { name: 'Delete' })
-  // Where the row comes up is looked at before, since a click is over sooner than a test has found it.
+  // Find out first where the row will appear, because a click is shorter than the search for it.
   await page.mouse.click(200, 290, { button: 'right' })
   await remove.hover()
   const row = (await remove.boundingBox())!
   await page.keyboard.press('Escape')
   await expect.poll(() => page.getByRole('menu').count()).toBe(0)
-  // A click of 50 ms, however long this machine takes to make it.
+  // A click that takes 50 ms, however slow this computer is.
   const pointer = await page.context().newCDPSession(page)
   const pressedAt = Date.now() / 1000
   const send = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', after: number, x: number, y: number) =>
     pointer.send('Input.dispatchMouseEvent', { type, x, y, button: 'right', buttons: 2, clickCount: 1, timestamp: pressedAt + after })
   await send('mousePressed', 0, 200, 290)
-  // Also where the window is busy and hears of the release late.
+  // The same if the window is busy and handles the release late.
   await Promise.all([
     page.evaluate(() => {
       for (const end = performance.now() + 600; performance.now() < end;);

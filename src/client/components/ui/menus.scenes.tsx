@@ -66,7 +66,7 @@ export const ManyFolders = () => (
   </DropdownMenu>
 )
 
-/** A page whose lower end leaves the menu no room under the pointer. */
+/** A page whose lower edge leaves no space for the menu below the pointer. */
 export function RowMenu() {
   const [chosen, setChosen] = useState('nothing')
   const [isHidden, setHidden] = useState(false)

@@ -26,7 +26,7 @@ test('the corner tells of an update that the person asked about, or that is read
   await tell(page, { type: 'downloaded', version: '2.4.0' })
   const pill = corner(page).getByRole('button', { name: 'Update 2.4.0 ready' })
 
-  // What the update brings, for whoever rests on it; a press needs no card.
+  // Hovering shows what the update contains. A click doesn't need that card.
   const card = page.getByText('Version 2.4.0 is ready to install', { exact: true })
   await pill.hover()
   await card.waitFor()
@@ -36,7 +36,7 @@ test('the corner tells of an update that the person asked about, or that is read
   await page.mouse.up()
   const busy = corner(page).getByRole('button', { name: 'Restarting to update' })
   await busy.waitFor()
-  // The look for a newer release that comes first never shows as a check.
+  // The preceding search for a newer release isn't shown as a check.
   await tell(page, { type: 'checking', notifyUser: true })
   await about.getByRole('button', { name: 'Checking...' }).waitFor()
   expect(await busy.count()).toBe(1)

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { InstallOutcome, Release, UpdateStatus } from '../../../shared/updates.ts'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
-/** What a scene's updater says and was asked; a test changes it by `tell` and `answerInstall`. */
+/** The state of a scene's updater, and the requests to it. Tests change it with `tell` and `answerInstall`. */
 type ScriptedUpdater = {
   tell: (status: UpdateStatus) => void
   answerInstall: (outcome: InstallOutcome) => void
@@ -19,7 +19,7 @@ type Scripted = {
   asksForPassword?: boolean
 }
 
-/** Call it before the pieces are imported. */
+/** Call this before importing the components. */
 export function serveUpdater({
   asksForPassword = false,
   isAway = () => false,

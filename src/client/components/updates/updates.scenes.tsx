@@ -33,7 +33,7 @@ const Stage = ({ children }: { children: ReactNode }) => (
   </QueryClientProvider>
 )
 
-/** The end of the window's bar, and the row of Settings that tells the same. */
+/** The end of the window's bar, and the row in Settings with the same information. */
 export const Updates = () => (
   <Stage>
     <div className="flex h-10 items-center justify-end bg-shell px-2" data-part="corner">

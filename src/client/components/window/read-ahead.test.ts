@@ -2,7 +2,7 @@ import { atom } from 'jotai'
 import { expect, test, vi } from 'vitest'
 import { readAhead } from './read-ahead.ts'
 
-// These open the window's port as they load.
+// These modules would open the window's port when they load.
 vi.mock('../../rpc/client.ts', () => ({ rpcClient: {} }))
 vi.mock('../transcript/feed-query-hooks.tsx', () => ({}))
 vi.mock('./app-tabs/app-tabs-atom.ts', () => ({

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
-/** Whether the window took the drag, as the pointer then shows. */
+/** Returns whether the window accepted the drag, which the pointer then shows. */
 const drop = (page: Page, onto: string, names: readonly string[]) =>
   page.getByText(onto).evaluate((target, files) => {
     const dataTransfer = new DataTransfer()
@@ -22,7 +22,7 @@ test('files that are dropped where nothing else wants them open, in their order'
   expect(await drop(page, 'Anywhere', [])).toBe(false)
   await page.evaluate(() => window.windowDrops.carry())
   await drop(page, 'Anywhere', ['own.txt'])
-  // Nothing is carried any more.
+  // Nothing is being dragged any more.
   await drop(page, 'Anywhere', ['d.txt'])
   await expect.poll(() => opened(page)).toEqual(['/home/d.txt'])
 })

@@ -16,7 +16,7 @@ test('the rail goes to places, and its foot to the settings, by the person’s i
   await signIn({ name: '', email: 'robin@example.com' })
   await page.getByText('R', { exact: true }).waitFor()
 
-  // Where the places have no room, they give way to it.
+  // If there isn't enough space, the places shrink first.
   await page.setViewportSize({ width: 1300, height: 300 })
   const { height, y } = (await page.getByRole('button', { name: 'Settings' }).boundingBox())!
   expect(y + height).toBeLessThan(300)

@@ -50,7 +50,7 @@ test('a click stands until the list shows what became of it, whatever came from 
 
 test('a click of one run of the list never outlives the next', async () => {
   const { client, rows, take } = openList()
-  // Answered by a run that this window has not read yet, and by one that it never will.
+  // One change is confirmed by a run that this window hasn't read yet, the other by one that it will never read.
   paintChatRow(client, a, { archived: true }).landed({ epoch: 'two', rev: 9 })
   paintChatRow(client, b, { archived: true }).landed({ epoch: 'unseen', rev: 9 })
   expect(rows().map(({ archived }) => archived)).toEqual([true, true])
@@ -93,7 +93,7 @@ test('the list is read again after failures, more and more rarely, and at once w
   const waits = reads.slice(1).map((at, index) => Math.round((at - reads[index]) / 1_000))
   expect(waits).toEqual([1, 2, 4, 8, 16, 30])
 
-  // The last change does not go on from the list: the next read follows without a pause.
+  // The last change doesn't match the list, so the next read follows without a pause.
   events = [snapshot(1, [row('a')]), change(3, [row('a')])]
   reads.length = 0
   await vi.advanceTimersByTimeAsync(31_000)

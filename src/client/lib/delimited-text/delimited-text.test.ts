@@ -274,7 +274,7 @@ test('a later version reads the same whether from its beginning or from where it
 test('whatever another writer does meanwhile, a value comes into its own row or is told as lost', () => {
   const random = seededRandom(11)
   const upTo = (most: number) => Math.floor(random() * most)
-  // What others have as well names no row.
+  // Values that other rows have too don't identify a row.
   const others = ['x,,open,', 'x,,open,', 'y,,open,', 'y,,open,']
   const textOf = (rows: readonly (readonly string[])[]) =>
     ['kind,mine,theirs,id', ...rows.map((row) => row.join(',')), ...others].join('\n')

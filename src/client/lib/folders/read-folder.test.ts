@@ -10,7 +10,7 @@ const patch = (...upserts: FileEntry[]): FolderPatch => ({ kind: 'patch', head, 
 const refused: FolderPatch = { kind: 'snapshot', folder: { kind: 'refused', path: '/d', display: '/d', reason: 'account' } }
 
 type Told = FolderPatch | FolderTopEvent | Error
-/** A main process whose folder changes when the test says so; `open` holds the streams that are being read. */
+/** A main process whose folder changes when the test says so. `open` contains the streams that are being read. */
 function computer() {
   const open: ((event: Told) => void)[] = []
   let now: FolderPatch | FolderTopEvent = snapshot(file('a'))

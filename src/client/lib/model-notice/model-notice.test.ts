@@ -45,7 +45,7 @@ test('a model is not called gone while something that may serve it is asked', ()
     readModelStatus({ catalog: { ...catalog, connections, waiting: waiting as typeof catalog.waiting }, modelURI }).kind
   expect(status(['home'])).toBe('loading')
   expect(status(['openrouter'])).toBe('gone')
-  // Its own account is no connection yet.
+  // The app's own account doesn't count as a connection yet.
   expect(status(['anthropic'], catalog.connections)).toBe('loading')
   expect(readModelStatus({ catalog, modelURI: undefined }).kind).toBe('loading')
 })

@@ -17,7 +17,7 @@ test('another request joins the draft that waits, but one about another chat onl
 
   const other = feedbackReport({ chatId: 'b', surface: 'card', writeup: { title: 'Another', text: '' } })
   expect(withRequest(draft, other)).toEqual({ ...draft, offered: other })
-  // A capture said which chat it is about.
+  // The capture says which chat it is about.
   expect(withRequest({ ...begun(), captureChat: 'a' }, other).offered).toBe(other)
   expect(withRequest(begun(), other)).toMatchObject({ chatId: 'b', offered: undefined })
 })

@@ -16,7 +16,7 @@ test('a picture goes as it looks, without where it was taken and by whom', async
     ['image/webp', await drawn().webp().toBuffer()],
   ] as const) {
     expect(file.includes('Nora Reed')).toBe(true)
-    // Phones put the film of a moment there, and some programs leave what they have cropped away.
+    // Phones append a short video there, and some programs leave the parts that were cropped.
     const behind = Buffer.from('And what Nora Reed said')
     const alone = Buffer.concat(pictureAlone(new Uint8Array(Buffer.concat([file, behind])), type))
     expect(alone.includes('Nora Reed')).toBe(false)

@@ -4,7 +4,7 @@ import { createConnectFlow, type ConnectPhase } from './connect-flow.ts'
 
 const READY: ConnectResult = { outcome: { kind: 'ready' } }
 
-/** A flow whose attempts go on as a test says. */
+/** A flow whose attempts the test controls. */
 function scripted() {
   const attempts: { answer: PromiseWithResolvers<ConnectResult>; setPhase: (phase: ConnectPhase) => void; signal: AbortSignal }[] = []
   let givenUp = 0
@@ -25,7 +25,7 @@ const CANCELED: ConnectResult = { outcome: { kind: 'canceled' } }
 
 test.for([
   { name: 'the person while they sign in', phase: 'signing-in', end: 'cancel', result: CANCELED, signInsEnded: 1 },
-  // The sign-in is over: ending "the one that waits" would end another surface's.
+  // The sign-in is over, so canceling "the waiting one" would end one that another surface has started.
   { name: 'the person during the check', phase: 'checking', end: 'cancel', result: CANCELED, signInsEnded: 0 },
   { name: 'its surface', phase: 'signing-in', end: 'drop', result: undefined, signInsEnded: 1 },
   { name: 'its surface during the check', phase: 'checking', end: 'drop', result: undefined, signInsEnded: 0 },
@@ -42,7 +42,7 @@ test.for([
     expect([attempts[0].signal.aborted, givenUp()]).toEqual([true, signInsEnded])
     const after = flow.phase()
     expect(after).toBe(end === 'start' ? 'signing-in' : undefined)
-    // Late: an answer, and a phase.
+    // An answer and a phase that arrive late.
     attempts[0].setPhase('checking')
     attempts[0].answer.resolve(READY)
     await attempts[0].answer.promise

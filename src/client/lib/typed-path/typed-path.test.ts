@@ -61,7 +61,7 @@ test.each(['/a/b ', '"', '~/a ', '/home/a/b c', '(', '/', '/home/x/'])('a long l
     findPaths(line, 'linux')
     return workedMs() - began
   }
-  // The quickest of a few: a busy machine holds up the others.
+  // The fastest of several runs, because a busy computer delays the others.
   expect(Math.min(...Array.from({ length: 5 }, timed))).toBeLessThan(100)
 })
 

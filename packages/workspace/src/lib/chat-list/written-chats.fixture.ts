@@ -8,7 +8,7 @@ import { logFileName } from '../records/format/record-file-names.ts'
 
 export type WrittenTurn = { asked: string; reply: string }
 
-/** Writes a chat of finished turns as another computer left it. To be called before the index is read. */
+/** Writes a chat with finished turns, as if from another computer. Call it before the index is read. */
 export function writeChat(chatsDir: string, name: string, turns: readonly WrittenTurn[], device = newDeviceId()): ChatId {
   const id = StoreId.newSessionId()
   const chat = ChatIdSchema.parse(`2026-07-03-${name}`)
@@ -24,7 +24,7 @@ export function writeChat(chatsDir: string, name: string, turns: readonly Writte
   return chat
 }
 
-/** The same for many chats of one question and one reply. */
+/** The same for many chats with one question and one reply each. */
 export function writeChats(chatsDir: string, count: number, words = (index: number) => `Plan trip ${index}`): ChatId[] {
   const device = newDeviceId()
   return Array.from({ length: count }, (_, index) => {

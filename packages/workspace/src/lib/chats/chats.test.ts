@@ -30,7 +30,7 @@ import {
 import { NOT_HERE_YET, sessionIn, sessionInNow } from './own-session.ts'
 import { recordChanged, recordChanges } from './record-changes.ts'
 
-/** Linux keeps no file by name only; here it is one from the beginning of time. */
+/** On Linux, no file exists by name only. Here, files with the time 0 count as such. */
 vi.mock('../files/found-files.ts', async (original) => ({
   ...(await original<typeof foundFiles>()),
   keptByNameOnly: ({ mtimeMs }: { mtimeMs: number }) => mtimeMs === 0,
@@ -54,7 +54,7 @@ const [older, newer] = [StoreId.newSessionId(), StoreId.newSessionId()]
 const idOf = (name: string) => ChatIdSchema.parse(name)
 type Log = { id?: SessionId; parent?: SessionId; header?: NewRecord; name?: (name: string) => string; isEvicted?: boolean }
 
-/** A chat's folder with these logs, and a `settings.json` where there is one. */
+/** Creates a chat's folder with these logs, and with a `settings.json` if given. */
 function folderOf(name: string, logs: readonly Log[], settings?: string) {
   const folder = path.join(root, name)
   mkdirSync(folder, { recursive: true })
@@ -120,7 +120,7 @@ test('the index knows every chat whose session can be told, and tells of the fol
   expect(warnings).toEqual([expect.stringMatching(/^Skipping chat folders with no session: (No chat, empty|empty, No chat)$/)])
   expect(listChatIds()).toEqual([known])
   expect([sessionOfChat(known), chatOfSession(older)]).toEqual([older, known])
-  // What a sync service had yet to bring is read once it is here.
+  // Files that a sync service hasn't downloaded yet are read once they are here.
   readWhenHere(readChatIndex(), path.join(root, late))
   await vi.waitFor(() => expect(listChatIds()).toEqual([known, late]))
   expect(heard).toEqual([{ id: late, kind: 'session' }])

@@ -31,7 +31,7 @@ test('a write is read at once, and a part that still arrives is never on the dis
   const message = messageOf(sessionId, ['Go'])
   const reply = { ...messageOf(sessionId, [], 'assistant'), parts: [] }
   const part = words(metadataOf(sessionId, reply.id), 'Wor', 'streaming')
-  // None of these is waited for.
+  // The test doesn't wait for any of these.
   const written = [
     ChatWrites.saveMessageWithParts(message, chatId),
     ChatWrites.saveMessage(reply, chatId),

@@ -24,7 +24,7 @@ test('a start reads the folders that have changed since the last one, and takes 
     writeFileSync(path.join(chatsDir, chat, logFileName(id, header.device)), linesOf([session({ ...header, id: says })]))
   }
   const start = async () => {
-    // A folder that changed just now is read once more.
+    // The folder has just changed, so it is read once more.
     vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date', 'setTimeout'] })
     await loadChatIndex()
     await vi.runAllTimersAsync()
@@ -34,7 +34,7 @@ test('a start reads the folders that have changed since the last one, and takes 
   for (const chat of ['same', 'synced', 'gone', 'back']) write(chat, newer)
   expect(await start()).toEqual({ same: newer, synced: newer, gone: newer, back: newer })
 
-  // What is written over in place shows that the file is not looked into again.
+  // Overwriting the file in place shows that it isn't read again.
   const [log] = readdirSync(path.join(chatsDir, 'same'))
   writeFileSync(path.join(chatsDir, 'same', log), 'not a log any more')
   write('synced', older)

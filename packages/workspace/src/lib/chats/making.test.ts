@@ -74,7 +74,7 @@ test('marks that land together build on each other, and write nothing else of th
   await ChatWrites.stopped(chatId, sessionId, 'agent')
   const star = saveMark(chatId, (row) => ({ ...row, starredAt: new Date() }))
   const rename = saveMark(chatId, (row) => ({ ...row, title: row.starredAt ? 'Starred' : 'Plain', titleSettledAt: new Date() }))
-  // The person stops the turn while the marks are on their way.
+  // The person stops the turn while these are being saved.
   const stop = markChatStopped(chatId, new Date())
   expect(await Promise.all([star, rename, stop])).toEqual([true, true, true])
   const row = await ChatReads.session({ chatId, sessionId })
@@ -98,7 +98,7 @@ test('a chat settles once for each turn that left something, unless the app stop
     await checkSettled(chatId)
     return settled.splice(0)
   }
-  // Still landing as the turn ends.
+  // Still being saved when the turn ends.
   const say = async () => void ChatWrites.saveMessageWithParts(messageOf(sessionId, ['Said']), chatId)
   await say()
   await checkSettled(chatId)
@@ -111,7 +111,7 @@ test('a chat settles once for each turn that left something, unless the app stop
   const stopBy = (by: 'app' | 'person') => () => say().then(() => end(by))
   expect(await turn(stopBy('person'))).toEqual([{ id: chatId, sessionId, by: 'person' }])
   expect(await turn(stopBy('app'))).toEqual([])
-  // The person stopped it and wrote at once: what the next turn answered is new to them.
+  // The person stopped the turn and wrote at once, so what the next turn answered is new to them.
   expect(await turn(() => stopBy('person')().then(() => end()))).toEqual([{ id: chatId, sessionId }])
   hasWake = true
   expect(await turn(say)).toEqual([])

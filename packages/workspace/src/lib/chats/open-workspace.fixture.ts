@@ -11,7 +11,7 @@ import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts
 import { loadChatIndex } from './chat-index.ts'
 import { ensureChat } from './making.ts'
 
-/** Opens an empty workspace in this process, as its start does. */
+/** Opens an empty workspace in this process, like the app does when it starts. */
 export async function openWorkspace({ rootDir = newFolder() }: { rootDir?: string } = {}) {
   mkdirSync(workspaceLayout(rootDir).dataDir, { recursive: true })
   const chatsDir = path.join(rootDir, 'chats')

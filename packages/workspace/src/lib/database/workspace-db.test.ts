@@ -90,7 +90,7 @@ test('damage that shows only in use makes the database begin anew, once', () => 
   const damage = () => {
     for (let count = 0; count < 50; count++) notes()?.add.run('words '.repeat(1000))
     closeWorkspaceDb()
-    // The first pages say how the tables look: the file opens as any other.
+    // The first pages describe the tables, so the file still opens normally.
     writeFileSync(file, readFileSync(file).fill(7, 8192))
   }
   damage()

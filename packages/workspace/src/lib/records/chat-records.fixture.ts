@@ -10,11 +10,11 @@ import { chatRecordFormat } from './format/chat-record-format.ts'
 import type { NewRecord } from './format/record-schemas.ts'
 import type { WantedHeader } from './write/open-log.ts'
 
-// Records for tests of the chat's files.
+// Records for tests of a chat's files.
 
 export const newFolder = () => realpathSync(mkdtempSync(path.join(tmpdir(), 'chat-')))
 export const chat = ChatIdSchema.parse('2026-07-03-book-the-launch-x7k2qd')
-/** A moment of the tests' day, by its minute. */
+/** A time on the day of the tests, by its minute. */
 export const minute = (count: number) => new Date(Date.UTC(2026, 6, 3, 9, count))
 
 export function headerOf(device: DeviceId = newDeviceId(), id: SessionId = StoreId.newSessionId()): WantedHeader {
@@ -38,7 +38,7 @@ export function text(sessionId: SessionId, messageId: MessageId, words: string, 
 
 export const partRecord = (part: SessionMessagePart, at = minute(1)): NewRecord => ({ t: 'part', at, part })
 
-/** The bytes of a file that holds these records, numbered from `first`. */
+/** The bytes of a file with these records, numbered from `first`. */
 export function linesOf(records: readonly NewRecord[], first = 0): Buffer {
   const { line } = chatRecordFormat('log', '')
   return Buffer.from(records.map((record, index) => `${line(record, first + index)}\n`).join(''))

@@ -23,7 +23,7 @@ import { SyncedFold } from './synced-fold.ts'
 import { recordsFor, type SyncedOp } from './synced-lines.ts'
 import { openSyncedStore } from './synced-store.ts'
 
-/** The sizes of files that a sync service has yet to bring. */
+/** The sizes of files that a sync service hasn't downloaded yet. */
 const toDownload = new Set<number>()
 vi.mock('../files/found-files.ts', async (original) => ({
   ...(await original<typeof foundFiles>()),
@@ -74,7 +74,7 @@ test('a file cut at any byte loses the cut line alone, and is gone on with', () 
     writeFileSync(fileOf(here), whole.subarray(0, size))
     expect(standing()).toEqual(size < first ? {} : { a: 'ä' })
     apply([{ t: 'set', key: 'c', value: size }])
-    // A line that lacks nothing but its end is whole again once the next one ends it.
+    // If only the line's end is missing, the next line completes it.
     expect(standing()).toEqual({ ...(size >= first - 1 && { a: 'ä' }), ...(size === whole.length - 1 && { b: 'ö' }), c: size })
   }
 })

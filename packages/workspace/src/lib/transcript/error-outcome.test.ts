@@ -11,7 +11,7 @@ const limit = error('api-call', { classification: 'rate-limit' })
 const refused = error('api-call', { classification: 'auth' })
 const full = error('api-call', { responseBody: '{"error":{"code":"concurrency-limit"}}' })
 
-/** `after` are the replies after the failed one: an error, words, or an empty attempt. */
+/** `after` are the replies after the failed one: an error, text, or an empty attempt. */
 test.each<[string, MessageError, after: (MessageError | string)[], string, string]>([
   ['a stop', error('aborted', { reason: 'person' }), [], 'Stopped by you', 'none'],
   ['a time-out', error('aborted', { reason: 'timeout' }), [], 'Timed out', 'card'],

@@ -122,8 +122,8 @@ test('a page that is written by hand travels in proportion to its length', () =>
 })
 
 /**
- * One chat that goes on while several readers come, lag, lose their streams and ask for older turns. Every
- * answer takes its time, so that requests and events cross on the way.
+ * One chat that continues while several readers join, lag behind, lose their streams and request older turns. Every answer takes a while,
+ * so requests and events overlap.
  */
 function rehearse(seed: number) {
   const random = seededRandom(seed)
@@ -145,7 +145,7 @@ function rehearse(seed: number) {
 
   const happen = () => {
     const what = below(12)
-    // Mostly the newest moves, now and then any other.
+    // Usually the newest message changes, and sometimes another.
     const message = stored[below(3) ? stored.length - 1 : below(stored.length)]
     if (what < 5) {
       const parts = message.parts.map((part) => (part.type === 'text' ? { ...part, text: `${part.text} and ${below(100)}` } : part))

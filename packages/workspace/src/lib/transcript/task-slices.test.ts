@@ -78,7 +78,7 @@ describe('a session moves to another model', () => {
       to: { modelId: 'b-2', name: 'B', provider: 'openai' },
     })
     expect(changed({ modelId: 'unknown', providerId: 'unknown' })).toBeUndefined()
-    // As where a run stopped at its limit of steps.
+    // Like after a run that reached its limit of steps.
     expect(changed({ modelId: 'synthetic', providerId: 'system', synthetic: true })).toBeUndefined()
   })
 })

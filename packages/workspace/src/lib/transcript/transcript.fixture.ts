@@ -4,7 +4,7 @@ import type { MessageMetadata, SessionMessage } from '../session-message/message
 import type { DataPart, PartMetadata, ReasoningPart, SessionMessagePart, TextPart, ToolPart } from '../session-message/part.ts'
 import { transcriptMessage, type TranscriptMessage } from './transcript-message.ts'
 
-// For tests and measures: a session written one message after another, a second apart.
+// For tests and benchmarks: a session whose messages are written one second apart.
 
 type Unplaced<Part> = Part extends SessionMessagePart ? Omit<Part, 'metadata'> & { metadata?: Partial<PartMetadata> } : never
 type Given = Unplaced<SessionMessagePart>

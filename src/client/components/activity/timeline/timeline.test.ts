@@ -41,7 +41,7 @@ test('what one log may still put between rows is held back until it is read', ()
 
 test('read in any pages, the rows keep their ids and their order', () => {
   const capped: PersonAction = { kind: 'capped', of: 'folder', dropped: 3, at: at(40) }
-  // Many at one moment, across the ends of pages.
+  // Many at the same time, across several pages.
   const actions = [capped, ...Array.from({ length: 40 }, (_, place) => file(40 - Math.floor(place / 4), `/${place}`))]
   const requests = Array.from({ length: 30 }, (_, place) =>
     request(39 - Math.floor(place / 3), { id: `r${place}`, chatId: `${place % 2}` }),
@@ -78,7 +78,7 @@ test('a search finds rows that hold all of its words, also in paths that are not
   expect(find('   ')).toEqual([9, 8, 7])
   expect(find('', 'pages')).toEqual([8])
   expect(find('opus request tour')).toEqual([7])
-  // No word reaches across two texts.
+  // No match spans two texts.
   expect(find('tourclaude')).toEqual([])
 })
 

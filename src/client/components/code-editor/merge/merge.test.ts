@@ -5,7 +5,7 @@ import { changesLeft, excerptOf, wholeText } from './left-edits.ts'
 import { changesBetween, lineChanges } from '../../../../shared/text-merge/line-diff.ts'
 import { rebase } from '../../../../shared/text-merge/rebase.ts'
 
-/** The same texts every time. */
+/** Returns the same texts every time. */
 function createDice(seed: number) {
   let state = seed
   const next = () => (state = (state * 48271) % 0x7fffffff) / 0x7fffffff

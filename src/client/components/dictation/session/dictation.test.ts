@@ -12,7 +12,7 @@ const final = (text: string): DictationEvent => ({ type: 'text', final: true, te
 
 type Given = { access?: MicrophoneAccess[]; answers?: Transcript[]; length?: number; open?: () => Promise<void> }
 
-/** A person who speaks into a field, and a service that says what the test tells it to. */
+/** A person who dictates into a field, with a service that the test controls. */
 function speak({ access = ['granted'], answers = [TEXT], length = 2000, open = async () => {} }: Given = {}) {
   const did: string[] = []
   const note = (name: string) => () => void did.push(name)

@@ -20,7 +20,7 @@ test('an archive is walked by keyboard, and stays open as it was while it is wri
   const show = async (version: number, ...names: string[]) => {
     const writer = new ZipWriter(new Uint8ArrayWriter(), { level: 0 })
     for (const name of names) await writer.add(name, new TextReader(name))
-    // Written twice in one archive, a file is listed twice: the second name was as long.
+    // If an archive contains a file twice, it is listed twice. The second name had the same length.
     bytes = Buffer.from(
       Buffer.from(await writer.close())
         .toString('latin1')

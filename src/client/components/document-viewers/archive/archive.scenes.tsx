@@ -9,7 +9,7 @@ const { ArchiveViewer } = await import('./archive-viewer.tsx')
 
 const queries = new QueryClient()
 
-/** An archive from an address that the test answers. */
+/** An archive from an address that the test serves. */
 export function Archive() {
   const [url, setUrl] = useState<string>()
   Object.assign(window, { openArchive: (next: string) => flushSync(() => setUrl(next)) })

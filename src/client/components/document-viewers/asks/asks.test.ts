@@ -12,7 +12,7 @@ test('a mark keeps its number where its words were deleted, and goes with its as
     { id: 'a', from: 2, to: 6, n: 1 },
     { id: 'b', from: 8, to: 9, n: 2 },
   ]
-  // What stood from 1 to 7 is now one letter.
+  // The text from 1 to 7 is now one character long.
   const map = { mapPos: (position: number, assoc: 1 | -1) => (position >= 7 ? position - 5 : assoc > 0 ? 2 : 1) }
   const moved = stepAskMarks(marks, { map })
   expect(moved).toEqual([

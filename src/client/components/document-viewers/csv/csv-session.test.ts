@@ -11,7 +11,7 @@ import { createCsvSession } from './csv-session.ts'
 
 vi.mock('../../../lib/window-logger.ts', () => ({ logger: { error: () => {} } }))
 
-/** A table file on disk and its table on a screen. */
+/** A table file on disk and its table on screen. */
 async function open(content: string, given: Partial<TextFiles> = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-table-'))
   const hostPath = path.join(folder, 'list.csv')
@@ -105,7 +105,7 @@ test('a person edits while a program rewrites the file: neither loses a cell', a
   let added = 0
   const program = (async () => {
     while (!isOver) {
-      // It takes a while between its reading and its writing, as programs do.
+      // Like other programs, takes a while between reading and writing.
       const read = readFileSync(hostPath, 'utf8').split('\n')
       await pause(10)
       read.splice(1 + ((added * 7) % 30), 0, `p${added++},,`)

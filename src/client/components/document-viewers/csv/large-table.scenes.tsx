@@ -9,10 +9,10 @@ new PerformanceObserver((list) => {
   for (const { duration, startTime } of list.getEntries()) blocks.push({ at: startTime, duration })
 }).observe({ type: 'longtask' })
 
-/** Names in no order, a number that is blank now and then, and a text. */
+/** Names in random order, a number that is sometimes blank, and a text. */
 const line = (row: number) => `name ${(row * 7919) % 100_003},${row % 10 ? (row * 31) % 1009 : ''},"some, words ${row}",${'x'.repeat(60)}\n`
 
-/** A table of so many rows, and for how long the window stood still since it was opened, in milliseconds. */
+/** `open` shows a table with this many rows. `blocks` returns how long the window was blocked since then, in milliseconds. */
 const tables = { open: (_rows: number) => {}, blocks: () => blocks.map(({ duration }) => duration) }
 declare global {
   interface Window {
@@ -24,7 +24,7 @@ Object.assign(window, { tables })
 function openLarge(rows: number, show: () => void) {
   const file = new Blob(['Name,Number,Words,More\n', ...Array.from({ length: rows }, (_, row) => line(row))])
   globalThis.fetch = async () => new Response(file, { headers: { 'content-length': String(file.size) } })
-  // What came before, and the making of the file, is none of the table's.
+  // Don't count what happened before, or the creation of the file.
   setTimeout(() => {
     blocks.length = 0
     show()

@@ -24,7 +24,7 @@ test('a table reads the same stretch by stretch as in one go', () => {
   expect(read.count).toBeGreaterThan(1)
   expect(read.names).toEqual(columns.map(({ name }) => name))
   expect(read.rows).toEqual(rows)
-  // A quote that is never closed takes in all that follows.
+  // A quote that is never closed includes everything after it.
   const open = `a,b\n1,"${'x\n'.repeat(100_000)}`
   expect(whole(readDelimited('a.csv', open)).rows).toEqual(parseDelimited('a.csv', open).rows)
 })

@@ -9,7 +9,7 @@ declare global {
   }
 }
 
-/** A film as browsers record it, whose file names no length, and a sound of ten seconds. */
+/** A video in the format that browsers record, whose file doesn't contain its length, and ten seconds of audio. */
 async function makeMedia(page: Page) {
   return page.evaluate(async () => {
     const canvas = Object.assign(document.createElement('canvas'), { height: 320, width: 180 })
@@ -51,14 +51,14 @@ test('one player plays at a time, keys from outside reach the first, and what is
   const media = await makeMedia(page)
   expect(await page.evaluate(() => window.players.toggle())).toBe(false)
   await page.evaluate((shown) => window.players.show(shown), media)
-  // Its length is found though the file does not name it, and it stands at its beginning.
+  // The length is found although the file doesn't contain it, and the video is at its beginning.
   const film = page.locator('video')
   await expect.poll(() => film.evaluate((video: HTMLVideoElement) => Number.isFinite(video.duration) && video.currentTime === 0)).toBe(true)
   expect(await page.evaluate(() => window.players.toggle())).toBe(true)
   await expect.poll(() => states(page)).toEqual(['plays', 'still'])
   await page.locator('media-controller[audio] media-play-button').click()
   await expect.poll(() => states(page)).toEqual(['still', 'plays'])
-  // The keys of a player are its own while it has the keyboard.
+  // The player handles these keys while it has the focus.
   await page.keyboard.press('Space')
   await expect.poll(() => states(page)).toEqual(['still', 'still'])
   const song = page.locator('audio')
@@ -103,7 +103,7 @@ test('a film asks for the pictures of its timeline once the pointer is over it',
   const upright = await page.locator('video').evaluate((video: HTMLVideoElement) => [video.videoWidth, video.videoHeight])
   expect(upright).toEqual([180, 320])
   expect(await page.evaluate(() => window.players.asked)).toEqual(['storyboard'])
-  // Its next version has other pictures.
+  // The next version has other pictures.
   await page.evaluate(({ film, song }) => window.players.show({ film: `${film}#2`, song }), media)
   await expect.poll(() => page.evaluate(() => window.players.asked)).toEqual(['storyboard', 'storyboard'])
 })

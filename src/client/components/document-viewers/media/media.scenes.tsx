@@ -30,7 +30,7 @@ const { togglePlayerIn } = await import('../../../lib/media-players.ts')
 type Shown = { film: string; song: string }
 const queries = new QueryClient()
 
-/** A film over a sound, at the addresses that the test has made. */
+/** A video above an audio player, at the test's addresses. */
 export function Players() {
   const [shown, setShown] = useState<Shown>()
   const show = (next?: Shown) => flushSync(() => setShown(next))

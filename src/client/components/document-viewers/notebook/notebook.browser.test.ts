@@ -13,7 +13,7 @@ const markdown = (source: string, more = {}) => ({ cell_type: 'markdown', source
 const shows = (data: object) => ({ output_type: 'display_data', data })
 const prints = (text: string, name = 'stdout') => ({ output_type: 'stream', name, text })
 
-/** The address names the version: each is a new one. */
+/** Each version has a new address. */
 let version = 0
 
 async function openNotebook(options?: SceneOptions) {
@@ -31,7 +31,7 @@ async function openNotebook(options?: SceneOptions) {
 const cells = (page: Page) => page.getByRole('region', { name: 'Cells' })
 
 test('a notebook from anywhere asks for nothing, runs nothing and shows no other file', async () => {
-  // The browser reports handlers in markup that is only read.
+  // The browser reports event handlers even in markup that is only parsed.
   const { page, write } = await openNotebook({ expectedErrors: /inline event handler/ })
   const evil = 'https://evil.test'
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20" onload="taken=1"><image href="${evil}/1"/><script>taken=1</script></svg>`
@@ -80,7 +80,7 @@ test('a notebook that is rewritten again and again stays where it is read, also 
     await page.waitForTimeout(50)
   }
   await page.getByText('New 10', { exact: true }).waitFor({ state: 'attached' })
-  // Whoever writes without a pause may be caught so again and again.
+  // If another program keeps writing, this can happen again and again.
   for (let time = 0; time < 10; time++) {
     await write('{"cells": [')
     await page.waitForTimeout(400)

@@ -8,7 +8,7 @@ import { NotebookViewer } from './notebook-viewer.tsx'
 provideAppFilesBase('https://files.test')
 const queries = new QueryClient()
 
-/** A notebook from an address that the test answers. */
+/** A notebook from an address that the test serves. */
 export function Notebook() {
   const [url, setUrl] = useState<string>()
   Object.assign(window, { openNotebook: (next: string) => flushSync(() => setUrl(next)) })

@@ -1,4 +1,4 @@
-/** A document of one line a page, in a font that it names and does not bring. */
+/** A document with one line on each page, in a font that isn't embedded. */
 export function pdfOf(lines: readonly string[], size = '600 800'): string {
   const streams = lines.map((line) => `BT /F 24 Tf 40 700 Td (${line}) Tj ET`)
   const objects = [

@@ -21,7 +21,7 @@ test('a PDF is drawn and searched from the app’s own files alone, and its next
   await page.getByText('1 of 1', { exact: true }).waitFor()
   await page.getByText('Page 41 of 60').waitFor()
 
-  // All of it is copied, however long it is.
+  // Copies the whole text, however long it is.
   await page.evaluate(() => {
     const copies = Object.assign(window, { copies: [] as string[] }).copies
     Object.defineProperty(navigator, 'clipboard', {
@@ -57,7 +57,7 @@ test('after a page that is too large to be drawn, the next PDF opens as ever, an
   await page.getByText('Page 1 of 2').waitFor()
   await expect.poll(() => page.locator('[data-pdf-page-index="1"] img').count()).toBeGreaterThan(0)
 
-  // The menu of a right click is about what is selected, which stays.
+  // The context menu is about the selection, which doesn't change.
   const leaf = page.locator('[data-pdf-page-index="0"]')
   const canCopy = () => leaf.evaluate((element) => !element.dispatchEvent(new Event('beforecopy', { bubbles: true, cancelable: true })))
   expect(await canCopy()).toBe(false)

@@ -6,7 +6,7 @@ import { PdfViewer } from './pdf-viewer.tsx'
 const urlAtom = atom<string>()
 Object.assign(window, { openPdf: (url: string) => getDefaultStore().set(urlAtom, url) })
 
-/** A PDF from an address that the test answers; another one is its next version. */
+/** A PDF from an address that the test serves. A new address is its next version. */
 export function Pdfs() {
   const url = useAtomValue(urlAtom)
   const failed = <ViewerErrorContext.Consumer>{(error) => <p role="alert">{describeViewerError(error)}</p>}</ViewerErrorContext.Consumer>

@@ -5,7 +5,7 @@ import { openScene, type SceneOptions } from '../../../../../tests/browser/open-
 
 const flat = (width: number, height: number) => sharp({ create: { background: 'teal', channels: 3, height, width } })
 const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 200 100"><circle cx="100" cy="50" r="50" fill="teal"/></svg>'
-/** Made once: it takes its time. */
+/** Created only once, because it takes a while. */
 const large = flat(6000, 3400).jpeg().toBuffer()
 const FILES: Record<string, () => Promise<{ contentType: string; body: Buffer | string }>> = {
   'wide.png': async () => ({ contentType: 'image/png', body: await flat(4000, 1000).png().toBuffer() }),
@@ -32,7 +32,7 @@ async function open(page: Page, name: string, preview?: string) {
     .poll(() => picture(page).evaluate((drawn) => getComputedStyle(drawn).visibility + getComputedStyle(drawn).opacity))
     .toBe('visible1')
 }
-/** Once nothing moves any more. */
+/** Waits until nothing moves any more. */
 async function boxOf(page: Page) {
   await picture(page).evaluate(async (drawn) => {
     await new Promise(requestAnimationFrame)
@@ -41,7 +41,7 @@ async function boxOf(page: Page) {
   })
   return (await picture(page).boundingBox())!
 }
-/** Where the spot of the picture stands now that lay under `at` in `before`. */
+/** Where the point of the picture is now that was at `at` in `before`. */
 const spotOf = (before: Awaited<ReturnType<typeof boxOf>>, after: Awaited<ReturnType<typeof boxOf>>, at: { x: number; y: number }) => ({
   x: after.x + ((at.x - before.x) / before.width) * after.width,
   y: after.y + ((at.y - before.y) / before.height) * after.height,
@@ -71,12 +71,12 @@ test('the spot under the pointer stays there, whatever zooms, also where the pic
 
   await page.mouse.click(at.x, at.y)
   expect(await boxOf(page)).toEqual(fitted)
-  // A double click is one click: into the picture's own size, and not out again.
+  // A double-click counts as one click: it zooms to the actual size and not back out.
   await page.mouse.dblclick(at.x, at.y)
   await isHeld(4000 / 1152)
   await page.keyboard.press('0')
   expect(await boxOf(page)).toEqual(fitted)
-  // Steps pass through the actual size.
+  // Zooming in steps also stops at the actual size.
   for (const grownBy of [1.5, 2.25, 3.375, 4000 / 1152, (4000 / 1152) * 1.5]) {
     await page.keyboard.press('+')
     await isHeld(grownBy)
@@ -99,7 +99,7 @@ test('a press that travels moves the picture, also beyond the pane, and is no cl
   expect([dragged.x - near.x, dragged.width].map(Math.round)).toEqual([-200, 4000])
   await page.keyboard.press('ArrowLeft')
   expect(Math.round((await boxOf(page)).x - dragged.x)).toBe(64)
-  // The wheel moves it, and never past its own place.
+  // The wheel moves the picture, but not beyond its edges.
   await page.mouse.move(320, 260)
   await page.mouse.wheel(0, 30)
   await page.mouse.wheel(90_000, 0)
@@ -171,7 +171,7 @@ test('a picture of very many pixels is moved as a copy, and shows its own where 
   expect(Math.round(near.width)).toBe(6000)
   expect(Math.abs(spotOf(fitted, near, { x: 300, y: 300 }).x - 300)).toBeLessThan(1)
   await page.locator('canvas:not([data-picture])').waitFor()
-  // The next picture leaves nothing of it behind.
+  // Nothing of it remains when the next picture opens.
   await open(page, 'small.png')
   expect(await page.locator('canvas').count()).toBe(0)
 })

@@ -22,7 +22,7 @@ declare global {
 }
 Object.assign(window, { picture })
 
-/** Pictures from addresses that the test answers, one in place of the other. */
+/** Pictures from addresses that the test serves, one replacing the other. */
 export function Pictures() {
   const shown = useAtomValue(shownAtom)
   const [controls, setControls] = useState<HTMLElement | null>(null)

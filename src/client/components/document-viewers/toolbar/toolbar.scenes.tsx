@@ -10,7 +10,7 @@ import { ViewerZoomControl, ZoomLevelMenu } from './zoom-controls.tsx'
 
 const PAGES = 12
 
-/** A document of plain pages under the whole toolbar. */
+/** A document with plain pages under the complete toolbar. */
 export function Document() {
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const [isRailOpen, setRailOpen] = useState(false)

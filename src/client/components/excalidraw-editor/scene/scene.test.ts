@@ -4,7 +4,7 @@ import { mergeScene } from './merge.ts'
 import { readScene, type Restore, type Scene } from './read.ts'
 import { sceneText, type DrawnScene } from './write.ts'
 
-/** As the canvas restores elements: copies that have what the file leaves out, without what can't be seen. */
+/** Restores elements like the canvas does: as copies with default values, without invisible ones. */
 const restore: Restore = (raws) =>
   raws.flatMap((raw) => (raw.width === 0 ? [] : { version: 1, versionNonce: 0, boundElements: [], angle: 0, ...raw }))
 
@@ -172,7 +172,7 @@ test.each([
     expect(live.map(({ id, x }) => [id, x])).toEqual(Object.entries(places))
     expect(typeof changed === 'number' ? merged.changed.length : merged.changed).toEqual(changed)
     expect(merged.conflicts).toBe(conflicts)
-    // What the merge leaves alone is the canvas's own object.
+    // Elements that the merge doesn't change are the canvas's own objects.
     expect(ours.filter((element) => !merged.changed.includes(element.id) && !merged.elements.includes(element))).toEqual([])
   },
 )

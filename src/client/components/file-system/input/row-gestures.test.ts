@@ -3,7 +3,7 @@ import { GESTURE_IDLE, step, waitFor, type GestureEffect, type GestureEvent, typ
 
 type Options = { on?: string; mode?: SelectionMode; touch?: boolean; beside?: boolean; foreign?: boolean; off?: boolean; detail?: number }
 
-/** Plays what a pointer does over rows, with the selection that comes of it, and tells each effect. */
+/** Plays pointer events on rows, with the resulting selection, and returns each effect. */
 function play(selected: readonly string[], ...acts: ((selection: readonly string[]) => GestureEvent)[]): string {
   let state = GESTURE_IDLE
   let selection = selected

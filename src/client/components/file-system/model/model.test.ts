@@ -20,7 +20,7 @@ import { compareEntriesBySort, dateGroupOf, formatByteSize, sizeGroupOf, sortCho
 import { NO_TYPE_AHEAD, typeAhead } from './type-ahead.ts'
 import { virtualRangeAt } from './virtual-window.ts'
 
-/** A press as a keyboard sends it: Shift makes capitals, and Option on a Mac types other letters. */
+/** A key press as the keyboard sends it: Shift makes capitals, and Option types other characters on a Mac. */
 function press(keys: string, os: OperatingSystem): ListingPress {
   const names = keys.split('+')
   const name = names.pop()!
@@ -168,7 +168,7 @@ test('a rename saves a trimmed new name, gives a failed one back as typed, and e
     attempt: 1,
   })
   expect(run(start, { type: 'accept', text: '  ' })).toEqual({ state: RENAME_IDLE, effects: [{ type: 'ended' }] })
-  // The field left as it was opened changes no name, however odd.
+  // Confirming the unchanged text never renames a file, however odd its name is.
   for (const [name, text] of [
     [' a.txt ', ' a.txt '],
     ['a\nb', 'ab'],

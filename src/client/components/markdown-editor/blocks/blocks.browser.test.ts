@@ -8,7 +8,7 @@ type InPage = typeof globalThis & { scene: MarkdownEditorScene }
 async function write(text: string) {
   const page = await openScene(import.meta.url, 'Written', {
     file: '../markdown-editor.scenes.tsx',
-    // The editor's drawing of formulas brings a sanitiser of its own, which goes on without a policy.
+    // The library that draws formulas contains its own sanitizer, which works without a policy.
     expectedErrors: /TrustedTypePolicy with that name already exists/,
   })
   await page.evaluate((start) => void Object.assign((globalThis as InPage).scene.disk, { text: start }), text)
@@ -19,7 +19,7 @@ async function write(text: string) {
 const line = (page: Page, words: string) => page.locator('.ProseMirror').locator('p, h1, h2').filter({ hasText: words }).last()
 const menu = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true })
 
-/** What is chosen by its first letters, what is then typed, and how that is written. */
+/** Letters that choose a block, the text typed into it, and the resulting Markdown. */
 const BLOCKS = [
   ['heading 2', 'Towns', '## Towns'],
   ['quote', 'Said', '> Said'],
@@ -66,7 +66,7 @@ test('blocks are turned and moved by their handle, the toolbar and keys, and und
   await menu(page, 'Heading 1').click()
   await expect.poll(onDisk).toContain('# two\n\n# deep\n\n- one\n- three\n')
 
-  // A block goes where the line stands, also when the pointer is in the margin.
+  // The block moves to the line's position, even if the pointer is in the margin.
   await line(page, 'Last').hover()
   const grip = page.getByRole('button', { name: 'Drag to move' })
   await grip.hover()

@@ -8,10 +8,10 @@ import { duplicate, moveBlocks, moveTo, remove, targetAround, selectedBlocks, tu
 
 const headless = await headlessEditor()
 const { editor, view } = headless
-// Only a page has the focus.
+// Only a real page has a focus.
 const page = Object.assign(view, { focus() {} }) as unknown as EditorView
 
-/** Shows a text with the caret at "^", or what lies between two of these selected. */
+/** Shows a text with the caret at "^". With two of them, selects the text between. */
 function write(markdown: string) {
   headless.show(editor.parse(markdown))
   for (const _ of markdown.match(/\^/g) ?? []) {

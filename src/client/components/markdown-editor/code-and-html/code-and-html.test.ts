@@ -54,7 +54,7 @@ test('only the block that is edited is written, with all that its fence, picture
 
   const written: string[] = []
   view.state.doc.forEach((block, offset) => {
-    // Letters beside HTML stand in a paragraph of their own.
+    // Text next to HTML has a paragraph of its own.
     if (block.firstChild?.type.name === 'html') return
     headless.show(sync.documentOf(disk))
     const place = block.type.name === 'table' ? offset + 4 : offset + 1
@@ -67,7 +67,7 @@ test('only the block that is edited is written, with all that its fence, picture
         .filter((line, index) => line !== before[index])
         .slice(0, 3),
     )
-    // It reads as what the person sees.
+    // The file contains the same blocks that the person sees.
     expect(sync.loadDisk(body, '2').nodes.map(({ node }) => node.textContent)).toEqual(
       view.state.doc.children.map((node) => node.textContent),
     )

@@ -14,7 +14,7 @@ import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-mark
 
 vi.mock('../../../lib/window-logger.ts', () => ({ logger: { error: () => {} } }))
 
-/** A Markdown file on disk and the document that the editor makes of it, without a page. */
+/** A Markdown file on disk and the editor's document, without a page. */
 async function open(content: string, given: Partial<TextFiles> = {}) {
   const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-live-'))
   const hostPath = path.join(folder, 'notes.md')
@@ -85,7 +85,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
     writes: () => writes,
     onDisk: () => readFileSync(hostPath, 'utf8'),
     shown: () => view.state.doc.textBetween(0, view.state.doc.content.size, '\n'),
-    /** Types behind the first words that read so. */
+    /** Types after the first occurrence of a text. */
     type: (after: string, words: string) => {
       let place = -1
       view.state.doc.descendants((node, at) => {
@@ -96,7 +96,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
       const { tr } = view.state
       shown.dispatch(tr.setSelection(TextSelection.create(tr.doc, place)).insertText(words))
     },
-    /** Another program's own way to write a file. */
+    /** Writes the file in one of the ways that other programs use. */
     written: async (next: string) => {
       writeFileSync(`${hostPath}.new`, next)
       renameSync(`${hostPath}.new`, hostPath)
@@ -105,7 +105,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
   }
 }
 
-/** Stands for what makes the reader fail. */
+/** Makes the parser fail. */
 const UNREADABLE = 'UNREADABLE'
 const NOTES = '---\ntitle: Notes\n---\n\n# One\n\ntwo __words__\n\n* three\n* four\n'
 
@@ -130,7 +130,7 @@ test('what another program writes joins what is typed, and both are saved', asyn
   expect(external).toMatchObject([{ keptYours: false, result: 'merged the agent edit around your unsaved edits' }])
   await live.flush()
   expect(onDisk()).toBe(NOTES.replace('# One', '# The one').replace('two ', 'two typed ').replace('* four', '* four\n* five'))
-  // This one is quicker than the editor's own look at the disk.
+  // This program writes before the editor has looked at the disk.
   type('two typed ', 'more ')
   writeFileSync(hostPath, onDisk().replace('five', 'FIVE'))
   await live.flush()
@@ -222,7 +222,7 @@ test.each(['renamed into place', 'emptied and filled'])(
     const program = (async () => {
       while (Date.now() < until) {
         const text = readFileSync(hostPath, 'utf8').replace(`Block ${added} is here.`, `Block ${added} was changed.`)
-        // It thinks about what it has read.
+        // The program takes a while after reading.
         await pause(added % 3)
         if (way === 'renamed into place') {
           writeFileSync(`${hostPath}.new`, text)

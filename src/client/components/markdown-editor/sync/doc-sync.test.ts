@@ -8,7 +8,7 @@ beforeAll(async () => {
   editor = await headlessEditor()
 })
 
-/** A file open in the editor. */
+/** A file that is open in the editor. */
 function open(text: string) {
   const sync = createDocSync(editor.editor)
   const disk = sync.loadDisk(text, '1')
@@ -16,7 +16,7 @@ function open(text: string) {
   return { sync, disk, saved: (over = disk) => over.fm + sync.splicedBody(over) }
 }
 
-/** The position right behind some words, or before them. */
+/** The position directly after a text, or before it. */
 function placeOf(words: string, side: 'before' | 'behind' = 'behind'): number {
   let place = -1
   editor.view.state.doc.descendants((node: Node, at) => {

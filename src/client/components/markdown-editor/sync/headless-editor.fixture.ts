@@ -6,9 +6,9 @@ import type { Node } from '@milkdown/kit/prose/model'
 import { EditorState, type Transaction } from '@milkdown/kit/prose/state'
 import { syncEditorOf } from './sync-editor.ts'
 
-/** The editor's real parser, serializer and state plugins without a page. */
+/** The editor's real parser, serializer and state plugins, without a page. */
 export async function headlessEditor(extra: MilkdownPlugin[] = []) {
-  // The editor's start is timed with events of the window.
+  // The editor measures its start with window events.
   const events = new EventTarget()
   for (const name of ['addEventListener', 'removeEventListener', 'dispatchEvent'] as const)
     (globalThis as Record<string, unknown>)[name] ??= events[name].bind(events)

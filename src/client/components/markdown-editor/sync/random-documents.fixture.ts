@@ -3,7 +3,7 @@ import type { EditorState, Transaction } from '@milkdown/kit/prose/state'
 
 type Random = ReturnType<typeof seeded>
 
-/** The same numbers for the same seed. */
+/** Returns the same numbers for the same seed. */
 export function seeded(seed: number) {
   const next = () => {
     seed = (seed + 0x6d2b79f5) | 0
@@ -83,7 +83,7 @@ const BLOCKS: ((random: Random) => string)[] = [
   () => '<br />',
 ]
 
-/** A Markdown file as people and programs leave them behind: in every style at once. */
+/** A Markdown file that mixes the styles of many people and programs. */
 export function randomMarkdown(random: Random, size = 1 + random.below(12)): string {
   const definitions = ['[one]: https://one.example/a_b', '[Two]: <b c> "T"', '[three]:\n  /three', '[^1]: A note.\n\n    With more.']
   const blocks = Array.from({ length: size }, () => random.pick(BLOCKS)(random))
@@ -124,7 +124,7 @@ const TYPED = [
   'https://x.example',
 ]
 
-/** Words beside HTML that once stood alone have to stand apart from it in the file, so they read as two blocks. */
+/** Text that has ended up next to HTML must be separated from it in the file, so it is read as two blocks. */
 function mixesHtml(doc: Node): boolean {
   let isMixed = false
   doc.descendants((node) => {
@@ -135,7 +135,7 @@ function mixesHtml(doc: Node): boolean {
   return isMixed
 }
 
-/** One change as a person makes it, or nothing where it does not fit. */
+/** A change like a person would make, or undefined if it isn't possible here. */
 export function randomEdit(random: Random, state: EditorState): Transaction | undefined {
   const lines: { node: Node; at: number }[] = []
   state.doc.descendants((node, at) => {
@@ -154,7 +154,7 @@ export function randomEdit(random: Random, state: EditorState): Transaction | un
       const block = random.below(state.doc.childCount)
       let start = 0
       for (let i = 0; i < block; i++) start += state.doc.child(i).nodeSize
-      // Without its note a reference is only text.
+      // Without its note, a reference is just text.
       if (state.doc.childCount > 1 && state.doc.child(block).type.name !== 'footnote_definition')
         tr.delete(start, start + state.doc.child(block).nodeSize)
     } else if (kind === 9) {

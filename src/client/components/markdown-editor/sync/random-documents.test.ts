@@ -4,7 +4,7 @@ import { createDocSync } from './doc-sync.ts'
 import { headlessEditor } from './headless-editor.fixture.ts'
 import { randomEdit, randomMarkdown, seeded } from './random-documents.fixture.ts'
 
-/** Enough to catch a fault that one document in fifty has, in a few seconds. */
+/** Enough to find a fault that affects one document in fifty, in a few seconds. */
 const DOCUMENTS = 50
 
 it('saves random edits of random files with every other byte as it was, and reads them back', async () => {

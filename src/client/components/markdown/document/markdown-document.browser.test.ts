@@ -4,7 +4,7 @@ import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 const current = (page: Page) => page.locator('nav[aria-label=Outline] [aria-current]').textContent()
 const entry = (page: Page, name: string) => page.getByRole('navigation', { name: 'Outline' }).getByRole('button', { name })
-/** How far a heading stands below the upper edge, in the layout's own pixels. */
+/** The distance from the upper edge to a heading, in layout pixels. */
 const depthOf = (page: Page, name: string, zoom = 1) =>
   page.getByRole('heading', { name }).evaluate((heading, by) => Math.round(heading.getBoundingClientRect().top / by), zoom)
 
@@ -18,7 +18,7 @@ test('the outline follows the reader and leads to every heading, at any zoom', a
   await page.mouse.wheel(0, 700)
   await expect.poll(() => current(page)).toBe('What to bring')
 
-  // It cannot come to the top, and is the one that was asked for all the same.
+  // This heading can't scroll to the top, but it is still the current one.
   await entry(page, 'If something happens').click()
   expect(await current(page)).toBe('If something happens')
   await page.mouse.wheel(0, 100)
@@ -31,7 +31,7 @@ test('the outline follows the reader and leads to every heading, at any zoom', a
   await page.evaluate(() => window.handbook.write('# Alone\n\nA note.'))
   await expect.poll(() => page.getByRole('navigation', { name: 'Outline' }).count()).toBe(0)
 
-  // While the person writes, an outline that comes moves no word.
+  // If an outline appears while the person writes, the text doesn't move.
   await page.evaluate(() => window.handbook.zoom(1))
   const alone = page.getByRole('heading', { name: 'Alone' })
   await alone.evaluate(({ parentElement }) => {

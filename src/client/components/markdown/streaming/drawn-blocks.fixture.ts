@@ -29,7 +29,7 @@ const withoutGaps = (html: string) =>
     .replace(/ data-meta="[^"]*"| data-long=""/g, '')
     .trim()
 
-/** A text drawn as one piece by the plain pipeline: what its blocks have to come to. */
+/** The text, drawn at once by the plain pipeline. Its blocks must have the same result. */
 export const drawnWhole = (text: string): string => withoutGaps(String(whole.processSync(text)))
 
 export function drawn({ blocks, notes }: MarkdownReading): string {
@@ -37,7 +37,7 @@ export function drawn({ blocks, notes }: MarkdownReading): string {
   return withoutGaps([...trees, ...(notes ? [notesTree(notes, loadedStages())] : [])].map((tree) => whole.stringify(tree)).join('\n'))
 }
 
-/** A small generator of numbers that are the same in every run. */
+/** Random numbers that are the same in every run. */
 export function seeded(seed: number): () => number {
   let state = seed
   return () => (state = (Math.imul(state, 1664525) + 1013904223) >>> 0) / 2 ** 32
@@ -45,7 +45,7 @@ export function seeded(seed: number): () => number {
 
 type Step = { now: MarkdownReading; before?: MarkdownReading; tree?: Root }
 
-/** A text that comes in pieces of any length, each drawn as it comes. */
+/** A text that arrives in pieces of any length, and is drawn after each. */
 export function arriving(text: string, random: () => number, each?: (step: Step) => void): MarkdownReading {
   let before: MarkdownReading | undefined
   for (let end = 0; end < text.length;) {

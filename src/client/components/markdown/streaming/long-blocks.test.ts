@@ -20,7 +20,7 @@ test.each([
   let most = 0
   const reading = arriving(text, seeded(3), ({ tree }) => {
     const nodes = new Set(tree ? nodesOf(tree) : [])
-    // Its beginning shows what it is, and may change all that stands.
+    // The beginning decides the kind of block, so it may change everything.
     if (known.size > 100) most = Math.max(most, nodes.difference(known).size)
     known = nodes
   })
@@ -45,7 +45,7 @@ test('blocks in blocks come to what the whole text draws, wherever they were cut
   }
 })
 
-/** Lists, quotes, tables and code in each other, as unevenly set as models write them. */
+/** Nested lists, quotes, tables and code, as irregular as models write them. */
 function nestedBlocks(random: () => number): string {
   const pick = <Value>(...values: Value[]): Value => values[Math.floor(random() * values.length)]
   const times = <Value>(most: number, make: (index: number) => Value) =>

@@ -34,7 +34,7 @@ describe('a text that arrives in pieces', () => {
     ).join('')
     let changed = 0
     arriving(`${text}[^1]: A note.\n`, seeded(7), ({ before, now }) => {
-      // The last two may still be one: what a line belongs to shows at its end.
+      // The last two may still be one block. A line's block is only certain at its end.
       changed += before?.blocks.slice(0, -2).filter((block, index) => now.blocks[index] !== block).length ?? 0
     })
     expect(changed).toBe(0)

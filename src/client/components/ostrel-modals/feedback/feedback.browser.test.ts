@@ -33,7 +33,7 @@ test('what is sent before it could be seen goes whole or not at all, and each of
   await page.clock.runFor(11_000)
   await page.getByText('Error sending your feedback').waitFor()
   expect(await arrived(page)).toEqual([])
-  // It waits at the foot meanwhile.
+  // Meanwhile, it waits at the bottom.
   await page.getByRole('button', { name: 'Too late' }).waitFor()
   await page.evaluate(() => (globalThis as unknown as { describe(): void }).describe())
   await page.getByRole('button', { name: 'Try again' }).click()
@@ -63,7 +63,7 @@ test('what is sent before it could be seen goes whole or not at all, and each of
   }
   await end('Two', true)
   await expect.poll(() => unsent(page)).toEqual(['One'])
-  // One that fails takes no place from what the person is writing.
+  // If it fails, it doesn't replace what the person is writing.
   await write(page, '')
   await end('One', false)
   await page.getByText('Error sending your feedback').waitFor()

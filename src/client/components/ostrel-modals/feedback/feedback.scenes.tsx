@@ -10,7 +10,7 @@ import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 export type Sent = { items: FeedbackItem[]; note?: string; title: string; images: { name: string }[] }
 
 const sent: Sent[] = []
-/** What a test changes: whether there is a service, what describing waits for, and how each send ends. */
+/** What a test can change: whether there is a service, when describing finishes, and how sending ends. */
 const main = {
   hasService: true,
   describing: Promise.resolve() as Promise<unknown>,

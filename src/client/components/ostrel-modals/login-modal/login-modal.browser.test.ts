@@ -72,7 +72,7 @@ test('an account is connected from the sheet by keyboard alone; given up while i
   await answer(page, 'check', { outcome: { kind: 'ready' } })
   expect(await page.getByText('Connected your').count()).toBe(0)
 
-  // The plan's use was left unchecked: the next try is for the same account.
+  // Using the plan was switched off, so the next try is for the same account.
   await dialog.getByRole('button', { name: 'Continue with ChatGPT' }).press('Enter')
   await answer(page, 'chatgpt', { outcome: 'plan-off', account: { id: 'a2' } })
   await dialog.getByText('Tesselwick can’t use your ChatGPT plan yet').waitFor()
@@ -92,7 +92,7 @@ test('an account is connected from the sheet by keyboard alone; given up while i
     ['check', { accountId: 'a2', provider: 'chatgpt' }],
   ])
 
-  // A plan that is only spent is connected all the same.
+  // A plan whose usage is exhausted still counts as connected.
   await open(page, 'later')
   await dialog.getByRole('button', { name: 'Continue with ChatGPT' }).press('Enter')
   await answer(page, 'chatgpt', { outcome: 'signed-in', account: { id: 'a3' } })

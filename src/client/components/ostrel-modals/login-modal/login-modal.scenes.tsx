@@ -28,7 +28,7 @@ const { Toaster } = await import('../../ui/toast/index.ts')
 const { TooltipProvider } = await import('../../ui/tooltip.tsx')
 const { heldByModal } = await import('../../window/commands/held-by-modal.ts')
 
-/** How often each opener heard that it got what it asked for. */
+/** How often each caller was told that it got what it asked for. */
 const completed: string[] = []
 const open = (name: string, props?: Parameters<typeof openLogin>[0]) => openLogin(props, () => void completed.push(name))
 const close = () => getDefaultStore().set(loginModalAtom, null)

@@ -40,7 +40,7 @@ test('a report of an error goes as it was shown, from the keyboard alone, and on
   }
   expect([first, again]).toEqual(Array(2).fill(['send', { alwaysSend: true, report }]))
   expect(more).toEqual([])
-  // Now that errors go by themselves, this one has gone.
+  // Errors are now reported automatically, so this one has been sent.
   await page.evaluate(() => (globalThis as unknown as { sendAutomatically(): void }).sendAutomatically())
   await page.getByRole('button', { name: 'Report sent' }).focus()
   await press('Enter')

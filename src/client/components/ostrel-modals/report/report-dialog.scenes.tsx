@@ -8,7 +8,7 @@ import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 
 const calls: unknown[][] = []
-/** What a test changes: whether there is a service, how it answers, and where the person saves to. */
+/** What a test can change: whether there is a service, how it answers, and where the person saves the report. */
 const answers = { hasService: true, refusal: '', saved: '/home/sam/Downloads/tesselwick-report-2026-12-27.json' }
 let tellPreferences = () => {}
 let isAutomatic = false

@@ -30,7 +30,7 @@ test('an account whose plan isn’t allowed yet is signed in to again, that one 
   await work.getByRole('button', { name: 'More for work@example.com' }).click()
   await page.getByRole('menuitem', { name: 'Sign out…' }).click()
   await page.getByRole('button', { name: 'Sign out', exact: true }).click()
-  // No row can be found by its role while the question is over them.
+  // While the question covers the rows, they can't be found by their role.
   await row(page, 'robin@example.com').waitFor()
   await work.waitFor({ state: 'detached' })
   expect(await row(page, 'robin@example.com').count()).toBe(1)
@@ -46,7 +46,7 @@ test('a Claude sign-in takes the code from another device, and says how much of 
   const refusal = page.getByRole('alert').filter({ hasText: 'isn’t the one from the page' })
   await refusal.waitFor()
   expect(await code.inputValue()).toBe('')
-  // Claude Code makes a new link for the next code.
+  // Claude Code creates a new link for the next code.
   await change(page, { claude: { kind: 'signed-out', signingIn: true } })
   await page.getByRole('button', { name: 'Copy link', disabled: true }).waitFor()
   await change(page, { claude: { kind: 'signed-out', signingIn: true, signInLink: 'https://claude.test/again' } })

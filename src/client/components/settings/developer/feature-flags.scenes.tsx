@@ -37,7 +37,7 @@ const { FeatureFlags } = await import('./feature-flags.tsx')
 const reply = (inputTokens?: number) => ({
   metadata: { aiGatewayModel: { canonicalId: 'claude-next' }, ...(inputTokens && { usage: { inputTokens, outputTokens: 1000 } }) },
 })
-/** The last one is still being written. */
+/** The last reply is still being written. */
 const messages = [reply(10_000), reply(49_000), reply()] as unknown as TranscriptMessage[]
 
 const client = new QueryClient()

@@ -18,10 +18,10 @@ test('settings are found by their words, by their page, and by what they mean on
   await page.getByRole('dialog', { name: 'Providers' }).getByRole('button', { name: 'Edit Work' }).waitFor()
   expect(await field.inputValue()).toBe('')
 
-  // What a setting is also called, and what kind of connection one with a name of its own is.
+  // Other words for a setting, and the kind of a connection that has its own name.
   await field.fill('dark mode')
   await expect.poll(found).toEqual(['ThemeGeneral'])
-  // Who came by the keyboard goes on in the row.
+  // After keyboard use, the focus continues in the row.
   await field.press('Enter')
   const theme = page.getByRole('tab', { name: 'System' })
   await expect.poll(() => theme.evaluate((element) => element === document.activeElement)).toBe(true)
@@ -34,7 +34,7 @@ test('settings are found by their words, by their page, and by what they mean on
   await expect.poll(found).toEqual(['ThemeGeneral'])
   expect(await page.evaluate('asked')).toEqual(['night colours'])
 
-  // Escape takes the words first, then Settings.
+  // Escape first clears the search, and then closes Settings.
   await field.press('Escape')
   expect(await page.getByRole('dialog').count()).toBe(1)
   await field.press('Escape')
@@ -60,12 +60,12 @@ test('a link lights its row, each time it is followed, also while Settings is op
   await expect.poll(async () => (await flashes())[0]).toBeGreaterThan(first)
 
   await page.evaluate(open({ kind: 'page', tab: 'Account' }))
-  // A row that is wider than the page would have to be scrolled to its end.
+  // A row that is wider than the page would have to be scrolled.
   const account = page.locator('[data-slot=settings-page]')
   await account.getByRole('button', { name: 'Log out' }).waitFor()
   expect(await account.evaluate((shown) => shown.scrollWidth - shown.clientWidth)).toBe(0)
 
-  // The row of pages, longer than a narrow window, shows the one that is up.
+  // If the row of pages is wider than the window, it scrolls to the current one.
   await page.setViewportSize({ width: 560, height: 480 })
   await page.evaluate(open({ kind: 'page', tab: 'Storage' }))
   const up = page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Storage' })

@@ -46,7 +46,7 @@ const { OstrelModals } = await import('../../ostrel-modals/index.tsx')
 const open = (target: SettingsTarget) => getDefaultStore().set(settingsModalAtom, target)
 Object.assign(globalThis, { asked, open })
 
-/** Names and addresses can be longer than Settings is wide. */
+/** Names and addresses can be wider than Settings. */
 const user = { id: 'u', name: 'Robin '.repeat(40), email: `${'robin'.repeat(40)}@example.com` }
 const client = new QueryClient()
 export const Closed = () => (

@@ -22,7 +22,7 @@ test('levels are set and folders removed by keyboard alone, and a folder that ma
   await page.keyboard.press('Enter')
   const remove = page.getByRole('option', { name: 'Remove' })
   await remove.waitFor()
-  // The list may be drawn a moment before it has the keyboard.
+  // The list may appear a moment before it gets the focus.
   const isReached = async () => {
     await page.keyboard.press('End')
     return remove.evaluate((option) => option === document.activeElement)
@@ -31,7 +31,7 @@ test('levels are set and folders removed by keyboard alone, and a folder that ma
   await page.keyboard.press('Enter')
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['removeFolder', { path: `${HOME}/Documents/Tour` }])
 
-  // Only what is open to the agent: the home folder may be read.
+  // Only for places that are open to the agent. The home folder is, for reading.
   await page.getByText('Your Mac is blocking this.').waitFor()
   expect(await page.getByText('Your Mac is blocking this.').count()).toBe(1)
   await page.getByRole('button', { name: 'Open System Settings' }).click()
@@ -39,12 +39,12 @@ test('levels are set and folders removed by keyboard alone, and a folder that ma
   await page.getByRole('switch', { name: 'Run programs without a sandbox' }).click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['sandbox', { enabled: true }])
 
-  // Of a chat that is gone from the list too, what it was given can be taken back.
+  // Access can be removed even for a chat that is no longer in the list.
   await page.getByText('Plan the choir’s tour').waitFor()
   await page.getByRole('button', { name: 'Remove access to .editorrc' }).click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['takeBack', { chatId: 'gone', path: `${HOME}/.editorrc` }])
 
-  // Documents has its level already, as a place.
+  // Documents already has a level, as a place.
   const add = page.getByRole('button', { name: 'Add folder…' })
   await add.click()
   await add.click()

@@ -4,7 +4,7 @@ import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 
 const HOME = '/Users/sam'
 const calls: unknown[] = []
-/** What the person picks, one after the other. */
+/** The folders that the person chooses, in order. */
 const picks = ['Documents', 'Songs']
 const answering = (name: string) => os.handler(({ input }) => void calls.push([name, input]))
 const readers = new Set<() => void>()

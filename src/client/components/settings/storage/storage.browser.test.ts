@@ -84,7 +84,7 @@ test('a workspace is switched to, added, made and deleted, and a refusal is told
     await page.getByRole('button', { name: `More for ${name}` }).click()
     await page.getByRole('menuitem', { name: 'Delete…' }).click()
     const asked = page.getByRole('alertdialog', { name: `Delete “${name}”?` })
-    // A reflex press of Enter deletes nothing.
+    // Pressing Enter without reading deletes nothing.
     await expect
       .poll(() => asked.getByRole('button', { name: 'Cancel' }).evaluate((button) => button === document.activeElement))
       .toBe(true)

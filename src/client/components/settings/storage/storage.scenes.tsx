@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 
 const refusals = { UNAUTHORIZED: {} }
-/** What the main process answers, by procedure; a text is a refusal. */
+/** The main process's answers, by procedure. A string is an error. */
 const answers: Record<string, unknown> = {}
 const calls: unknown[] = []
 const answering = (name: string) =>

@@ -15,7 +15,7 @@ test('questions are answered in any order, go back together, and hand the keyboa
   await card.getByRole('button', { name: '49 seats' }).click()
   await card.getByText('Where do we sing first?').waitFor()
   expect(await answers()).toEqual([])
-  // By keyboard from here on.
+  // From here on, everything is done by keyboard.
   await page.keyboard.press('3')
   await page.keyboard.type('In the park')
   await page.keyboard.press('Enter')
@@ -57,7 +57,7 @@ test('a question in a small window has one scrollbar, its last answer within rea
   await docked.getByRole('textbox', { name: 'Your own answer' }).focus()
   await expect.poll(() => isInView(docked.getByRole('textbox', { name: 'Your own answer' }))).toBe(true)
 
-  // However many there are, each can be told from the others.
+  // However many there are, each can be distinguished.
   await page.evaluate(() => {
     const card = Array.from({ length: 14 }, (_, at) => ({ header: `Room ${at + 1}`, question: 'Who sleeps here?', choices: [] }))
     window.main.asks([window.question('c', 3, { card })])
@@ -104,7 +104,7 @@ test('work that has stopped at a card says so, and a question stands on its card
   await write('bash', { command: 'ls', activity: 'Look for the scores' })
   await page.evaluate(() => window.main.asks([window.ask('Sheet music')]))
   await waiting.waitFor()
-  // Another card may stay open while the agent goes on.
+  // Another card may stay open while the agent continues.
   await page.evaluate(() => window.main.work(true))
   await expect.poll(() => waiting.count()).toBe(0)
 
@@ -112,7 +112,7 @@ test('work that has stopped at a card says so, and a question stands on its card
   await write('choose', { questions: [{ question: 'Where do we sing first?', header: 'Venue', choices: [{ label: 'Sint-Pieters' }] }] })
   await page.evaluate(() => window.main.work(false))
   await waiting.waitFor()
-  // The card is drawn on its own.
+  // The card is drawn separately.
   await expect.poll(() => page.getByText('Where do we sing first?').count()).toBe(1)
 })
 

@@ -4,7 +4,7 @@ import { openChat } from '../../../../../tests/browser/open-chat.ts'
 
 test('the keys that turn pages read the chat from the reply box, and the words there once they are longer than it', async () => {
   const { box, page } = await openChat('LongChat')
-  /** How many views lie below this one. */
+  /** The distance to the end, in heights of the view. */
   const below = () =>
     page
       .getByRole('region', { name: 'Messages' })
@@ -13,7 +13,7 @@ test('the keys that turn pages read the chat from the reply box, and the words t
   await expect.poll(below).toBeGreaterThan(0.5)
   await page.keyboard.press('ControlOrMeta+End')
   await expect.poll(below).toBeLessThan(0.01)
-  // Held down, it turns one page after the other.
+  // Holding the key down scrolls one page after the other.
   for (let time = 0; time < 10; time++) {
     await page.keyboard.down('PageUp')
     await page.waitForTimeout(30)
@@ -139,12 +139,12 @@ test('a chat that the list lacks and that cannot be read says so until it can', 
   })
   const failure = page.getByText('Couldn’t open this chat.')
   await failure.waitFor()
-  // It stays while the chat is asked for again.
+  // The message stays while the chat is requested again.
   for (let times = 0; times < 15; times++) {
     expect(await failure.count()).toBe(1)
     await page.waitForTimeout(100)
   }
-  // In one step, since the chat is also asked for without a press.
+  // In one step, because the app also retries by itself.
   await page.getByRole('button', { name: 'Retry' }).evaluate((button: HTMLButtonElement) => {
     const { sessionId } = window.session
     window.main.lookup.answer = () => ({ sessionId })

@@ -15,7 +15,7 @@ const isLong = scene?.startsWith('Long')
 
 const session = createSession(undefined, Date.now() - (isLong ? TURNS : 20) * MINUTE_MS)
 if (scene === 'LongUnevenChat') {
-  // Replies of one line and of several screens, folded work, and news that no message of the person's opens, also at the end.
+  // Replies from one line to several screens, folded work, and turns that news started, also at the end.
   for (let turn = 0; turn < TURNS; turn++) {
     session.user(turn % 7 === 3 || turn >= TURNS - 3 ? [] : `Question ${turn}`)
     if (turn % 10 === 5) session.agent([text(`Looking in drawer ${turn}.`), call('read_file', { path: 'Scores.txt' })])
@@ -60,12 +60,12 @@ declare global {
     call: typeof call
     ask: typeof permission
     question: typeof question
-    /** What the person has in view is read at once, unless a test holds it. */
+    /** Chats in view are marked as read at once, unless a test delays it. */
     view: View
     marked: { sent: number }
     drafts: () => unknown
     archive: () => Promise<void>
-    /** The chat's tab is closed, or opened anew. */
+    /** Closes the chat's tab or opens it again. */
     openTab: (isOpen: boolean) => void
   }
 }
@@ -93,7 +93,7 @@ const readView = async () => {
   return view.promise
 }
 
-/** Places that the person marked in a file, which go with the next message. */
+/** Places that the person marked in a file. They are sent with the next message. */
 const marked = { sent: 0 }
 window.marked = marked
 const services = {
@@ -194,13 +194,13 @@ export const Chat = () => (
     <Screen />
   </Window>
 )
-/** Closed until a test has said how it is found. */
+/** Closed until a test has set how the chat is found. */
 export const UnlistedChat = () => (
   <Window>
     <Screen chatId={'2026-05-05 Not in the list' as ChatId} />
   </Window>
 )
-/** Its first message is on its way. */
+/** The chat's first message is being sent. */
 export const StartedChat = Chat
 export const LongChat = Chat
 export const LongUnevenChat = Chat

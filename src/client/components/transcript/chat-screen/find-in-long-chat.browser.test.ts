@@ -3,10 +3,10 @@ import { expect, test } from 'vitest'
 import { find, goTo, openLongChat, step, topOf } from '../../../../../tests/browser/long-chat.ts'
 import { sharedScene } from '../../../../../tests/browser/open-scene.ts'
 
-/** Most tests only read, so they share a page; those of one chat stand together. */
+/** Most tests only read, so they share a page. Keep the tests of one chat together. */
 const openChat = (scene?: string) => openLongChat(scene, sharedScene)
 
-/** The paragraph of the current match, where that is in view. */
+/** The paragraph with the current match, if it is in view. */
 const matchInView = (page: Page) =>
   page.evaluate(() => {
     const [name] = [...CSS.highlights.keys()].filter((key) => key.endsWith('-active'))

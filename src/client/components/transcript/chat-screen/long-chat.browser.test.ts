@@ -88,10 +88,10 @@ test('the reader stays where they are when the turns at the edges of what is dra
   expect(await topOf(page, 'Answer 100.')).toBeCloseTo(before!, 0)
 })
 
-/** For tests that only read; those of one chat stand together. */
+/** For tests that only read. Keep the tests of one chat together. */
 const openShared = (scene?: string) => openLongChat(scene, sharedScene)
 
-/** Presses the keys that copy, and answers what they put on the clipboard. */
+/** Presses the shortcut for copying, and returns the clipboard's text. */
 async function copied(page: Page): Promise<string> {
   await page.evaluate(() => {
     document.body.dataset.copied = ''

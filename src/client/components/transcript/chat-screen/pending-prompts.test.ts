@@ -19,7 +19,7 @@ test('each stored message takes the place of one prompt that was sent before it'
   const send = (prompt: string) => pendingPrompt({ messages: before, sent: { prompt }, sessionId })!
   const pending = [send('go'), send(' go\n')]
 
-  // The old one came with a page of older turns, after the send.
+  // The old message arrived with a page of older turns, after the new one was sent.
   expect(unsettledPrompts(pending, old.transcript())).toEqual(pending)
   now.user('go ')
   expect(unsettledPrompts(pending, [...old.transcript(), ...now.transcript()])).toEqual([pending[1]])

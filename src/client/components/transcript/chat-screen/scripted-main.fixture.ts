@@ -8,9 +8,9 @@ import { transcriptOf, type createSession } from '@tesselwick/workspace/lib/tran
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
 
-// A main process for the scenes of a chat, which does what a test tells it.
+// A main process for chat scenes, which the test controls.
 
-/** Values that are told to whoever listens: the newest at once, or all in their order. */
+/** Values for subscribers: either only the newest, or all in order. */
 function createStream<Value>(first: Value[], { keepsAll = false } = {}) {
   let told = first
   const wakes = new Set<() => void>()
@@ -47,7 +47,7 @@ function createStream<Value>(first: Value[], { keepsAll = false } = {}) {
 
 type Create = { prompt: string; modelURI: string; viewing?: { question?: unknown }; fromDraft?: string }
 
-/** Puts the main process in place. Import what calls it only afterwards. */
+/** Installs the main process. Import the code that calls it only afterwards. */
 export function openScriptedMain(session: ReturnType<typeof createSession>, chat: Pick<ChatListRow, 'id'> & Partial<ChatListRow>) {
   const { messages, sessionId } = session
   const projection = new TranscriptProjection()
@@ -71,9 +71,9 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
   const creates: Create[] = []
   const answers: { id: string; answer: unknown }[] = []
   const calls: string[] = []
-  /** How the session of a chat that the list lacks is found. */
+  /** How the session of a chat is found that isn't in the list. */
   const lookup = { answer: (): { sessionId?: string } => ({ sessionId }) }
-  /** Prompts whose message is refused, and asks whose next answer is. */
+  /** Prompts whose message is refused, and asks whose next answer is refused. */
   const refused = new Set<string>()
 
   const answer = (name: string, work: (input: never) => unknown = () => undefined) =>
@@ -89,7 +89,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
     asks.tell((asks.latest() ?? []).filter(({ id }) => id !== askId))
   }
   const none = createStream<never>([])
-  /** Why the transcript cannot be read. */
+  /** Why the transcript can't be read. */
   const broken = { why: '' }
   async function* readFeed(signal: AbortSignal | undefined) {
     for await (const event of feed.follow(signal)) {
@@ -105,7 +105,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
         live: { list: live(createStream([{ connections: [], errors: [], models: [], routes: {}, signedOut: [], waiting: ['one'] }])) },
       },
     },
-    // Whether a connection is off stays unknown, so that nothing is said of the model.
+    // It stays unknown whether a connection is switched off, so no notice about the model appears.
     providerConfig: { live: { list: live(createStream([[]])), disabled: live(createStream([])) } },
     preferences: {
       setDefaultModelURI: answer('setDefaultModelURI'),
@@ -166,15 +166,15 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
     creates,
     lookup,
     refuse: (prompt: string) => void refused.add(prompt),
-    /** Whether the chat's own agent is at work. */
+    /** Sets whether the chat's own agent is working. */
     work: (isWorking: boolean) =>
       status.tell({ chatId: chat.id, sessionActors: isWorking ? [{ sessionId, tags: ['alive', 'working'] }] : [] }),
-    /** Tells the window of what was written into the session since. */
+    /** Tells the window what has been written to the session since. */
     wrote: (...changed: typeof messages) => {
       const event = projection.update({ changed, removed: [] })
       if (event) feed.tell(event)
     },
-    /** Takes messages out of the session. */
+    /** Removes messages from the session. */
     remove: (...removed: MessageId[]) => {
       messages.splice(0, Infinity, ...messages.filter(({ id }) => !removed.includes(id)))
       const event = projection.update({ changed: [], removed })

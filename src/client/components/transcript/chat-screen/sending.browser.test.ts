@@ -7,7 +7,7 @@ test('words sent twice stand twice until their own messages come, and an old mes
   await send('go')
   await expect.poll(() => bubbles('go').count()).toBe(2)
   await expect.poll(() => sent(page)).toEqual(['go', 'go'])
-  // The one that was sent long ago comes with a page of older turns.
+  // The old message arrives with a page of older turns.
   await page.getByRole('region', { name: 'Messages' }).hover()
   await page.mouse.wheel(0, -20_000)
   await expect.poll(() => bubbles('go').count()).toBe(3)
@@ -21,7 +21,7 @@ test('words sent twice stand twice until their own messages come, and an old mes
     window.main.work(true)
     window.main.work(false)
   })
-  // The other is still on its way, so the chat is at work.
+  // The other message is still being sent, so the chat is working.
   await page.waitForTimeout(300)
   expect(await thinking.count()).toBe(1)
   await store()
@@ -49,9 +49,9 @@ test('a message that fails comes back before what was typed since, and those beh
   expect(await toasts.count()).toBe(1)
   expect(await bubbles('first').count()).toBe(0)
   expect(await bubbles('second').count()).toBe(1)
-  // What was marked in files has gone with the second message alone.
+  // The marked places were only sent with the second message.
   expect(await page.evaluate(() => window.marked.sent)).toBe(1)
-  // One draft has it all; nothing is left claimed.
+  // One draft contains everything, and none is still reserved.
   await expect
     .poll(() => page.evaluate(() => window.drafts()))
     .toMatchObject([{ chatId: expect.any(String), words: 'first\na third, not sent yet' }])
@@ -96,7 +96,7 @@ test('the agent can be stopped while it works, and the chat says so until it has
   await expect.poll(() => page.evaluate(() => window.main.calls)).toContain('stop')
   await page.evaluate(() => window.main.work(false))
   await expect.poll(() => page.getByRole('button', { name: 'Stop' }).count()).toBe(0)
-  // A second press there must not reach what has moved up.
+  // A second click at the same place must not hit what has moved up.
   const under = ({ height, width, x, y }: NonNullable<typeof place>) =>
     [x + 1, x + width - 1].map((at) => document.elementFromPoint(at, y + height / 2)?.closest('button')?.textContent)
   expect(await page.evaluate(under, place!)).toEqual([undefined, undefined])

@@ -33,7 +33,7 @@ test('notes stand beside their rows, follow a fold, and open into what the agent
   const viewport = page.locator('[data-slot=message-scroller-viewport]')
   const worked = page.locator('[data-transcript-row^="worked:"]').first()
   await page.locator('[data-transcript-row^="worked:"]').nth(1).waitFor()
-  // Both turns have folded once it rests.
+  // Waits until both turns have folded.
   const restingHeight = async () => {
     let last = 0
     const rests = async () => last === (last = await viewport.evaluate((element) => element.scrollHeight))
@@ -76,7 +76,7 @@ test('notes stand beside their rows, follow a fold, and open into what the agent
   await card.getByText('5 notes').waitFor()
   await card.getByRole('button', { name: 'budget' }).click()
   await card.getByText('71 % of the room is used.').waitFor()
-  // It was pressed, and stays.
+  // It was clicked, so it stays.
   await page.mouse.move(5, 5)
   await page.waitForTimeout(400)
   expect(await card.count()).toBe(1)

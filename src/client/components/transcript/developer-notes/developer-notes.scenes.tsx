@@ -24,7 +24,7 @@ window.showNotes = (isOn) => getDefaultStore().set(chatNotesAtom, isOn)
 
 const scenario = playScenario(devNotes)
 
-/** A chat with notes of every place, as its page plays it. */
+/** A chat with notes in every place, like on its debug page. */
 export const BesideAChat = () => (
   <TooltipProvider>
     <div className="h-screen bg-background text-foreground">
@@ -44,7 +44,7 @@ const note = (at: number, isError: boolean): DeveloperNote => ({
   ...(isError && { isError }),
 })
 
-/** Stacks with room for some lines: "5 notes, room 3", and with a failure among them. */
+/** Stacks with space for some lines, such as "5 notes, room 3". One of them contains a failure. */
 export const Rooms = () => (
   <>
     <style>{LAYER_STYLE}</style>

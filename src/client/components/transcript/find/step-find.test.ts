@@ -14,7 +14,7 @@ test.each([
   ['the first one, with newer turns below', { active: 0, drawn: 2, unloaded: ['a2', 'b2'] }, 1, 'b2 last'],
   ['the last one, with turns on both sides', { active: 1, drawn: 2, unloaded: ['a', 'b2'] }, 'b2 first', 0],
 ])('from %s, next and previous lead on', (_, standing, next, previous) => {
-  // A digit in a turn's name says how many drawn matches stand above it.
+  // A digit in a turn's name is the number of drawn matches above it.
   const unloaded = standing.unloaded.map((id) => ({ id, after: Number(id.slice(1)) }))
   const said = (forward: boolean) => {
     const step = stepFind<{ id: string }>({ ...standing, forward, unloaded })

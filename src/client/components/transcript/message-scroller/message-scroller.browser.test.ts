@@ -3,10 +3,10 @@ import { describe, expect, test } from 'vitest'
 import { sharedScene } from '../../../../../tests/browser/open-scene.ts'
 import type {} from './message-scroller.scenes.tsx'
 
-/** Two frames: what was asked for is drawn, and what followed from it too. */
+/** Waits for two frames: one draws the change, and the other its effects. */
 const settled = (page: Page) => page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))))
 
-/** Where the view stands, in layout pixels. */
+/** The scroll position, in layout pixels. */
 const view = (page: Page) =>
   page.getByRole('region').evaluate((viewport) => {
     const spacer = viewport.querySelector<HTMLElement>('[data-message-scroller-spacer]')!
@@ -17,7 +17,7 @@ const view = (page: Page) =>
     }
   })
 
-/** The first line in view, and where it stands on screen. */
+/** The first visible line, and its position on screen. */
 const firstLine = (page: Page) =>
   page.getByRole('region').evaluate((viewport) => {
     const { top } = viewport.getBoundingClientRect()
@@ -26,7 +26,7 @@ const firstLine = (page: Page) =>
   })
 const topOf = (page: Page, line: string) => page.locator(`[data-line="${line}"]`).evaluate((element) => element.getBoundingClientRect().top)
 
-/** The browser lets wheels and keys glide: waits until the view has stood still for a while. */
+/** Browsers scroll smoothly, so this waits until the position hasn't changed for a while. */
 const atRest = (page: Page) =>
   page.getByRole('region').evaluate(async (viewport) => {
     for (let still = 0, last = -1; still < 12; last = viewport.scrollTop) {
@@ -132,7 +132,7 @@ describe.each([
     await settled(page)
     expect(await topOf(page, eye.line)).toBe(eye.top)
 
-    // Its stored message takes the place of the words that were sent, also while the reader has turned back again.
+    // The stored message replaces the sent text, even if the reader has scrolled up again.
     await page.evaluate(() => window.transcript.commands.armSlide())
     await send('mine')
     await expect.poll(() => view(page)).toMatchObject({ mode: 'anchor' })
@@ -157,7 +157,7 @@ describe.each([
     await settled(page)
     expect(Math.abs((await topOf(page, eye.line)) - eye.top)).toBeLessThan(1)
 
-    // At the end, long after the view came there.
+    // At the end, long after the view arrived there.
     await load('')
     await wheel(page, 50_000)
     await page.waitForTimeout(500)

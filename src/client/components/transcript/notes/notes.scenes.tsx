@@ -28,7 +28,7 @@ const { ProjectName } = await import('./project-name.tsx')
 const { MessageScroller, MessageScrollerContent, MessageScrollerProvider, MessageScrollerViewport } =
   await import('../message-scroller/index.ts')
 
-/** Of a card about chats nothing is left to take back, and of one about memories some. */
+/** Nothing is left to undo for a card about chats, but something is for one about memories. */
 async function undoCard({ cardOf }: CardAddress) {
   return {
     chat: { undone: 0, skipped: 2 },

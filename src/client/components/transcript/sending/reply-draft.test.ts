@@ -8,7 +8,7 @@ import { createReplyDraft } from './reply-draft.ts'
 const chatId = '2026-05-04 Choir' as ChatId
 const words = (prompt: string) => ({ prompt, items: [] })
 
-/** Two reply boxes of one chat, as two windows show them. */
+/** Two reply boxes of the same chat, like in two windows. */
 function twoBoxes() {
   const store = createStore()
   store.sub(draftsAtom, () => {})
@@ -126,7 +126,7 @@ test('words that cannot be written stay in their box, and are written with the n
   expect(store.get(draftsAtom)).toContainEqual(expect.objectContaining({ words: 'Hello, you' }))
 })
 
-/** The drafts as the main process keeps them on a full disk: it has the words, holds no claim, and says that they are not written. */
+/** The main process with a full disk: it has the drafts' text, reserves none of them, and reports that they aren't saved. */
 function fillDisk(store: ReturnType<typeof createStore>) {
   const { set } = store
   const refuse = async (_target: unknown, ops: readonly DraftOp[]) => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { nextSpan } from './drawn-span.ts'
 
-/** Turns of 100 px in a view of 500, which begins with the turn `at`. */
+/** Turns of 100 px in a view of 500 px that begins at the turn `at`. */
 const next = (count: number, [from, to]: number[], at: number) => {
   const heights = Array.from({ length: count }, () => 100)
   const span = nextSpan({ from, to }, heights, { top: at * 100, bottom: at * 100 + 500 })

@@ -6,10 +6,10 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 import { createTranscriptPlacing } from './transcript-placing.ts'
 
 const computer = (device: string, name: string, here = false) => ({ device: device as DeviceId, here, name })
-/** Of one message it may not be known. */
+/** For one message, the computer may be unknown. */
 const COMPUTERS = [computer('a', 'Studio'), computer('b', 'Laptop', true), undefined]
 
-/** Questions, replies that work, fail or go on, news that carries a turn on, and cards that wait. */
+/** Questions, replies that work, fail or continue, news that continues a turn, and cards that wait. */
 function writtenBy(random: () => number, count: number) {
   const session = createSession()
   for (let at = 0; at < count; at++) {
@@ -38,7 +38,7 @@ test.each(Array.from({ length: 12 }, (_, seed) => seed))('turns that are placed 
     else if (act === 1) isRunning = !isRunning
     else if (act === 2) removed = new Set([...removed, all[first + pick(last - first)]])
     else if (act === 3) {
-      // Mostly near the end, as pieces of a reply come.
+      // Usually near the end, where pieces of a reply arrive.
       const at = Math.max(first, last - 1 - pick(random() < 0.7 ? 3 : 20))
       all[at] = { ...all[at], metadata: { ...all[at].metadata, endedAt: new Date(Date.UTC(2026, 4, 5, step)) } }
     } else last = Math.min(all.length, last + 1)

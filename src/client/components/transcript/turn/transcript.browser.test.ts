@@ -21,10 +21,10 @@ test('a reply comes out by whole words and rows, and nothing comes under it befo
     expect(wholeWords.slice(0, frame.split(' ').length).join(' ')).toBe(frame)
     expect(frame.length).toBeGreaterThanOrEqual(before)
     before = frame.length
-    // A row of the table is there with all its cells, and none of its source is.
+    // A table row appears with all its cells, and never as Markdown source.
     expect(frame).not.toMatch(/\||Hostel$|Entry$|seats$/)
   }
-  // How many pictures there are is up to the machine; a busy one draws a dozen.
+  // The number of frames depends on the computer. A busy one draws a dozen.
   expect(new Set(while_).size).toBeGreaterThan(5)
   expect(typed.findIndex((frame) => frame.includes('Put it into the budget'))).toBeGreaterThan(while_.length - 1)
 })
@@ -71,16 +71,16 @@ test('more words in the last of 300 turns draw that turn alone', async () => {
   await page.getByText('one more thing.').waitFor()
   const after = await drawn()
   const turns = Object.keys(before).toSorted()
-  // Those that are far from the view were never drawn at all.
+  // Turns that are far from the view were never drawn.
   expect(turns.length).toBeGreaterThan(3)
   expect(Object.keys(after).length).toBeLessThanOrEqual(MOST_DRAWN)
   expect(turns.slice(0, -1).filter((id) => after[id] !== before[id])).toEqual([])
 })
 
 test('a failed request says what went wrong in words, and leads out of it', async () => {
-  // Nobody serves the files that the reply hands over.
+  // The files that the reply hands over aren't served.
   const page = await open('Failed', { expectedErrors: /404/ })
-  // One of them lies on another computer, which its card names.
+  // One of them is on another computer, which its card names.
   await page.locator('[data-slot=unreachable-file]').getByText('On Maren’s laptop').first().waitFor()
   const failure = page.locator('[data-slot=message-error]')
   await failure.getByText('The account is out of usage for now').waitFor()
@@ -90,7 +90,7 @@ test('a failed request says what went wrong in words, and leads out of it', asyn
   expect(await page.title()).toBe('again')
   await failure.getByRole('button', { name: 'Details' }).click()
   await failure.getByText('429', { exact: true }).waitFor()
-  // What either turn changed in files can be taken back.
+  // The file changes of both turns can be undone.
   expect(await page.getByTitle('Undo 1').count()).toBe(2)
 })
 
@@ -128,7 +128,7 @@ test('days are told by the calendar, also when one of them had 25 hours', async 
   const page = await open('Days')
   const session = await page.context().newCDPSession(page)
   await session.send('Emulation.setTimezoneOverride', { timezoneId: 'Europe/Berlin' })
-  // Clocks went back on Sunday, 25 October 2026.
+  // Clocks were set back on Sunday, 25 October 2026.
   const now = Date.parse('2026-10-26T12:00:00+01:00')
   const label = (date: string) => page.evaluate(([at, from]) => window.dayWords(at, from), [Date.parse(date), now])
   expect(await label('2026-10-26T00:10:00+01:00')).toBe('Today')
@@ -144,7 +144,7 @@ test('a chat tells what the person allowed, which chats were changed and that an
   const page = await open('Notes')
   await page.getByText('Switched from').waitFor()
   await page.getByText('Continued on this computer').waitFor()
-  // A line that is read from right to left ends on the left.
+  // A line in a right-to-left language ends on the left.
   const leftOf = (at: number) =>
     page.getByText('תודה!', { exact: true }).evaluate((line, from) => {
       const letter = document.createRange()

@@ -49,7 +49,7 @@ const computersHolding = async ({ filePaths }: { filePaths: string[] }) =>
 
 type SceneProps = Pick<TranscriptProps, 'isRunning' | 'messages' | 'sessionId'> & Partial<TranscriptProps> & { zoom?: number }
 
-/** A transcript as the chat's screen draws it. */
+/** A transcript like on the chat's screen. */
 function Chat({ zoom = 1, ...props }: SceneProps) {
   return (
     <Surroundings>
@@ -116,7 +116,7 @@ Sheet music/
 \`\`\``
 const read = (explanation: string, filePath: string) => call('read_file', { activity: 'Read the offers', explanation, filePath })
 
-/** A conversation of a day: as it ends, what the agent is doing is left to the scene. */
+/** A conversation from today. The scene chooses what the agent is doing at its end. */
 function conversation(ends: 'asking' | 'failed' | 'working') {
   const chat = createSession(undefined, Date.now() - 100 * MINUTE_MS)
   chat.user('What does the tour cost each of us, with the coach and the hostel?')
@@ -221,7 +221,7 @@ export const Asking = scene('asking')
 export const ZoomedWorking = scene('working', 1.5)
 export const ZoomedFailed = scene('failed', 1.5)
 
-/** Tasks, words of the chat, a stop, what was dictated, and what could be sent next. */
+/** Tasks, a message from the chat, a stop, dictated text, and suggestions for the next message. */
 export function Others() {
   const [{ chat, tasks }] = useState(others)
   return (
@@ -284,7 +284,7 @@ function others() {
   return { chat, tasks }
 }
 
-/** An answer to a permission card, another model, and other chats that the agent put in order. */
+/** An answer to a permission card, a change of model, and other chats that the agent organised. */
 export function Notes() {
   const [chat] = useState(() => {
     const session = createSession(undefined, Date.now() - 10 * MINUTE_MS)
@@ -323,7 +323,7 @@ export function Notes() {
 const STUDIO = { device: 'a' as DeviceId, here: false, name: 'Studio' }
 const LAPTOP = { device: 'b' as DeviceId, here: true, name: 'Laptop' }
 
-/** A chat of 300 turns into whose last reply `write` puts more words. Each turn counts how often it is drawn. */
+/** A chat with 300 turns. `write` adds text to its last reply. Each turn counts how often it is drawn. */
 export function Long() {
   const [{ page, sessionId }, setState] = useState(longChat)
   useEffect(() => {
@@ -375,7 +375,7 @@ const TYPED = `Here is what it comes to for the thirty-nine of you, with the lar
 
 Book the hostel first: its price holds until January.`
 
-/** `play` lets a reply come in bursts that end anywhere in a word, with a step after it. Every frame's words are written down. */
+/** `play` streams a reply in pieces that may end within a word, followed by a step. The text of every frame is recorded. */
 export function Streaming() {
   const [{ page, play, sessionId }] = useState(streamingChat)
   const [state, setState] = useState({ isRunning: true, page })

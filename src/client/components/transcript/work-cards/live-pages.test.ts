@@ -48,7 +48,7 @@ test('a growing page is written piece by piece, and anew only where its beginnin
   expect(write('<!--')).toEqual({ open: true, pieces: [], close: false })
   expect(write(top)).toEqual({ open: false, pieces: [`${ASKS}<head>`, null, '<title>'], close: false })
   expect(write(`${top}A`)).toEqual({ open: false, pieces: ['A'], close: false })
-  // The call is over, and its file is still being read.
+  // The call has ended, and its file is still being read.
   expect(write(undefined, true)).toEqual({ open: false, pieces: [], close: true })
   expect(write(`${top}A`, true)).toEqual({ open: false, pieces: [], close: false })
   expect(write('<body>B', true)).toEqual({ open: true, pieces: ['<body>B'], close: true })
@@ -69,7 +69,7 @@ test('the saved file takes over from the writing once it has loaded and nothing 
     retiring: [],
     shown: 1,
   })
-  // A newer file replaces one that still loads, and one that was up goes at once.
+  // A newer file replaces one that is still loading, and one that was shown disappears at once.
   const newer = after(file('a'), of('loaded', 0), file('b'), file('c'), of('loaded', 2))
   expect(newer).toMatchObject({ frames: [{ key: 0 }, { key: 2 }], moving: [], retiring: [0], shown: 2 })
 })

@@ -32,7 +32,7 @@ test('an error shows once, is recorded as it was read, and keeps its cause for d
   }
   expect(await page.evaluate(() => shown.slice(2))).toEqual(['Still trying…', 'Really? the very words'])
 
-  // The same failure, come again while the toast that was dismissed fades.
+  // The same failure happens again while its dismissed toast fades out.
   await page.evaluate(async () => {
     const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
     toast.dismiss('Really?')

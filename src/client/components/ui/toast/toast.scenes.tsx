@@ -11,7 +11,7 @@ provideToastServices({
 })
 Object.assign(window, { toast, shown, logged, setDeveloperMode: (isOn: boolean) => (isDeveloperMode = isOn) })
 
-/** A chat in a narrow window: its reply box stands where toasts would. */
+/** A chat in a narrow window, whose reply box is where toasts would appear. */
 export function OverChat() {
   const [lines, setLines] = useState(1)
   Object.assign(window, { setLines })

@@ -86,7 +86,7 @@ test('an app’s page reads what it can by itself, and tells of the rest', async
     ['openScreen', '/apps/dayloom-2'],
   ])
 
-  // In a narrow window a tool takes the list's place, and the keyboard goes to and fro with it.
+  // In a narrow window, a tool replaces the list, and the focus moves with it.
   await page.setViewportSize({ width: 560, height: 480 })
   const holder = () => page.evaluate(() => document.activeElement?.textContent)
   await page.getByRole('button', { name: 'All that Dayloom does' }).click()
@@ -96,7 +96,7 @@ test('an app’s page reads what it can by itself, and tells of the rest', async
   expect(await holder()).toContain('Lists the calendars you can see.')
   await expect.poll(() => calls(page)).toEqual([['read', { args: {}, slug: 'dayloom', tool: 'list_calendars' }]])
 
-  // Whoever signs in next may have another account.
+  // The next person who signs in may have another account.
   await page.evaluate(() => (globalThis as Scene).stand('dayloom', 'needs-sign-in'))
   await page.getByRole('heading', { name: 'Sign in to Dayloom' }).waitFor()
   await page.evaluate(() => (globalThis as Scene).stand('dayloom', 'connected'))

@@ -150,7 +150,7 @@ const live = (read: () => unknown) =>
   })
 
 let apps: readonly ListedApp[] = eight
-/** An app comes to stand otherwise. */
+/** Changes an app's status. */
 function stand(slug: string, status: ListedApp['status']) {
   apps = apps.map((app) => (app.slug === slug ? ({ ...app, status } as ListedApp) : app))
   changed.resolve()
@@ -202,7 +202,7 @@ Object.assign(globalThis, { calls, stand })
 const Screen = () => (useLocation({ select: ({ pathname }) => pathname }) === '/apps' ? <AppsRoute /> : <AppRoute />)
 
 function At({ href, workspace = eight }: { href: string; workspace?: readonly ListedApp[] }): ReactNode {
-  // Before anything inside asks for them.
+  // Set these before any child requests them.
   useLayoutEffect(() => {
     apps = workspace
   }, [workspace])

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 type Scene = typeof globalThis & { calls: unknown[]; refuse: (does: boolean) => void }
-/** The scene has no sites' icons. */
+/** The scene has no site icons. */
 const NO_ICONS = /status of 404/
 const calls = (page: Page) => page.evaluate(() => (globalThis as Scene).calls.splice(0))
 

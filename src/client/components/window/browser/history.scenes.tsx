@@ -61,7 +61,7 @@ const note = (name: string) => (address: string, options?: object) => void calls
 const window = { openPage: note('openPage'), openPath: note('openPath'), openScreen: note('openScreen') }
 Object.assign(globalThis, { calls, refuse: (does: boolean) => (refuses = does) })
 
-/** Pages that were visited, the menu that leads back to them, and the dialog that forgets them. */
+/** Visited pages, the menu that returns to them, and the dialog that deletes them. */
 export const VisitedPages = () => (
   <QueryClientProvider client={client}>
     <LucideProvider {...ICON_CONTEXT_VALUE}>

@@ -13,7 +13,7 @@ test('the person answers what pages ask, each over its own page, and finds what 
   const says = page.getByRole('dialog', { name: 'choir.test says' })
   await says.getByLabel('Your voice?').fill('Bass')
   await says.getByRole('button', { name: 'OK' }).click()
-  // A press on the page beside the question leaves the keyboard there.
+  // A click on the page next to the question moves the focus there.
   await says.getByLabel('Your voice?').focus()
   const { height, x, y } = (await says.boundingBox())!
   await page.mouse.click(x + 5, y + height + 5)

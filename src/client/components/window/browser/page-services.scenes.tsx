@@ -49,7 +49,7 @@ const nothing = () => {}
 const window = { openPage: nothing, openPath: nothing, openScreen: (href: string) => void calls.push(['openScreen', href]) }
 Object.assign(globalThis, { calls })
 
-/** What stands over pages: the person's downloads, and what pages ask. */
+/** What appears above pages: the person's downloads, and questions from pages. */
 export function OverPages() {
   const [[left, right], setPlaces] = useState<(HTMLElement | null)[]>([null, null])
   const take = (row: HTMLDivElement | null) => {
@@ -86,7 +86,7 @@ export function OverPages() {
   )
 }
 
-/** A page that may hold what the person entered is to go. */
+/** A page is about to close that may contain the person's input. */
 export function LeavingPage() {
   const [place, setPlace] = useState<HTMLElement | null>(null)
   return (

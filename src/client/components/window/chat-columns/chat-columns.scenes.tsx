@@ -44,7 +44,7 @@ export function Columns() {
   )
 }
 
-/** A chat in a narrow window, which the inbox comes over. */
+/** A chat in a narrow window, where the inbox covers it. */
 export function Narrow() {
   const [isOpen, setOpen] = useState(false)
   useEffect(installKeyboardHome, [])

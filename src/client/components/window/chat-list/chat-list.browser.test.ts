@@ -14,7 +14,7 @@ const open = (name: string, options?: Parameters<typeof openScene>[2]) => openSc
 const openedIn = (page: Page) => page.evaluate(() => (globalThis as Scene).opened.splice(0))
 const list = (page: Page) => page.getByRole('list', { name: 'Chats', exact: true })
 const row = (page: Page, title: string) => list(page).getByRole('listitem').filter({ hasText: title })
-/** Presses the button of the notice that says this. */
+/** Presses the button in the notice with this text. */
 const undo = (page: Page, notice: string) =>
   page.locator('[data-sonner-toast][data-removed=false]', { hasText: notice }).getByRole('button', { name: 'Undo' }).click()
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent ?? '')
@@ -29,9 +29,9 @@ test('arrow keys open one chat after another, a held one only where it rests, an
   await page.keyboard.press('ArrowDown')
   expect(await openedIn(page)).toEqual(['Letter to the landlord', 'Sort the scanned receipts'])
 
-  // Over the heading of the day before, with the key held down.
+  // Moves past the heading of the previous day, with the key held down.
   await page.keyboard.down('ArrowDown')
-  // Without a pause, which would be a rest.
+  // Without a pause, because that would open the chat.
   await Promise.all(Array.from({ length: 3 }, () => page.keyboard.down('ArrowDown')))
   await page.keyboard.up('ArrowDown')
   await expect.poll(() => focused(page)).toContain('Fahrplan')
@@ -48,7 +48,7 @@ test('arrow keys open one chat after another, a held one only where it rests, an
   expect(await openedIn(page)).toContain('What a boiler costs')
   await expect.poll(() => page.getByLabel('Message').evaluate((field) => field === document.activeElement)).toBe(true)
 
-  // Wherever in the list the keyboard was, it comes back to the open chat.
+  // Wherever the focus was in the list, it returns to the open chat.
   await first.focus()
   await page.getByLabel('Message').focus()
   expect(await page.locator('[data-entry][tabindex="0"]').textContent()).toContain('What a boiler costs')
@@ -61,7 +61,7 @@ test('a chat is renamed at its row and at its name, and a refused name gives way
   const field = page.getByLabel('Chat name')
   await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true)
   await page.keyboard.type('Soup for twelve')
-  // Arrows and Escape are the field's own keys.
+  // Arrows and Escape belong to the field.
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await row(page, 'Soup for twelve').waitFor()
@@ -97,7 +97,7 @@ test('the app finds a chat another name, and says so when the old one fits or th
   await suggest('Leek soup')
   await page.getByText('Nothing to name it from yet').waitFor()
 
-  // What is typed while the app looks for one stays.
+  // Text typed while the app is looking for a title is kept.
   await page.evaluate(() => (globalThis as Scene).setSlow(true))
   await row(page, 'Choir tour budget').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Rename' }).click()
@@ -123,7 +123,7 @@ test('the app finds a chat another name, and says so when the old one fits or th
 
 test('an archived chat leaves at once and can be brought back, and put away again, from the notice', async () => {
   const page = await open('Chats')
-  // A notice waits for the test, however slow the machine is.
+  // Notices only disappear when the test says so, however slow the computer is.
   await page.evaluate(() => {
     const own = window.setTimeout.bind(window)
     window.setTimeout = ((work: () => void, ms = 0) => own(work, ms > 1000 ? ms * 10 : ms)) as typeof window.setTimeout
@@ -155,7 +155,7 @@ test('a row tells what is new, at work or waiting, also when it has one line onl
     row(page, title)
       .locator('[data-dot]')
       .evaluateAll((found) => found.map((dot) => (dot as HTMLElement).dataset.dot))
-  // A question that was looked at keeps its dot until it is answered.
+  // A question keeps its dot until it is answered, even if the person has seen it.
   expect([await dots('Letter'), await dots('Choir'), await dots('receipts')]).toEqual([['unread'], [], ['waiting']])
   expect(await row(page, 'Choir').locator('[data-working]').innerText()).toContain('Putting the coach')
   expect(await row(page, 'receipts').innerText()).toContain('Asks you · Delete 62 files')
@@ -186,7 +186,7 @@ test('a search marks what it found as it is written, also in what was archived, 
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')
-  // Chats that are about it without saying so; an answer counts for the words that were asked about alone.
+  // Chats about a topic that don't mention it. An answer only applies to the text that was asked about.
   await field.fill('kitchen')
   await row(page, 'Soup for eleven').waitFor()
   await page.evaluate(() => (globalThis as Scene).setSlow(true))
@@ -209,12 +209,12 @@ test('of ten thousand chats only those in view are drawn, and a search finds the
   const page = await open('ManyChats')
   await row(page, 'Chat 0').first().click()
   expect(await list(page).getByRole('listitem').count()).toBeLessThan(40)
-  // The open chat's row can take the keyboard back from wherever the list was scrolled to.
+  // The open chat's row can get the focus back, wherever the list is scrolled to.
   await list(page).evaluate((element) => element.scrollTo({ top: 200_000 }))
   await row(page, 'Chat 28').first().waitFor()
   await page.locator('[data-chat-list] [data-open]').focus()
   expect(await focused(page)).toContain('Chat 0')
-  // So does a row with a name that is being typed.
+  // The same for a row whose name is being edited.
   await list(page).evaluate((element) => element.scrollTo({ top: 0 }))
   await row(page, 'Chat 3').first().click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Rename' }).click()
@@ -229,7 +229,7 @@ test('of ten thousand chats only those in view are drawn, and a search finds the
   await field.pressSequentially('number 9999')
   await expect.poll(() => list(page).getByRole('listitem').count()).toBe(2)
   await row(page, 'Chat 9999').waitFor()
-  // Fewer letters find more again.
+  // Deleting letters finds more again.
   await page.keyboard.press('Backspace')
   await expect.poll(() => list(page).getByRole('listitem').count()).toBeGreaterThan(10)
 })
@@ -252,7 +252,7 @@ test('the chats that the person stars, or marks as unread, can be listed by them
     await page.getByRole('menuitem', { name: mark }).click()
     await expect.poll(() => row(page, 'Which dentist').locator('[data-dot=unread]').count()).toBe(mark === 'Mark as unread' ? 1 : 0)
   }
-  // Who walks through them reads one after the other.
+  // Moving through the chats marks one after the other as read.
   const walked = { 'chat-5': 'Thursday’s meeting', 'chat-8': 'Text for the programme' }
   const mark = (id: string, unread: boolean) =>
     page.evaluate((change) => (globalThis as Scene).change(change.id, { unread: change.unread }), { id, unread })

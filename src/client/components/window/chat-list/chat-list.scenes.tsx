@@ -13,7 +13,7 @@ import { ICON_CONTEXT_VALUE } from '../../../lib/icon-context.ts'
 
 const MINUTE = 60_000
 const DAY = 24 * 60 * MINUTE
-/** The tests fix the clock, so that "Today" holds. */
+/** The tests set a fixed time, so that "Today" stays right. */
 const now = Date.now()
 
 let rev = 0
@@ -51,7 +51,7 @@ function chatOf(title: string, minutesAgo: number, more: Partial<ChatListRow> = 
 }
 const reply = (text: string) => ({ latest: { at: now, kind: 'reply' as const, text } })
 
-/** Changes rows as the main process does, and answers the position that shows it. */
+/** Changes rows like the main process does, and returns the position that includes the change. */
 function change(id: string, fields: Partial<ChatListRow>) {
   rows = rows.map((row) => (row.id === id ? { ...row, ...fields } : row))
   const from = rev
@@ -66,11 +66,11 @@ const changing = (fieldsOf: (input: { starred?: boolean; title?: string }) => Pa
     return change(input.id, fieldsOf(input))
   })
 
-/** What the app finds to call a chat, one ask after another. */
+/** The titles that the app suggests for a chat, in order. */
 const names = ['Soup for eleven people', 'Leek soup']
 const saved: unknown[] = []
 
-/** What the chats are about that a model is asked for, by the word in their titles. */
+/** The topics that a model would recognise, each with a word from the chat's title. */
 const MEANT: Readonly<Record<string, string>> = { kitchen: 'Soup', savings: 'boiler' }
 const meanings: string[] = []
 const answerMeaning = os

@@ -16,7 +16,7 @@ let isPageUp = false
 const say = (words: string) => () => void said.push(words)
 
 beforeEach(() => {
-  // Nothing has the keyboard.
+  // Nothing has the focus.
   vi.stubGlobal('document', { activeElement: null })
   store = createStore()
   said = []
@@ -58,7 +58,7 @@ function press(chord: OwnChordId) {
 }
 
 const RESTING = '4 /apps/b'
-/** What a press does with the second of four tabs up, and what while a dialog holds the window. */
+/** What each shortcut does with the second of four tabs selected, and what it does while a dialog holds the window. */
 const CHORDS: Record<OwnChordId, [free: string, held: string]> = {
   newChat: [`${RESTING} /chats`, RESTING],
   commandMenu: [`${RESTING} menu`, `${RESTING} menu`],
@@ -144,7 +144,7 @@ test('the close-tab chord closes from the inside out, also after the outer dialo
   expect(press('closeTab')).toBe(`${RESTING} inner`)
   store.set(windowHoldsAtom, [outer])
   expect(press('closeTab')).toBe(`${RESTING} outer`)
-  // One that cannot be left keeps its tab too.
+  // A dialog that can't be closed keeps its tab too.
   store.set(windowHoldsAtom, [{}])
   expect(press('closeTab')).toBe(RESTING)
   expect(heldByModal('back', undefined, store)).toBe(true)
@@ -166,7 +166,7 @@ test('a page of the web that has the keyboard gets what may mean it, within the 
     [true, 1],
     [true, 0.9],
   ])
-  // Its page is unloaded: the window zooms, and there is nothing to print.
+  // The page is unloaded, so the window zooms and there is nothing to print.
   providePageWithKeyboard(() => ({ step: () => {} }))
   expect([press('zoomIn'), press('printPage')]).toEqual([`${RESTING} zoomIn`, RESTING])
 })

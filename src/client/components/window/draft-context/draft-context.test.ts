@@ -74,7 +74,7 @@ test('a draft’s file follows its tabs, and keeps what none of them ever showed
   expect(contextFollowingBand([chat, a], new Map([['one', [b]]]), seen)).toEqual([chat, b])
   expect(contextFollowingBand([chat, a], new Map(), seen)).toEqual([chat])
   expect(contextFollowingBand([chat, a], new Map([['two', [a]]]), seen)).toBeUndefined()
-  // It is on its way from one page to the next.
+  // The tab is moving from one page to the next.
   expect(contextFollowingBand([chat, a], new Map([['one', []]]), seen)).toBeUndefined()
 })
 

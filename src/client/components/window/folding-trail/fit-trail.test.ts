@@ -16,7 +16,7 @@ test('the first parts fold after those between, and the last never does', () => 
   expect([1, 2, 3, 4].map(foldStages)).toEqual([[[]], [[], [0]], [[], [0], [0, 1]], [[], [1], [0, 1], [0, 1, 2]]])
 })
 
-/** A mark of 14, 4 to the name, a name of 100. */
+/** An icon of 14, a gap of 4, and a name of 100. */
 const part = { name: 100, gap: 4, markOnly: 14 }
 const room = { floor: 52, reserve: 0, separator: 10 }
 const words = (fits: readonly CrumbFit[]) => fits.map((fit) => (fit.kind === 'cut' ? Math.round(fit.width) : fit.kind)).join(' ')

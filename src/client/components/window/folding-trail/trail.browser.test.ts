@@ -11,7 +11,7 @@ const giveRoom = (page: Page, width: number, zoom: number) =>
     { width, zoom },
   )
 
-/** Where each part begins, what is read and seen of it, and by how much its name runs out of its place. */
+/** Where each part begins, its full and its visible text, and by how much its name exceeds its space. */
 const partsOf = (page: Page) =>
   page.locator('[data-part]').evaluateAll((parts) =>
     parts.map((part) => {
@@ -43,10 +43,10 @@ test('a trail fits every width to the last letter, and pointing at a part moves 
         'Tour 2027, Ghent and Bruges',
         'Letters to parents and neighbours',
       ])
-      // The name of the place itself is cut last of all.
+      // The name of the current place is shortened last.
       const [place, ...above] = before.toReversed()
       expect(place.seen === place.read ? [] : above.filter(({ seen }) => seen)).toEqual([])
-      // What stands before the last name gives way to it.
+      // The parts before the last name shrink first.
       if (before[1].start < (await page.locator('[data-room]').boundingBox())!.x) continue
       const second = page.locator('[data-part]').nth(1)
       await second.hover()

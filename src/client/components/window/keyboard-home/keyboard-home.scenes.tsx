@@ -19,7 +19,7 @@ const Composer = ({ label }: { label: string }) => (
   />
 )
 
-/** Two screens, the first with rows that can be removed and a box for words, the second with a button as its home. */
+/** Two screens: the first has removable rows and a text field, and the focus of the second starts on a button. */
 export function Screens() {
   const [screen, setScreen] = useState('chat')
   const [rows, setRows] = useState(['One', 'Two'])
@@ -27,7 +27,7 @@ export function Screens() {
   useEffect(installKeyboardHome, [])
   const go = (to: string) => {
     focusScreenHome({ leaving: true })
-    // As a screen that is fetched first.
+    // Like a screen that has to be loaded first.
     setTimeout(() => setScreen(to), 80)
   }
   return (
@@ -76,7 +76,7 @@ export function Screens() {
   )
 }
 
-/** Two tabs with words to write in, each under its own button, a search and news beside them, and a pane with a home of its own. */
+/** Two tabs with text fields, each under its own button, a search and news beside them, and a pane with its own place for the focus. */
 export function Tabs() {
   const [up, setUp] = useState('letter')
   const [isStopped, setStopped] = useState(false)
@@ -86,7 +86,7 @@ export function Tabs() {
   const go = (to: string) => {
     flushSync(() => setUp(to))
     focusScreenHome({ leaving: true })
-    // As a screen that is fetched first.
+    // Like a screen that has to be loaded first.
     setTimeout(() => setDrawn(['letter', 'notes']), 80)
   }
   return (

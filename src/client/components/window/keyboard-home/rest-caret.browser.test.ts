@@ -8,7 +8,7 @@ test('the caret of a window that nobody touches stands still, and blinks again w
   await box.press('a')
   const blinks = () => box.evaluate((field) => getComputedStyle(field).getPropertyValue('caret-animation'))
   expect(await blinks()).toBe('auto')
-  // Real time goes on beside it, on a busy machine by seconds.
+  // Real time continues as well, by seconds on a busy computer.
   await page.clock.runFor(4_000)
   expect(await blinks()).toBe('auto')
   await page.clock.runFor(7_000)

@@ -11,7 +11,7 @@ vi.mock('../../../rpc/client.ts', () => ({ rpcClient: {} }))
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** The box of a tab as its screen uses it: what it shows, and the address that follows. */
+/** A tab's box as its screen uses it: its content, and the resulting address. */
 function openBox(draftId?: string) {
   const store = createStore()
   store.sub(draftsAtom, () => {})

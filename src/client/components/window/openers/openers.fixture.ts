@@ -15,7 +15,7 @@ import { createOpeners, type OpenersServices } from './openers.ts'
 export const CHAT = '2026-10-14-plans-x1'
 export const OTHER_CHAT = '2026-10-15-trip-x2'
 
-/** A window that stands at an address, with these tabs in its groups; the last of each is up. */
+/** A window at this address, with these tabs in its groups. The last tab of each group is selected. */
 export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], services: Partial<OpenersServices> = {}) {
   const store = createStore()
   store.sub(appTabsAtom, () => {})
@@ -26,7 +26,7 @@ export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], 
   setPaneOpen(CHAT, false, store)
 
   const windows: string[] = []
-  /** What was asked of the main process for the tabs' pages. */
+  /** Requests to the main process for the tabs' pages. */
   const pages: { targetId: string; url?: string; restoreUrl?: string }[] = []
   const told: string[] = []
   const groupOnScreen = () => store.get(groupOnScreenAtom)
@@ -66,7 +66,7 @@ export function standAt(href = chatHref(CHAT), tabs: readonly WindowTab[] = [], 
     windowTabs,
     windows,
     groupOnScreen,
-    /** The strip's addresses, the one up marked. */
+    /** The strip's addresses, with a mark at the selected one. */
     strip: () => {
       const { selectedId, tabs: all } = store.get(appTabsAtom)
       return all.map(({ id, pathname }) => `${pathname}${id === selectedId ? ' *' : ''}`.replace(/tab_\w+/, 'ID'))

@@ -21,7 +21,7 @@ type Window = ReturnType<typeof standAt>
 const actOn = async (window: Window, ask: WindowTabAction & Pick<WindowTabAsk, 'chatId'>) =>
   actOnTab({ ...ask, id: CHAT, requestId: 'r' }, { ...window, pages: window.browser })
 
-/** The roads by which a page comes to be opened in a chat. */
+/** All the ways in which a page can be opened in a chat. */
 const ROADS: Record<string, (window: Window, url: string) => unknown> = {
   'a link in a reply'(window, url) {
     const { openPage, openPath, openScreen } = window.openers
@@ -218,7 +218,7 @@ test('an agent sees its chat’s tabs, and is told of those that are gone', asyn
   expect([window.strip(), window.group()]).toEqual([['/apps *'], ['https://old.test/', '/files?file=/a.md *', URL_]])
   await act({ action: 'show', tabId: tabId! })
   expect([window.strip(), window.group().at(-1)]).toEqual([[`${here} *`], `${URL_} *`])
-  // In the place of a tab behind, which stays there.
+  // Replaces a tab in the background, which stays there.
   const other = await act({ action: 'replace', tabId: 'p', target: { kind: 'page', url: 'https://new.test/' } })
   await act({ action: 'replace', tabId: 'f', target: { kind: 'path', path: '/b.md' } })
   expect(window.group()).toEqual(['https://new.test/', '/files?file=%2Fb.md', `${URL_} *`])

@@ -9,7 +9,7 @@ import type { captureTabView, restoreTabView } from './tab-view.ts'
 
 type Scene = {
   CHAT: string
-  /** A router that a test holds on to. */
+  /** A router to which a test keeps a reference. */
   first?: AppRouter
   actions: AppTabs
   captureTabView: typeof captureTabView

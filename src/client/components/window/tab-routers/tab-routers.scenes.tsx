@@ -33,7 +33,7 @@ const { useTabRouters } = await import('./use-tab-routers.ts')
 
 const store = getDefaultStore()
 
-/** A strip as a launch brings it back: the first tab at the beginning of its way. */
+/** A strip restored at launch. The first tab is at the beginning of its history. */
 store.set(appTabsAtom, {
   tabs: [
     { id: 'a', pathname: '/apps', history: { entries: ['/apps', '/activity', '/files'], index: 0 } },
@@ -44,7 +44,7 @@ store.set(appTabsAtom, {
   recentlyClosed: [],
 })
 
-/** Nothing of the screens themselves, which ask for a whole window. */
+/** Replaces the screens themselves, which would need a whole window. */
 const Nothing = () => null
 const drawn = { Tab: Nothing, NewTab: Nothing }
 
@@ -105,7 +105,7 @@ export const Switching = () => (
   </QueryClientProvider>
 )
 
-/** The same tab as two windows draw it; the second one's list fills late. */
+/** The same tab in two windows. The second window's list fills late. */
 export function Views() {
   const list = (rows: number) => (
     <div className="h-40 overflow-auto">

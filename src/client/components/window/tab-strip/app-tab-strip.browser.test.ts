@@ -16,7 +16,7 @@ const middle = async (at: Locator) => {
   const { height, width, x, y } = (await at.boundingBox())!
   return { x: x + width / 2, y: y + height / 2 }
 }
-/** Presses a tab and takes it along, by pixels, without letting go. */
+/** Presses the mouse on a tab and drags it by these distances, without releasing it. */
 async function drag(page: Page, tab: Locator, ...way: [x: number, y: number][]) {
   const { x, y } = await middle(tab)
   await page.mouse.move(x, y)
@@ -27,7 +27,7 @@ test('tabs open, close, come back, and are walked by keys', async () => {
   const page = await openScene(import.meta.url, 'Three')
   await expect.poll(() => names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Browser'])
   await expect.poll(() => page.title()).toBe('Choir tour budget')
-  // What is open already is pointed out rather than opened again.
+  // If something is already open, its tab is highlighted instead of opening another.
   expect(await page.evaluate(() => show('/files?path=Tour 2027'))).toBe(true)
   await expect.poll(() => tabs(page).nth(1).getAttribute('data-tab-flash')).toBe('')
   expect(await page.evaluate(() => up())).toBe('b')
@@ -38,7 +38,7 @@ test('tabs open, close, come back, and are walked by keys', async () => {
   expect(await names(page)).toEqual(['Choir tour budget', 'Browser'])
 
   await page.getByRole('button', { name: 'New tab' }).click({ button: 'right' })
-  // The new tab was nothing yet.
+  // The new tab was empty, so it can't be reopened.
   expect(await page.getByRole('menuitem').allTextContents()).toEqual(['Tour 2027Ctrl+Shift+T'])
   await page.getByRole('menuitem').click()
   expect(await names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Browser'])
@@ -66,7 +66,7 @@ test('files that are dragged onto a tab and rest there bring it up', async () =>
         else dataTransfer.setData(name, 'words')
         tab.dispatchEvent(new DragEvent('dragover', { bubbles: true, dataTransfer }))
       }, type)
-  // Passed over on the way, and words that are dragged, open nothing.
+  // Dragging across tabs, or dragging text, opens nothing.
   await dragOver(1, 'Files')
   await dragOver(2, 'text/plain')
   await page.waitForTimeout(900)
@@ -79,7 +79,7 @@ test('a tab dragged along its row takes its place at the release, and Escape tak
   const page = await openScene(import.meta.url, 'Three')
   await expect.poll(() => names(page)).toContain('Choir tour budget')
   await drag(page, tabs(page).nth(0), [110, 5])
-  // Nothing is written before the release.
+  // Nothing is saved before the release.
   expect(await orderOf(page)).toBe('a b c')
   await page.mouse.up()
   expect(await orderOf(page)).toBe('b a c')
@@ -175,7 +175,7 @@ test('sixty tabs scroll, keep the one that is up in sight, and are dragged at th
   await page.mouse.move(from, y)
   await page.mouse.down()
   const session = await page.context().newCDPSession(page)
-  // Of the page's own thread: how busy the machine is doesn't count.
+  // Only measures the page's own thread, so that a busy computer doesn't matter.
   await session.send('Performance.enable', { timeDomain: 'threadTicks' })
   const worked = async () =>
     (await session.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
@@ -185,7 +185,7 @@ test('sixty tabs scroll, keep the one that is up in sight, and are dragged at th
   await page.mouse.up()
   expect((await orderOf(page)).split(' ').indexOf('t30')).toBeLessThan(30)
 
-  // A wheel that turns one way only reaches them all.
+  // A mouse wheel that only scrolls vertically still reaches all tabs.
   const hidden = (side: 'scrollLeft' | 'after') =>
     page
       .getByRole('tablist')
@@ -207,7 +207,7 @@ test('the pointer’s rest on a tab tells what the tab has no room for, under it
   await expect.poll(() => tooltip.allTextContents()).toEqual(['Choir tour budgetI’ve listed what it costs.'])
   const [tab, told] = await Promise.all([tabs(page).nth(0).boundingBox(), tooltip.boundingBox()])
   expect(Math.abs(tab!.x - told!.x)).toBeLessThan(2)
-  // "Browser" says everything.
+  // The tab already shows everything, so it has no tooltip.
   await tabs(page).nth(2).hover()
   await expect.poll(() => tooltip.count()).toBe(0)
 })

@@ -18,7 +18,7 @@ const rows = Array.from({ length: 60 }, (_, index) => ({
   working: false,
 }))
 
-/** What the strip asked of the main process. */
+/** The strip's requests to the main process. */
 const asked: unknown[] = []
 const noting = (name: string, answer: unknown) =>
   os.input(z.unknown()).handler(({ input }) => {
@@ -107,7 +107,7 @@ export function Three() {
   ])
   return <Window />
 }
-/** One chat asks, one failed, one is at work, one is done, and one is as it was. */
+/** The states of the chats: one asks, one failed, one is working, one is done, and one is unchanged. */
 export function Standings() {
   STANDINGS.forEach((standing, index) => Object.assign(rows[index], standing))
   setTabs(chatTabs(STANDINGS.length), 4)

@@ -24,7 +24,7 @@ function tabsOf({ kept }: TestWindow, chat: string) {
 
 test('two windows that change two chats’ tabs in the same second never undo each other, also after a restart', async () => {
   const dir = mkdtempSync(path.join(tmpdir(), 'tabs-'))
-  // One chat's tabs are still as an earlier build kept them.
+  // The tabs of one chat are still in the format of an earlier build.
   const earlier = {
     tabs: [{ id: 'screen-1', kind: 'screen', group: ONE, href: '/files?file=/old', trail: ['/files', '/files?file=/old'], at: 1 }],
   }

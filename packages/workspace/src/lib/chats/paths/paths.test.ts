@@ -87,13 +87,13 @@ test("a chat's files are found where they lie now, on this computer or by the na
   const places = await resolvePlaces({ chatId: chat, filePaths: cases.map(([given]) => given) }, services)
   expect(Array.from(places)).toEqual(cases)
 
-  // The workspace lay elsewhere in the home folder before.
+  // The workspace used to be elsewhere in the home folder.
   const root = path.join(homedir(), 'no such space')
   const before = { ...services, toldEnvironments: async () => ({ told: [{ computer: 'Here', home: homedir(), root }] }) }
   const old = path.join(root, 'Notes', '100%.md')
   expect(await resolvePlaces({ chatId: chat, filePaths: [old] }, before)).toEqual(new Map([[old, { here: kept }]]))
 
-  // What a branch repeats of its chat's files lies with that chat.
+  // A branch repeats references to files of its original chat, which stay with that chat.
   const branch = '2026-07-04-trip-b7' as typeof chat
   const copied = { ...services, toldEnvironments: async (of: string) => ({ told, ...(of === branch && { copied: { chat, told } }) }) }
   const repeated = await resolvePlaces({ chatId: branch, filePaths: ['draft.md', 'lost.md'] }, copied)

@@ -35,7 +35,7 @@ test('the chat list is written for a phone, and only when what it shows has chan
   describeDevice(devicesDir, JSON.stringify({ platform: PHONE_PLATFORM }))
   const { chatId, sessionId } = await newChat()
   await ChatWrites.saveMessageWithParts(messageOf(sessionId, ['Go']), chatId)
-  // Nothing was ever written in this one.
+  // Nothing has been written in this chat.
   await newChat()
   const stop = new AbortController()
   const file = path.join(devicesDir, device, 'chat-list.json')

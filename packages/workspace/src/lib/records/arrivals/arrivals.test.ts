@@ -48,7 +48,7 @@ async function start(options: Partial<RecordArrivalsOptions> = {}) {
 
 const header = (device = other) => session(headerOf(device, sessionId))
 const fileOf = (device = other) => path.join(dir, logFileName(sessionId, device))
-/** Messages as a log has them, with the entries that they are told by. */
+/** Messages like those in a log, with their expected entries. */
 function messages(count: number) {
   const records: NewRecord[] = Array.from({ length: count }, () => message(sessionId))
   const entries = records.map((record) => ({ id: record.t === 'message' && record.message.id, removed: false, sessionId }))
@@ -80,7 +80,7 @@ test('a file that a sync service replaced or filled later is read again, and one
   const { entries, records } = messages(2)
   const bytes = linesOf([header(), ...records])
   const arrivals = await start({ watch: false })
-  // At its full length from the start, the last line still missing.
+  // The file has its full length from the start, but the last line is still missing.
   const lastLine = bytes.lastIndexOf(10, -2) + 1
   writeFileSync(fileOf(), Buffer.concat([bytes.subarray(0, lastLine), Buffer.alloc(bytes.length - lastLine - 1), Buffer.from('\n')]))
   await arrivals.look()
@@ -197,7 +197,7 @@ test('what another computer writes is read here while the chat is open, and its 
   const { chatId, sessionId: shared } = await newChat()
   running.push(await startRecordArrivals({ settleMs: 10 }))
   const release = attendChatArrivals(chatId)
-  // A screen, which reads only when it is told of a change.
+  // A screen that only reads when it is told about a change.
   let shown = 0
   const read = async () => {
     const ids = await ChatReads.messageIds({ chatId, sessionId: shared })
@@ -313,7 +313,7 @@ test('a folder is watched to its depth, also after it went and came back', async
   write('a.md')
   const onChange = vi.fn<() => void>()
   running.push({ stop: startWatching(folder, { depth: 1, recheckMs: 60_000 }, onChange) })
-  // It stands.
+  // The subscription is active.
   await vi.waitFor(() => expect(onChange).toHaveBeenCalledOnce())
   const changes = [
     () => write('b.md'),

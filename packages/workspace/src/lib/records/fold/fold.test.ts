@@ -18,7 +18,7 @@ const log = logFileName(id, here)
 const theirs = logFileName(id, there)
 const own = message(id)
 
-/** A fold of whole files, and its only session. */
+/** Reads whole files, and returns the fold and its only session. */
 function folded(files: Record<string, Buffer>) {
   const fold = new ChatFold()
   for (const [name, bytes] of Object.entries(files)) fold.add(name, bytes)
@@ -213,7 +213,7 @@ test('a session is forked when two devices went on with it unaware of each other
   expect(folded(logs({ [a]: 1 }, words, words)).session.forked).toBe(true)
   expect(folded(logs({ [a]: 1 }, words, [])).session.forked).toBe(false)
 
-  // The next generation says how far it had read, also through what that log had read.
+  // The next generation says how far it had read, directly or through another log.
   const next = logFileName(id, here, 2)
   const { fold, session: read } = folded({
     ...logs({ [a]: 1 }, [], words),
@@ -237,7 +237,7 @@ test('a session that two computers wrote by turns hundreds of times is read at o
   }
   // Following every log from every other took a hundred times as long.
   expect(workedMs() - began).toBeLessThan(4000)
-  // The second log of all goes on, unaware of all that came after it.
+  // The second log continues without knowing what came after it.
   fold.add(theirs, linesOf([message(id)], 2))
   expect(fold.chat().sessions[0].forked).toBe(true)
 })

@@ -3,7 +3,7 @@ import { headerOf, message, text } from '../chat-records.fixture.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { SessionId } from '../../ids/store-id.ts'
 
-// Writes to a chat's log until the disk takes no more, and prints what was acknowledged.
+// Writes to a chat's log until the disk is full, and prints what was acknowledged.
 const [dir, device, id] = process.argv.slice(2) as [string, DeviceId, SessionId]
 const writer = await openLog({ dir, header: headerOf(device, id) })
 const { message: own, ...rest } = message(id)

@@ -44,7 +44,7 @@ test('records reach the file in order and numbered, and a refused one leaves no 
   await Promise.all(appended)
   const first = writer.commit()
   const late = writer.append(text(header.id, own.message.id, 'second'))
-  // Asked for after the last record, this flush covers it.
+  // Requested after the last record, so this flush covers it.
   await Promise.all([first, late, writer.commit()])
   const bytes = readFileSync(file)
   expect(written.map(([, piece]) => piece).join('')).toBe(bytes.toString())
@@ -100,7 +100,7 @@ test('a file that opens and then does not answer is let go of', async () => {
   await Promise.all([any.close(), writer.close()])
 })
 
-// The limit on a file's size stands in for a full disk: the write that meets it is cut short.
+// A limit on the file's size simulates a full disk: the write that reaches it is cut short.
 test.skipIf(process.platform === 'win32')('on a disk that fills up, each record is either acknowledged and there, or refused', async () => {
   const folder = newFolder()
   const [device, id] = [newDeviceId(), StoreId.newSessionId()]

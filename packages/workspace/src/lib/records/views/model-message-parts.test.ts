@@ -15,7 +15,7 @@ const user = (data: unknown, type = 'file'): ModelMessage =>
   ({ role: 'user', content: [{ type, mediaType: 'image/png', [type === 'image' ? 'image' : 'data']: data }] }) as unknown as ModelMessage
 const dataUrl = `data:image/png;base64,${text64}`
 
-/** Every slot's one medium, before and after it is replaced. */
+/** A message for every place that can contain a file, before and after it is replaced. */
 const SLOTS: [string, given: ModelMessage, replaced: ModelMessage][] = [
   ['an image as base64', user(text64, 'image'), user(new64, 'image')],
   ['an image as a data address', user(dataUrl, 'image'), user(`data:image/webp;base64,${new64}`, 'image')],

@@ -26,13 +26,13 @@ function reply(sessionId: SessionId, ...kinds: ('words' | 'call' | 'step')[]): S
   return { id, role: 'assistant', metadata: { createdAt: new Date(), sessionId }, parts }
 }
 
-/** A chat of these messages in a computer's records. */
+/** A chat with these messages, in a computer's records. */
 async function chatOf(make: (sessionId: SessionId) => SessionMessage[]) {
   const computer = createComputer()
   const sessionId = await startedSession(computer.records)
   const messages = make(sessionId)
   for (const message of messages) await computer.records.appendMessageWithParts(chat, message)
-  // Folded anew: what was written then reads as stored.
+  // Read the files again, so that everything is in its stored form.
   await computer.records.dispose()
   const records = computer.open()
   return { ...computer, records, sessionId, messages, read: () => records.read(chat) }
@@ -58,7 +58,7 @@ test('a model is sent the bytes of what comes after the reset that holds for it'
   expect(await told('a/unjudged')).toEqual([AS_REFERENCE, WITH_BYTES])
   expect(await told('a/large')).toEqual([WITH_BYTES, WITH_BYTES])
 
-  // The step that was under way is sent again, so its results come along.
+  // The unfinished step is sent again, including its results.
   await records.rollover(chat, sessionId, messages[3].id)
   expect(await told('a/small')).toEqual([AS_REFERENCE, WITH_BYTES])
 
@@ -144,15 +144,15 @@ test('a reset keeps what the person asked for last, the step under way and all t
 
   expect(rolled([long, asked, ended, after], ended.id)).toEqual([asked, after])
   expect(rolled([asked, ended, underWay, after], underWay.id)).toEqual([asked, { ...underWay, parts: [underWay.parts[2]] }, after])
-  // The newest words are sent however long they are.
+  // The latest text is sent, however long it is.
   expect(rolled([asked, long, ended], ended.id)).toEqual([long])
   expect(rolled([asked, ended])).toEqual([asked, ended])
   expect(rolled([asked, ended], after.id)).toEqual([asked, ended])
-  // The session is told anew of its folders, and its apps.
+  // The session is told again about its folders and apps.
   const metadata = metadataOf(sessionId, asked.id)
   const news: SessionMessagePart = { type: 'data-folderChanges', data: { added: [], removed: [] }, metadata }
   expect(rolled([{ ...asked, parts: [news, ...asked.parts] }, ended, after], ended.id)).toEqual([asked, after])
-  // What was on screen goes with the newest words alone, and what is remembered goes once.
+  // Only the latest text comes with what was on screen, and memories are sent once.
   const screen: SessionMessagePart = { type: 'data-viewContext', data: { screen: 'home' }, metadata }
   const data = { forgotten: [], memories: [], more: 0, sentAt: 0, tells: 'whole' as const, told: {} }
   const memory: SessionMessagePart = { type: 'data-memory', data, metadata }
@@ -161,7 +161,7 @@ test('a reset keeps what the person asked for last, the step under way and all t
     const message = messageOf(sessionId, [`${index}`])
     return { ...message, parts: [...parts, ...message.parts] }
   })
-  // Nothing but the note itself tells of news that no reply has followed yet.
+  // If no reply has followed yet, only the note contains the news.
   const wake = (): SessionMessage => ({
     ...messageOf(sessionId, []),
     parts: [{ type: 'data-signedIn', data: { waitedFor: 'image' }, metadata }],

@@ -8,7 +8,7 @@ import type * as foldFolder from '../fold/fold-folder.ts'
 import { logFileName } from '../format/record-file-names.ts'
 import { call, createComputer, idsOf, linesIn, messageOf, metadataOf, startedSession, textsOf, words } from './records.fixture.ts'
 
-/** A name that is listed although it can't be read. */
+/** A file that is listed but can't be read. */
 const unreadable: string[] = []
 vi.mock('../fold/fold-folder.ts', async (original) => {
   const actual = await original<typeof foldFolder>()
@@ -123,7 +123,7 @@ test("a file's records stay while it is missing, also when another was replaced 
 
 test('a catch-up that fails half-way leaves no false fork behind', async () => {
   await say(ben, 'Ben 1')
-  // A folder in the place of a file that comes later in the list.
+  // A folder in place of a file that comes later in the list.
   const broken = logFileName(StoreId.newSessionId(), ben.device)
   mkdirSync(path.join(ann.dir, broken))
   unreadable.push(broken)
@@ -143,7 +143,7 @@ test('a newer version of a part stands, although the clock was set back and othe
   await cat.records.appendMessageWithParts(chat, { ...reply, parts: [running] })
   await say(ann, 'Ann 2')
   now += 60_000
-  // Its bytes are written first, which takes a while.
+  // The file's bytes are written first, which takes a while.
   const output = { base64Data: Buffer.alloc(20_000_000).toString('base64') }
   let hasLanded = false
   const older = cat.records

@@ -121,7 +121,7 @@ test('a call that finished is never shown or written as under way again', async 
   await records.appendMessageWithParts(chat, { ...reply, parts: [running] })
   const live = records.live(chat, session)
   const interim = { ...running, state: 'output-available' as const, output: 'some', preliminary: true }
-  // Its own record is still on its way when the call offers a first output.
+  // The call's own record isn't written yet when its first output arrives.
   const started = records.updatePart(chat, idsOf(running), (part) => ({ ...part, metadata: { ...part.metadata, startedAt: new Date() } }))
   live.setPart(interim)
   const seen: unknown[] = []
@@ -152,7 +152,7 @@ test('what a turn still held when it ended is written as cut off, each part of i
   live.setPart(call(own(), { state: 'input-streaming', input: undefined }))
   live.setPart(call(own(), { state: 'output-available', output: 'some', preliminary: true }))
   live.setPart(words(metadataOf(session, other.id), 'kept', 'streaming'))
-  // One that can't be written takes none of the others along.
+  // A part that can't be written doesn't affect the others.
   live.setPart({ ...words(own(), 'no', 'streaming'), providerMetadata: { a: 1 } as never })
   live.setPart(words(own(), 'last', 'streaming'))
   const cleared = live.clear(reply.id)
@@ -283,7 +283,7 @@ test('a process that ends without quitting leaves a reply that the next one sett
     metadata: { finishReason: 'aborted', error: { kind: 'aborted' } },
     parts: [{ state: 'output-error' }, { text: 'Well' }],
   }
-  // The first read has it settled already.
+  // The first read already includes the final part.
   expect(await sessionIn(next)).toMatchObject({ messages: [settled] })
   await next.landed(chat)
   await vi.waitFor(() => expect(heard).toEqual([{ id: chat, sessionIds: [session] }]))
@@ -302,7 +302,7 @@ test("another device's open call is left as it is, byte for byte", async () => {
   const before = linesIn(log)
   const there = createComputer({ folder: here.folder, device: newDeviceId() })
   expect((await sessionIn(there.records)).messages[0].parts[0]).toMatchObject({ state: 'input-available' })
-  // Also where this device adds words to the other one's reply.
+  // The same if this device adds text to the other one's reply.
   await there.records.live(chat, session).settle(words(metadataOf(session, reply.id), 'Mine'))
   await there.records.dispose()
   const again = there.open()
@@ -390,7 +390,7 @@ test.each([
 
 test('a log that was cut short is gone on with when nobody knows how it was left, and each write is read', async () => {
   await records.appendMessageWithParts(chat, messageOf(session, ['one']))
-  // There is no database here that would take them.
+  // No database is available here.
   keepOwnLogCursors()
   truncateSync(log, readFileSync(log).length - 50)
   await records.appendMessageWithParts(chat, messageOf(session, ['two']))

@@ -19,7 +19,7 @@ import type { FoldedChat } from '../fold/folded-chat.ts'
 import type { ChatRecords } from './chat-records.ts'
 import { createComputer, idsOf, messageOf, startedSession } from './records.fixture.ts'
 
-/** How many courses of events are tried; set it for a long run of its own. */
+/** The number of random sequences. Set the variable for a longer run. */
 const SEEDS = Number(process.env.TESSELWICK_SEEDS ?? 16)
 const STEPS = 60
 
@@ -28,12 +28,12 @@ type Computer = ReturnType<typeof createComputer> & {
   records: ChatRecords
   session: SessionId
   kept: Map<string, Buffer>
-  /** How far its clock is ahead of the others. */
+  /** How far the computer's clock is ahead of the others. */
   clock: { ahead: number }
 }
 const HOUR_MS = 3_600_000
 
-/** The same numbers for the same seed. */
+/** Returns the same numbers for the same seed. */
 function createRandom(seed: number): Random {
   let state = seed
   return (below) => {
@@ -44,10 +44,10 @@ function createRandom(seed: number): Random {
   }
 }
 
-/** What the person does at one computer. */
+/** Something that the person does at one computer. */
 async function act({ records, session }: Computer, random: Random, step: number) {
   const found = (await records.read(chat)).chat.sessions.find(({ id }) => id === session)
-  // Only the other computer's log tells of the session, and that is not here at the moment.
+  // Only the other computer's log contains the session, and that isn't here at the moment.
   if (!found) return undefined
   const { messages } = found
   const message = messages.length ? messages[random(messages.length)] : undefined
@@ -60,7 +60,7 @@ async function act({ records, session }: Computer, random: Random, step: number)
   return records.retract(chat, session, [message.id])
 }
 
-/** Brings one file of a computer's own to another, in one of the ways that sync services have. */
+/** Copies one of a computer's files to another, in one of the ways in which sync services do. */
 function deliver(from: Computer, to: Computer, random: Random, whole = false) {
   const names = ownFilesOf(from)
   if (!names.length) return
@@ -70,10 +70,10 @@ function deliver(from: Computer, to: Computer, random: Random, whole = false) {
   const way = whole ? 0 : random(7)
   mkdirSync(to.dir, { recursive: true })
   if (way <= 2) replace(target, bytes)
-  // The beginning alone, be it of an older version.
+  // Only the beginning, perhaps of an older version.
   else if (way === 3) replace(target, bytes.subarray(0, random(bytes.length + 1)))
   else if (way === 4) fillLater(target, bytes, random)
-  // For a while there is only its name.
+  // The file is missing for a while.
   else if (way === 5) rmSync(target, { force: true })
   else replace(target.replace('.jsonl', ' (copy).jsonl'), bytes)
 }
@@ -83,7 +83,7 @@ function replace(target: string, bytes: Uint8Array) {
   renameSync(`${target}.part`, target)
 }
 
-/** At its full length from the start, with a piece still missing. */
+/** The file has its full length from the start, but a piece is still missing. */
 function fillLater(target: string, bytes: Buffer, random: Random) {
   const holes = Buffer.from(bytes)
   const from = random(bytes.length)
@@ -96,7 +96,7 @@ function fillLater(target: string, bytes: Buffer, random: Random) {
 const ownFilesOf = ({ device, dir }: Computer) =>
   existsSync(dir) ? readdirSync(dir).filter((name) => name.includes(device) && !name.includes('copy')) : []
 
-/** Nobody but its computer writes a file, and that only adds to it. */
+/** Only its own computer writes a file, and only appends to it. */
 function checkOwnFiles(computer: Computer) {
   for (const name of ownFilesOf(computer)) {
     const bytes = readFileSync(path.join(computer.dir, name))
@@ -131,7 +131,7 @@ test.for(Array.from({ length: SEEDS }, (_, seed) => seed))(
       if (what < 6) await Promise.all([act(computer, random, step), random(2) ? act(computer, random, step) : undefined])
       else if (what < 11) {
         deliver(others[random(others.length)], computer, random)
-        // The news of it may come late, or while the person writes.
+        // The news about it may come late, or while the person writes.
         if (random(4)) await Promise.all([computer.records.catchUp(chat), random(2) ? act(computer, random, step) : undefined])
       } else {
         await computer.records.dispose()

@@ -8,8 +8,7 @@ import { setWorkspaceConfig, type WorkspaceConfig } from '../../workspace-config
 import { chat } from '../chat-records.fixture.ts'
 import { createComputer, idsOf, messageOf } from './records.fixture.ts'
 
-// Reads the chat, prints what it says, and writes to it until somebody kills the process. Each write is
-// printed once it was acknowledged.
+// Reads the chat, prints it, and writes to it until the process is killed. Prints each write once it has been acknowledged.
 
 const [folder, device, session, from] = process.argv.slice(2) as [string, DeviceId, SessionId, string]
 setWorkspaceConfig({ workspaceDbFile: path.join(folder, 'workspace.db') } as WorkspaceConfig)
@@ -27,13 +26,13 @@ say({
   errors: errors.map(String),
 })
 
-// One part of the first message is written again and again.
+// Writes one part of the first message again and again.
 const first = messageOf(session, ['0'])
 if (!messages.length) await records.appendMessageWithParts(chat, first)
 const part = idsOf(messages[0]?.parts[0] ?? first.parts[0])
 
 let count = Number(from)
-// Killed, a process leaves no cache by itself.
+// A killed process doesn't save its compile cache, so save it now.
 if (!count) flushCompileCache()
 const writes = {
   message: (number: number) => records.appendMessageWithParts(chat, messageOf(session, [`${number}`, `${number}`])),

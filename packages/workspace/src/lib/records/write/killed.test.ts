@@ -8,17 +8,17 @@ import { StoreId } from '../../ids/store-id.ts'
 import { newFolder } from '../chat-records.fixture.ts'
 import { foldChatInFolder } from '../fold/fold-folder.ts'
 
-/** How many processes are killed; set it for a long run of its own. */
+/** The number of processes to kill. Set the variable for a longer run. */
 const KILLS = Number(process.env.TESSELWICK_KILLS ?? 50)
 const CHATS = 5
-/** Hundreds of starts of one program. */
+/** The same program starts hundreds of times. */
 const env = { ...process.env, NODE_COMPILE_CACHE: newFolder() }
 const writer = await oneFile(path.join(import.meta.dirname, 'killed-writer.fixture.ts'))
 
 type Read = { messages: string[][]; answers: number[]; title: number; errors: string[] }
 type Acknowledged = { kind: 'answer' | 'message' | 'part' | 'title'; number: number }
 
-/** Runs a writer, kills it a moment after it has said so many lines (or, with none, as it starts), and answers what it said. */
+/** Starts a writer and kills it a moment after it has printed this many lines, or right at the start with 0. Returns what it printed. */
 function killedOne(args: string[], { lines, moment }: { lines: number; moment: number }) {
   return new Promise<{ read?: Read; acknowledged: Acknowledged[] }>((resolve, reject) => {
     const child = spawn(process.execPath, [writer, ...args], { env, stdio: ['ignore', 'pipe', 'inherit'] })
@@ -40,7 +40,7 @@ function killedOne(args: string[], { lines, moment }: { lines: number; moment: n
 type Last = Record<Acknowledged['kind'], number>
 type Held = Record<'answer' | 'message', Set<number>>
 
-/** What is wrong with what a process read, after all that those before it had acknowledged or shown. */
+/** Returns what is wrong in what a process read, compared with everything that was acknowledged or shown before. */
 function faultsIn({ answers, errors, messages: [first = ['0'], ...messages], title }: Read, last: Last, held: Held): string[] {
   const numbers = messages.map(([text]) => Number(text))
   const isInOrder = (all: number[]) => all.every((number, index) => index === 0 || number > all[index - 1])
@@ -64,7 +64,7 @@ test.for(Array.from({ length: CHATS }, (_, index) => index))(
     const folder = newFolder()
     const args = [folder, newDeviceId(), StoreId.newSessionId()]
     const last = { answer: 0, message: 0, part: 0, title: 0 }
-    /** All that a process was ever told or shown. */
+    /** Everything that was ever acknowledged or shown. */
     const held = { answer: new Set<number>(), message: new Set<number>() }
     let from = 0
     let written = 0
@@ -84,7 +84,7 @@ test.for(Array.from({ length: CHATS }, (_, index) => index))(
         from = Math.max(from, number)
       }
       written += acknowledged.length
-      // Whatever was on its way has a number of its own.
+      // Skip the numbers of writes that were in progress.
       from += 100
     }
     expect(faults).toEqual([])

@@ -20,7 +20,7 @@ beforeEach(() => {
   last = undefined
 })
 
-/** Opens the log, writes a record and flushes; answers the log's generation and what its header goes on from. */
+/** Opens the log, writes a record and flushes. Returns the log's generation and the last record that its header refers to. */
 async function write(wanted: WantedHeader = header, kept = last) {
   const writer = await openLog({
     dir,

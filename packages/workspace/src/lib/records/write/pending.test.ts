@@ -36,7 +36,7 @@ test('held values stand over the records, each by whom it is', () => {
     holdIn(held.retracted, second.id, { ticket: 3, value: true }),
     holdIn(held.messages, second.id, { ticket: 4, value: second }),
   ]
-  // A part waits for its message.
+  // A part is only shown once its message exists.
   expect(read().sessions[0].messages).toEqual([{ ...first, role: 'assistant', parts: [part] }])
   const { parts: _, ...record } = added
   releases.push(holdIn(held.messages, added.id, { ticket: 5, value: record }))

@@ -8,11 +8,11 @@ import { chat, newFolder } from '../chat-records.fixture.ts'
 import { ChatRecords, type ChatRecordsOptions } from './chat-records.ts'
 import type { PartIds } from './current-part.ts'
 
-// Chats for tests of what writes them: one folder for each computer that has the workspace.
+// Chats for tests of the code that writes them, with one folder for each computer.
 
 type Computer = Partial<ChatRecordsOptions> & { folder?: string }
 
-/** A computer's records of the tests' chat, in a folder of its own or in one that it shares. */
+/** A computer's records of the test chat, in its own folder or a shared one. */
 export function createComputer({ folder = newFolder(), device = newDeviceId(), ...options }: Computer = {}) {
   const errors: unknown[] = []
   const open = (more: Partial<ChatRecordsOptions> = {}) =>
@@ -53,7 +53,7 @@ export const call = (metadata: PartMetadata, more: Partial<ToolPart> = {}): Tool
   ...more,
 })
 
-/** A message of these words, one part for each. */
+/** A message with these texts, one part for each. */
 export function messageOf(sessionId: SessionId, texts: readonly string[], role: SessionMessageRecord['role'] = 'user'): SessionMessage {
   const id = StoreId.newMessageId()
   const createdAt = new Date()
@@ -66,7 +66,7 @@ export const idsOf = ({ metadata: { id, messageId, sessionId } }: { metadata: Pa
   sessionId,
 })
 
-/** The chat's record files by name, with the kinds of the records in each. */
+/** The chat's record files by name, with the types of their records. */
 export function kindsIn(dir: string): Record<string, string[]> {
   const names = readdirSync(dir).filter((name) => name.endsWith('.jsonl'))
   return Object.fromEntries(names.map((name) => [name, linesIn(path.join(dir, name)).map(({ t }) => t)]))
@@ -78,7 +78,7 @@ export const linesIn = (file: string) =>
     .filter(Boolean)
     .map((line) => JSON.parse(line) as { t: string; [key: string]: unknown })
 
-/** What a reader sees of the messages: their words in order. */
+/** What a reader sees of the messages: their texts in order. */
 export async function textsOf(records: ChatRecords, sessionId: SessionId): Promise<string[][]> {
   const read = await records.read(chat)
   const session = read.chat.sessions.find(({ id }) => id === sessionId)

@@ -33,7 +33,7 @@ test('a row is saved as what changed, and reads back as it was', async () => {
   expect(saved).toEqual({ ...full, titleSettledAt: moment, starredAt: moment, unreadAt: moment, updatedAt: moment })
   const after = ['message', 'part', 'rollover', 'session', 'set', 'set', 'set', 'set', 'stop']
   expect(counts()).toEqual(after)
-  // Saved again, by a copy and in a later process, it adds nothing.
+  // Saving the same again, as a copy or in a later process, writes nothing.
   await records.saveSession(chat, structuredClone(saved))
   const later = open()
   await later.saveSession(chat, { ...(await read(later)), starredAt: minute(30) })

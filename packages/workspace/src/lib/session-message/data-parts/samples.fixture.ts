@@ -1,7 +1,7 @@
 import { StoreId } from '../../ids/store-id.ts'
 import type { DataPartName, DataParts } from './catalogue.ts'
 
-// For tests: every note as its writer fills it, with every field that it can have.
+// For tests: every note as it is written, with every possible field.
 
 const undone = { at: '2026-05-04T09:30:00.000Z', skipped: 1 }
 const told = { name: 'Linear', connected: true, device: 'dev_a', fingerprint: 'f1', web: 'https://linear.app' }

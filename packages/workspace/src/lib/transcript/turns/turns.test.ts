@@ -198,7 +198,7 @@ test('a question is open until the person answers or writes on, a sign-in until 
   expect(open(({ agent, user }) => [user('Go'), agent([question]), user('Never mind')])).toEqual([false])
   expect(open(({ agent, user }) => [user('Go'), agent([text('Sign in'), signIn]), user([news('a')])])).toEqual([true])
   expect(open(({ agent, user }) => [user('Go'), agent([text('Sign in'), signIn]), user([news('a', 'b')])])).toEqual([false])
-  // The card lets the person try again, until they write on.
+  // The card lets the person try again until they write something.
   const failed = (session: Session) => {
     session.user('Go')
     session.agent([signIn])
@@ -238,7 +238,7 @@ test('the same messages give the same turns, whatever a cache saw before', () =>
     const some = parts.filter(() => random() < 0.4)
     if (random() < 0.3) session.user(random() < 0.6 ? 'Go' : [allowed], random() < 0.3 ? { joinedMidTurn: true } : {})
     else session.agent(some, random() < 0.2 ? { error: { kind: 'api-call', message: '', classification: 'transient' } } : {})
-    // Now and then messages go away again.
+    // Sometimes messages are removed again.
     if (random() < 0.1) session.messages.splice(-2)
     const given = { isRunning: random() < 0.5, sessionId: session.sessionId }
     const messages = session.transcript()

@@ -6,7 +6,7 @@ import { FIELDS_MAX, flatten, gist } from './fields.ts'
 import { recordRows } from './record-rows.ts'
 
 const lines = (...records: unknown[]) => records.map((record) => (typeof record === 'string' ? record : JSON.stringify(record))).join('\n')
-/** The app writes the words of the person before their message, and its own after it. */
+/** The app adds text before and after the person's message. */
 const said = (role: string, text: string, at: string) => {
   const message = { t: 'message', at, message: { id: at, role } }
   const part = { t: 'part', at, part: { type: 'text', text, metadata: { messageId: at } } }

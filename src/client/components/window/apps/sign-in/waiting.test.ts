@@ -13,7 +13,7 @@ test.each<Case>([
   { status: 'declined', updatedAt: 6, ends: [false] },
   { status: 'needs-sign-in', updatedAt: 6, ends: [] },
   { status: 'needs-sign-in', updatedAt: 6, ended: 'expired', ends: [false] },
-  // Until the list has heard of the sign-in, it tells of an earlier one.
+  // Until the list knows this sign-in, its values belong to an earlier one.
   { status: 'needs-sign-in', updatedAt: 5, signInTurn: 1, ends: [] },
   { status: 'needs-sign-in', updatedAt: 5, signInTurn: 3, ends: [false] },
   { status: 'connected', updatedAt: 6, signInTurn: 3, ends: [true] },

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../../tests/browser/open-scene.ts'
 
-/** The scene has no sites' icons. */
+/** The scene has no site icons. */
 const NO_ICONS = /status of 404/
 const open = () => openScene(import.meta.url, 'AddressFields', { expectedErrors: NO_ICONS })
 const calls = (page: Page) => page.evaluate(() => (globalThis as typeof globalThis & { calls: unknown[] }).calls.splice(0))
@@ -12,7 +12,7 @@ const offered = (page: Page) => page.getByRole('listbox', { name: 'Suggestions' 
 
 test('the field completes an address, offers searches as they come, and opens what is picked', async () => {
   const page = await open()
-  // A new tab has the keyboard already.
+  // A new tab already has the focus.
   await expect.poll(() => field(page, 'new').evaluate((input) => input === document.activeElement)).toBe(true)
   await page.keyboard.type('cho')
   await expect.poll(() => offered(page).count()).toBe(5)
@@ -34,7 +34,7 @@ test('the field completes an address, offers searches as they come, and opens wh
   expect(await offered(page).first().getAttribute('aria-selected')).toBe('true')
   await offered(page).getByText('spring tour near me').click()
   expect((await calls(page)).slice(-1)).toEqual([['site', expect.stringContaining('spring%20tour%20near%20me')]])
-  // No search was noted as an address.
+  // The search wasn't recorded as a typed address.
   await row(page, 'page').getByText('/?q=spring').waitFor()
 
   await field(page, 'page').focus()
@@ -44,7 +44,7 @@ test('the field completes an address, offers searches as they come, and opens wh
   await field(page, 'page').focus()
   await page.keyboard.type('/srv/choir/secret plan')
   await page.keyboard.press('Enter')
-  // Whether searches were offered for the words before it is a matter of how fast they were typed.
+  // Whether searches were offered for the earlier text depends on the typing speed.
   expect((await calls(page)).slice(-1)).toEqual([['path', '/srv/choir/secret plan']])
 })
 
@@ -78,7 +78,7 @@ test('over a folder, the field leads along the way, to what is typed, and close 
   await field(page, 'folder').focus()
   await page.keyboard.type('/srv/gone/t')
   await expect.poll(() => offered(page).count()).toBe(4)
-  // Also where it was picked below what it may have become.
+  // The same if the row was chosen while it was below the first one.
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await expect.poll(() => offered(page).allTextContents()).toEqual(['/srv/choirClosest folder', 'Search the web for “/srv/gone/t”'])
@@ -101,7 +101,7 @@ test('bookmarks open as typed pages, take another name or place, and come back a
     await page.getByRole('menuitem', { name: item }).click()
   }
   const name = page.getByRole('textbox', { name: 'Bookmark name' })
-  // The keyboard could go back to this one from the next menu.
+  // The focus could return to this tile from the next menu.
   await tiles.getByText('Map', { exact: true }).click({ button: 'right' })
   await page.keyboard.press('Escape')
   await choose('Choir', 'Rename')

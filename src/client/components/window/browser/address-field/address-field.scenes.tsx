@@ -88,7 +88,7 @@ Object.assign(globalThis, { calls })
 
 const FOLDER = { kind: 'folder', path: '/srv/choir/music' } satisfies TabLocation
 
-/** The field over a folder, over a page and over a new tab, and the browser's start page. */
+/** The address field for a folder, a page and a new tab, and the browser's start page. */
 export function AddressFields() {
   const [url, setUrl] = useState('https://rail.test/times?from=Bern')
   return (

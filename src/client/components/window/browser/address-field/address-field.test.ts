@@ -155,7 +155,7 @@ test('words offer first what Return opens, then pages, and last what others sear
   expect(ids(offered(' '))).toEqual([''])
   expect(ids(offered('cho'))).toEqual(['ir.test', 'page:https://choir.test/', 'page:http://www.choir.test/tour', 'search'])
   expect(ids(offered('www.choir.test/t'))).toEqual(['our', 'page:http://www.choir.test/tour', 'search'])
-  // What was just taken away does not come back.
+  // A removed completion doesn't come back.
   expect(ids(offered('rail', { canComplete: false }))).toEqual(['', 'search', 'page:https://rail.test/'])
   expect(ids(offered('new.test/a'))).toEqual(['', 'page:https://new.test/a', 'search'])
   const suggestions = ['tour', 'tour bus', 'tours', 'a', 'b', 'c']
@@ -217,7 +217,7 @@ test('a path that is not there offers the closest folder and a search', async ()
   ])
   expect(missedRows({ kind: 'missing', path: '/x' }, '/x', open).rows.map(({ id }) => id)).toEqual(['search'])
 
-  // Whoever left the field is not taken anywhere.
+  // If the person has left the field, nothing opens.
   opened.length = 0
   const left = look('/srv/a')
   looks.forget()

@@ -30,6 +30,6 @@ test('a page wears the agent’s mark while one works in it, but not for what wa
   const ids = ['a', 'b', 'c', 'd']
   expect(inUse(ids, readings, 150)).toEqual(new Set(['b']))
   expect(inUse(ids, readings, 0)).toEqual(new Set(['a', 'b']))
-  // The same for each that is empty, so that nothing is drawn anew.
+  // Returns the same object for all empty results, so that nothing is drawn again.
   expect(inUse(ids, readings, 400)).toBe(inUse([], [], 0))
 })

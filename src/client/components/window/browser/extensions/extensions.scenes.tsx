@@ -29,7 +29,7 @@ let extensions = [
 const calls: unknown[] = []
 const noted = (name: string) => os.handler(({ input }) => void calls.push([name, input]))
 
-/** Yields what `read` answers, again after each call of `changed`. */
+/** Yields what `read` returns, now and after each call of `changed`. */
 function told<Value>(read: () => Value) {
   const waiting = new Set<() => void>()
   const changed = () => waiting.forEach((wake) => wake())
@@ -89,7 +89,7 @@ const { ExtensionInstallModal } = await import('./extension-install-modal.tsx')
 
 const open = (what: string) => void calls.push(['open', what])
 
-/** The end of a page's row over the Extensions screen, with the question before an extension is added. */
+/** The buttons at the end of a page's row, the Extensions screen, and the question before an extension is added. */
 export const Extensions = () => (
   <QueryClientProvider client={new QueryClient({ defaultOptions: { mutations: { retry: false } } })}>
     <LucideProvider {...ICON_CONTEXT_VALUE}>

@@ -69,7 +69,7 @@ const { TooltipProvider } = await import('../../../ui/tooltip.tsx')
 const { CaptureTabIcon } = await import('./capture-tab-icon.tsx')
 const { PageCaptureMark } = await import('./page-capture-mark.tsx')
 
-/** The end of a page's address field, and tabs of pages that capture. */
+/** The end of a page's address field, and tabs of pages that use the camera or microphone. */
 export const CaptureMarks = () => (
   <QueryClientProvider client={new QueryClient()}>
     <LucideProvider {...ICON_CONTEXT_VALUE}>

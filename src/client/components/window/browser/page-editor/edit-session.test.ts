@@ -4,7 +4,7 @@ import type { EditorAsk, EditorMessage, SessionAsk } from '../../../../../shared
 import { createEditSession, type EditSessionServices } from './edit-session.ts'
 import { acquireTabQueue } from './tab-queues.ts'
 
-/** A page and its file, played by the test. */
+/** A page and its file, simulated by the test. */
 function createStage(path: string, { isReady = true } = {}) {
   let listener: Parameters<EditSessionServices['hear']>[0] | undefined
   let generation = 0
@@ -30,7 +30,7 @@ function createStage(path: string, { isReady = true } = {}) {
     async load(held) {
       loads.push(held)
       generation++
-      // Who asked for the load may hear of it later.
+      // The caller may learn about the load later.
       if (isReady) say({ type: 'ready' })
       return generation
     },
@@ -102,7 +102,7 @@ test('words that the full disk did not take are there when the page is next edit
   const last = createStage('/full.html')
   await last.session.begin()
   expect(last.loads).toEqual([undefined])
-  // The app had ended before they were in the file.
+  // The app ended before the edits were saved to the file.
   await last.session.takeUp({ text: 'older', state: 2 })
   expect(last.loads).toEqual([undefined, { text: 'older', state: 2 }])
 })

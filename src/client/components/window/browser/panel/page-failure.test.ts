@@ -50,7 +50,7 @@ test('an error of a server is told where its answer has nothing to read', async 
   told.news.publish('did-navigate', { httpResponseCode: 200, url: PAGE })
   expect(told.failure()).toBeUndefined()
 
-  // The browser has a page of its own for it.
+  // The browser shows its own page for this error.
   told.fail(-379)
   told.news.publish('did-stop-loading', {})
   await vi.waitFor(() => expect(told.failure()?.load).toEqual({ httpStatus: 503, url: PAGE }))

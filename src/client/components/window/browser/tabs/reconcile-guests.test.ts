@@ -17,7 +17,7 @@ test('a page closes once when no tab has it any more, also one that comes after 
   expect(look([agents, open, early], [open])).toEqual([early])
   expect(look([agents, open, early], [])).toEqual([open])
   expect(look([agents, open], [])).toEqual([])
-  // It could not be closed.
+  // The page couldn't be closed.
   memo = { ...memo, closing: new Set() }
   expect(look([agents, open], [])).toEqual([open])
 })

@@ -19,7 +19,7 @@ test('a person signs in to their plan in the browser, works on it until it is sp
   const isList = ({ path: asked }: { path: string }) => asked.includes('/models')
   provider.answerWhen(isList, { status: 200, body: { models: [{ slug: 'gpt-9-terra' }] } })
   issuer.setup.resource = `${provider.address}/v1`
-  // The person allows it at once, and their browser comes back.
+  // The person approves at once, and their browser returns to the app.
   issuer.answer('/authorize', ({ query }) => {
     const back = new URL(query.get('redirect_uri') ?? '')
     back.search = new URLSearchParams(issuer.approve(new URL(`${issuer.url}/authorize?${query}`))).toString()
@@ -45,7 +45,7 @@ test('a person signs in to their plan in the browser, works on it until it is sp
   await messages.getByText(/^I had to stop here\. Your ChatGPT plan is out of usage until tomorrow at/).waitFor()
   await window.locator('[data-slot=plan-account-note]').getByText('Your ChatGPT plan is out of usage until tomorrow').waitFor()
 
-  // The app's own account, beside it.
+  // The app's own account, in addition to the other one.
   await window.getByRole('button', { name: 'Settings', exact: true }).click()
   const settings = window.getByRole('dialog')
   await settings.getByRole('button', { name: 'Account', exact: true }).click()

@@ -9,13 +9,13 @@ import type { Reply } from './provider/reply.ts'
 
 const shell = (activity: string, command: string) => ({ tool: 'bash', input: { activity, explanation: activity, command } })
 const startingTask = (title: string) => shell('Handing out the work', `tesselwick task new <<'EOF'\n${title}\nEOF`)
-/** What a request of a task carries, and none of its chat. */
+/** Only a task's requests contain this text, not those of its chat. */
 const isOfTask = ({ text }: { text: string }) => text.includes('carrying on in the background while the conversation goes on without you')
 
 const chat = (window: Page) => window.locator('[data-app-tab-active] [data-slot=chat-conversation]')
 const page = (window: Page) => window.locator('[data-app-tab-active] [data-slot=task-page]')
 
-/** Every line that the card says, as it comes. */
+/** Every line that the card shows, in order. */
 const noteLines = (window: Page) =>
   window.evaluate(() => {
     const lines: string[] = []
@@ -48,7 +48,7 @@ test('a task has a card that tells what it does, and a page beside the chat from
   await page(window).getByText('Counting the questions').waitFor()
   await card.getByText('Counting the questions').waitFor()
 
-  // The agent hears which task "this" is.
+  // The agent is told which task "this" is.
   provider.answer('It counts them.')
   await window.getByRole('textbox', { name: 'Reply' }).click()
   await say(window, 'What is this one doing?')
@@ -56,7 +56,7 @@ test('a task has a card that tells what it does, and a page beside the chat from
   const told = provider.requests.filter(({ text }) => text.includes('What is this one doing?') && !isOfTask({ text }))
   expect(told.some(({ text }) => text.includes('(id t1), which is working now, on \\"Counting the questions\\"'))).toBe(true)
 
-  // Whoever reads the task searches the task, not the chat beside it, also for what it was told of that.
+  // Find searches the task that is being read, not the chat beside it. It includes what the task was told about the chat.
   await page(window).getByText('I look through the letters.').click()
   await window.keyboard.press('Control+f')
   const search = page(window).getByRole('search')
@@ -70,7 +70,7 @@ test('a task has a card that tells what it does, and a page beside the chat from
   await stop.click()
   await page(window).getByText('You stopped this task.').waitFor()
   await expect.poll(() => stop.count()).toBe(0)
-  // The card may be seen before its call has made the task.
+  // The card may be visible before its call has created the task.
   expect((await linesOf(window)).filter((line) => line !== 'Starting')).toEqual([
     'Thinking',
     'Reading last year’s letters',
@@ -78,7 +78,7 @@ test('a task has a card that tells what it does, and a page beside the chat from
     'Stopped while counting the questions',
   ])
 
-  // Its chat's name leads to all tasks, and the way back to this one.
+  // The chat's name leads to all tasks, and from there back to this one.
   await window.getByRole('button', { name: 'Spring tour' }).last().click()
   const tasks = window.getByRole('list', { name: 'Tasks' })
   await tasks.waitFor()

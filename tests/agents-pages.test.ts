@@ -29,7 +29,7 @@ import { agentBrowserSocketDir } from '../main/agent-browser/program/places.ts'
 import { programTabId } from '../main/agent-browser/tab-ids.ts'
 import { startBridge } from '../main/agent-browser/cdp-bridge/two-chats.fixture.ts'
 
-/** The window's half, as the app's own page has it. */
+/** The window's part, like in the app's own page. */
 const POOL = `
   import { initBrowserPool } from '${path.resolve(import.meta.dirname, '../src/client/lib/guest-pool')}/init-browser-pool.ts'
   initBrowserPool()
@@ -48,7 +48,7 @@ test('the agents of two chats work side by side, each in its own pages and files
     if (name === 'bill') return response.setHeader('content-disposition', 'attachment').end('The bill')
     if (name === 'shop') return response.end('<a href="/bill">Bill</a><a id="late" href="/late">Late</a>')
     if (name === 'late') {
-      // Another program of the agent's leads the path to the person's files, once it has been looked at.
+      // After the path was checked, another program of the agent links it to the person's files.
       symlinkSync(path.dirname(theirs), path.join(disk.work, 'late'))
       return response.setHeader('content-disposition', 'attachment').end('Late')
     }
@@ -92,7 +92,7 @@ test('the agents of two chats work side by side, each in its own pages and files
   const chats = [await bridge.newChat(), await bridge.newChat()]
   const [one, other] = chats.map(agentOf)
 
-  // A page counts as opened once its title is there, whatever else in it loads.
+  // A page counts as opened once it has a title, whatever else is still loading.
   const titles = async (agent: typeof one, name: string) => {
     for (const page of [`${name}1`, `${name}2`]) {
       await agent('open', `${site.address}/${page}`)
@@ -101,12 +101,12 @@ test('the agents of two chats work side by side, each in its own pages and files
   }
   await Promise.all([titles(one, 'one'), titles(other, 'other')])
   await Promise.all([one('fill', '#field', 'First'), other('fill', '#field', 'Second')])
-  // The text would go into the field that has the keyboard.
+  // The text would go to the focused field.
   expect(await one('fill', 'body', 'elsewhere')).toContain("Nothing was typed: a <body> can't have the keyboard.")
   await one('eval', `field.insertAdjacentHTML('afterend', '<select id="list"><option>A<option selected>B</select>')`)
   expect(await one('fill', '#list', 'A')).toContain('Use `agent-browser select`.')
   expect(await one('get', 'value', '#list')).toBe('B')
-  // Terminals in pages hand the keyboard on to a field of theirs, each time.
+  // Terminals in web pages always pass the focus on to a field of their own.
   await one('eval', `list.insertAdjacentHTML('afterend', '<p id="terminal" tabindex="0" onfocus="line.focus()"><input id="line"></p>')`)
   for (const text of ['l', 's']) await one('type', '#terminal', text)
   expect(await one('get', 'value', '#line')).toBe('ls')
@@ -114,7 +114,7 @@ test('the agents of two chats work side by side, each in its own pages and files
   const listed = await one('tab', 'list')
   expect([listed.split('\n').length, listed]).toEqual([1, expect.stringContaining(`one2 - ${site.address}/one2`)])
 
-  // What it downloads is its own, and lies where it said.
+  // The agent's download belongs to it, and is where the agent said.
   await other('open', `${site.address}/shop`)
   expect(await other('download', 'a', 'bill.txt')).toContain('bill.txt')
   expect([readFileSync(path.join(disk.work, 'bill.txt'), 'utf8'), list.all()]).toEqual(['The bill', []])
@@ -124,12 +124,12 @@ test('the agents of two chats work side by side, each in its own pages and files
   await other('open', `${site.address}/shop`, '--init-script', 'first.js')
   expect(await other('eval', 'isFirst')).toBe('true')
 
-  // Its page moves to another window with the person.
+  // The agent's page moves to another window with the person.
   const [tab] = bridge.tabsOf(chats[0])
   await browser.createTarget(tab, { windowId: (await openWindow(desktop)).id, take: 'always' })
   expect(await one('get', 'title')).toBe('one2')
 
-  // Its own files it reads; one that the person opens in its tab stays closed to it.
+  // The agent can read its own files. A file that the person opens in the same tab stays closed to it.
   disk.write(path.join(disk.work, 'report.html'), '<title>Report</title>')
   const closed = fileUrlOf(disk.write(disk.at('Documents/tax.html'), '<title>Tax</title>'))
   await one('open', 'report.html')
@@ -141,7 +141,7 @@ test('the agents of two chats work side by side, each in its own pages and files
   await one('open', `${site.address}/on`)
   expect(await one('get', 'title')).toBe('on')
 
-  // A program that is killed in the midst of its work.
+  // A program that is killed in the middle of its work.
   const socket = new WebSocket(bridge.address(chats[0]))
   const answers = new Map<number, { result?: Record<string, string> }>()
   socket.on('message', (data: Buffer) => {
@@ -173,6 +173,6 @@ test('the agents of two chats work side by side, each in its own pages and files
     const found = await browser.sendCommand(tab, 'Runtime.evaluate', { expression })
     expect(found).toMatchObject({ result: { value: 'after,undefined,undefined,false' } })
   })
-  // Its next command finds the page where it was left.
+  // The next command continues with the page as it was left.
   expect(await one('get', 'title')).toBe('after')
 })

@@ -41,7 +41,7 @@ test('a question floats over the file or page that it is about, and goes with it
   await expect.poll(() => small(window).count()).toBe(0)
   expect(await window.locator('[data-sonner-toast]').count()).toBe(0)
 
-  // Marked words, by mouse, in the Word file.
+  // Select text in the Word file with the mouse.
   const line = up(window).getByText('The boiler has been out').first()
   const { height, width, x, y } = (await line.boundingBox())!
   await window.mouse.move(x + 1, y + height / 2)
@@ -56,7 +56,7 @@ test('a question floats over the file or page that it is about, and goes with it
   await expect.poll(() => focused(window)).toBe('Add 1 comment to new chat')
   expect(await marked()).toBe('')
 
-  // And in Markdown, by keyboard.
+  // The same in Markdown, with the keyboard.
   await up(window).locator('[data-file-system-item="Letters/plan.md"]').click()
   await up(window).getByText('We leave on Monday.').click()
   for (const key of ['Home', 'Shift+End', 'ControlOrMeta+Shift+A']) await window.keyboard.press(key)
@@ -71,7 +71,7 @@ test('a question floats over the file or page that it is about, and goes with it
   await small(window).getByText('Both are done.').waitFor()
   await small(window).getByRole('button', { name: 'Close' }).click()
 
-  // A page alone is nothing to send.
+  // A page alone can't be sent.
   await askAboutPage()
   await small(window).getByRole('button', { name: 'Leave De Wilg out' }).waitFor()
   const send = small(window).getByRole('button', { name: 'Send' })
@@ -79,7 +79,7 @@ test('a question floats over the file or page that it is about, and goes with it
   await window.keyboard.type('How many beds?')
   await expect.poll(() => send.getAttribute('aria-disabled')).toBe('false')
 
-  // Added words keep it.
+  // With added text, the draft is kept.
   const drafts = window.getByRole('list', { name: 'Drafts' }).getByRole('listitem')
   await small(window).getByRole('button', { name: 'Close' }).click()
   await window.locator('[data-sonner-toast]').getByRole('button', { name: 'View' }).click()
@@ -90,7 +90,7 @@ test('a question floats over the file or page that it is about, and goes with it
   await say(window, '')
   await up(window).getByText('Five.').waitFor()
 
-  // In a tab, too, it goes with that.
+  // In a tab, the draft is deleted when the tab is closed.
   const onDisk = () => draftFilesIn(app.workspaceFolder).length
   await expect.poll(onDisk).toBe(0)
   await askAboutPage()

@@ -9,7 +9,7 @@ import { createGuestProcedures } from '../main/guests/procedures.ts'
 import { createBrowserViewManager } from '../main/guests/view-manager.ts'
 
 const LIB = path.resolve(import.meta.dirname, '../src/client/lib/guest-pool')
-/** The window's half, as the app's own page has it. */
+/** The window's part, like in the app's own page. */
 const POOL = `
   import { initBrowserPool } from '${LIB}/init-browser-pool.ts'
   import * as pool from '${LIB}/pool.ts'
@@ -37,7 +37,7 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   }
   const size = () => inPage('[innerWidth, innerHeight, window.x]')
 
-  // Out of sight, as an agent's page comes.
+  // In the background, like an agent's new page.
   await browser.createTarget('a')
   await browser.loadPage('a', `${site.address}/one`)
   await inPage('window.x = 1')
@@ -54,19 +54,19 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   await vi.waitFor(async () => expect(await size()).toEqual([400, 200, 1]))
   await window.run(`releaseGuest('a', look)`)
   await vi.waitFor(async () => expect(await size()).toEqual([500, 300, 1]))
-  // The keyboard stays where the person writes, unless the page was sent for.
+  // The focus stays where the person is typing, unless they asked for the page.
   const keyboard = () => window.run('document.activeElement.id || document.activeElement.localName')
   await window.run(`own.focus(); takeKeyboardOnArrival('a')`)
   expect(await keyboard()).toBe('own')
   await window.run(`claimGuest('a', pane, { layer: 0, since: 1, bounds: { x: 0, y: 100, width: 500, height: 300 } })`)
   await vi.waitFor(async () => expect(await keyboard()).toBe('controlledframe'))
   await window.run(`releaseGuest('a', pane)`)
-  // Nor does it come back to a page out of sight, as a menu would give it that had opened over the page.
+  // A hidden page doesn't get the focus back either, for example when a menu above it closes.
   await window.run(`document.querySelector('[data-guest]').focus()`)
   expect(await keyboard()).toBe('body')
   await vi.waitFor(() => expect(browser.entries()[0]?.shown).toBe(false))
 
-  // Larger than the window, and drawn whole.
+  // Larger than the window, and drawn completely.
   expect(browser.requestGuestSurface('a', { width: 1500, height: 900 })).toEqual({ ok: true })
   await vi.waitFor(async () => expect(await size()).toEqual([1500, 900, 1]))
   const picture = Buffer.from((await browser.entries()[0]?.guestContents?.picture()) ?? [])
@@ -77,13 +77,13 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   )
   expect([await size(), browser.isGuestAsleep('a')]).toEqual([[1500, 900, 1], false])
 
-  // Its own history, as the window steps it.
+  // The page's own history, as the window uses it.
   await window.run(`getGuest('a').load('${site.address}/two')`)
   await vi.waitFor(async () => expect(await window.run(`goGuest('a', 'back')`)).toBe(true))
   await vi.waitFor(() => expect(browser.getTargetUrl('a')).toBe(`${site.address}/one`))
 
-  // Another window takes it, as it was: one page there, none here.
-  // Until a page has loaded, the browser itself scrolls it to where it was.
+  // Another window takes the page with its state, so this one no longer has it. Until a page has loaded, the browser itself restores its
+  // scroll position.
   await vi.waitFor(() => expect(browser.entries()[0]?.guestContents?.state().stage).toBe('idle'))
   await browser.sendCommand('a', 'Input.dispatchMouseEvent', { type: 'mouseWheel', x: 50, y: 50, deltaX: 0, deltaY: 1200 })
   await vi.waitFor(async () => expect(await inPage('scrollY')).toBe(1200))
@@ -102,14 +102,14 @@ test('a page lives on while its window shows it, parks it, covers it and gives i
   browser.closeTarget('a', other.id)
   await vi.waitFor(async () => expect(await drawn()).toEqual([0, 0]))
 
-  // A window that loads anew has none of its pages, and gets them again.
+  // A window that is reloaded loses its pages and gets them back.
   await browser.createTarget('b', { windowId: window.id })
   await window.reload()
   await vi.waitFor(() => expect(browser.getTargetMeta('b')).toBeNull())
   await browser.createTarget('b', { windowId: window.id })
   expect(await drawn()).toEqual([1, 0])
 
-  // With a page there, the window has an empty one ready for the next. Nobody hears of it before.
+  // With a page open, the window prepares an empty one for the next. Nobody is told about it before it is used.
   await browser.loadPage('b', `${site.address}/one`)
   const spare = () => window.run(`document.querySelector('[data-spare=ready] > *')?.dataset.guest`)
   await vi.waitFor(async () => expect(await spare()).toBeTruthy())

@@ -11,14 +11,14 @@ const tab = (window: Page, name: string) => window.getByRole('tab', { name, exac
 const field = (window: Page) => window.getByLabel('Address', { exact: true }).filter({ visible: true })
 const pagesIn = (window: Page) => window.locator('[data-guest]:not([data-spare] > *)').count()
 
-/** Clicks the link at the top of the page that is shown. */
+/** Clicks the link at the top of the visible page. */
 async function clickInPage(window: Page): Promise<void> {
   const place = await window.getByRole('region', { name: 'Page' }).boundingBox()
   if (!place) throw new Error('No page is shown')
   await window.mouse.click(place.x + 40, place.y + 40)
 }
 
-/** What of the window lies over the page that is shown, along its middle lines. */
+/** The parts of the window that cover the visible page, along its middle lines. */
 const overPage = (window: Page) =>
   window.getByRole('region', { name: 'Page' }).evaluate((region) => {
     const { bottom, left, right, top } = region.getBoundingClientRect()
@@ -40,11 +40,11 @@ function isRunning(pid: number): boolean {
   }
 }
 
-/** Ends the process that draws a page, as its own fault would. */
+/** Ends the process that draws a page, as a crash would. */
 async function crashPage(window: Page, address: string): Promise<void> {
   const session = await window.context().browser()!.newBrowserCDPSession()
   const { targetInfos } = await session.send('Target.getTargets', { filter: [{}] })
-  // It has the address before its document has come.
+  // The page has its address before its document has arrived.
   const page = targetInfos.find(({ title, type, url }) => type !== 'tab' && url === address && title.startsWith('Page '))
   if (!page) return
   const { sessionId } = await session.send('Target.attachToTarget', { targetId: page.targetId, flatten: false })
@@ -58,10 +58,10 @@ async function goTo(window: Page, address: string): Promise<void> {
 }
 
 test('a person browses beside a chat and in the strip, and finds the pages again after the app was killed', async () => {
-  // Every page is named by its path.
+  // The title of every page is its path.
   const site = await serveSite(({ headers, url = '' }, response) => {
     if (url === '/members' && !headers.authorization) response.writeHead(401, { 'www-authenticate': 'Basic realm="Members"' })
-    // A computer without a network reaches its own sites, and fails at others in words of its own.
+    // Without a network, the computer still reaches its own sites, but shows other error messages for the rest.
     if (url === '/lost') return response.socket?.resetAndDestroy()
     if (url === '/film') return response.setHeader('content-disposition', 'attachment; filename="film.mp4"').write('It goes on')
     response.end(`<title>Page ${url}</title><body style="margin: 0"><a href="/rooms" style="display: block; height: 100px">Rooms</a>`)
@@ -74,14 +74,14 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await say(window, 'Which hostel?')
   await window.getByRole('link', { name: 'De Wilg' }).click()
   await tab(window, 'Page /wilg').waitFor()
-  // Over a page of which something hides the smallest part, the browser asks the window where each press goes. While that is busy, what
-  // the person types after it would still go where they wrote before.
+  // If anything covers even a small part of a page, the browser asks the window where each click goes. While the window is busy, text typed
+  // after the click would still go to the previous place.
   await expect.poll(() => overPage(window)).toEqual([])
 
   await clickInPage(window)
   await tab(window, 'Page /rooms').waitFor()
   await window.getByRole('button', { name: 'Reload' }).waitFor()
-  // The page has the keyboard, and the app its chords all the same.
+  // The page has the focus, but the app's shortcuts still work.
   await window.keyboard.press('Alt+ArrowLeft')
   await tab(window, 'Page /wilg').waitFor()
 
@@ -92,7 +92,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await tab(window, 'Page /typed').waitFor()
   await window.getByRole('heading', { name: 'This page can’t be reached' }).waitFor({ state: 'detached' })
 
-  // In a narrow pane, who writes an address has the whole row for it.
+  // In a narrow pane, the address field gets the whole row while the person types.
   const room = async () => (await field(window).boundingBox())?.width
   await window.setViewportSize({ ...SIZE, width: 800 })
   await expect.poll(room).toBeLessThan(200)
@@ -100,7 +100,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await expect.poll(room).toBeGreaterThan(250)
   await window.setViewportSize(SIZE)
 
-  // A path that leads nowhere leaves the page as it is.
+  // A path that doesn't exist leaves the page as it is.
   await goTo(window, '/srv/gone.txt')
   const back = window.getByRole('button', { name: 'Back to the page' })
   await expect.poll(() => back.evaluate((button) => button === document.activeElement)).toBe(true)
@@ -114,19 +114,19 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await window.keyboard.press('Escape')
   await tab(window, 'Page /members').waitFor()
   await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
-  // The page has the keyboard, and the app its chords all the same.
+  // The page has the focus, but the app's shortcuts still work.
   await window.keyboard.press('Alt+ArrowLeft')
   await tab(window, 'Page /typed').waitFor()
 
   await openNewTab(window)
   await window.getByRole('button', { name: 'Browser' }).click()
   await expect.poll(() => field(window).evaluate((input) => input === document.activeElement)).toBe(true)
-  // The page that had the keyboard before does not take it back.
+  // The page that had the focus before doesn't take it back.
   await window.keyboard.type(`${site.address}/strip`, { delay: 20 })
   await window.keyboard.press('Enter')
   await tab(window, 'Page /strip').waitFor()
   await expect.poll(() => pagesIn(window)).toBe(2)
-  // It has the keyboard again as its tab comes up.
+  // The page gets the focus back when its tab is selected.
   await tab(window, 'Rooms').click()
   await tab(window, 'Page /strip').click()
   await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
@@ -167,7 +167,7 @@ test('a page that crashes comes back by itself, and is left alone once it does s
   await goTo(window, address)
   await tab(window, 'Page /mine').waitFor()
 
-  // Only crashes within half a minute count together, which is short on a busy machine.
+  // Only crashes within half a minute count together, which isn't long on a busy computer.
   await window.evaluate(() => {
     const now = performance.now.bind(performance)
     const from = now()
@@ -185,14 +185,14 @@ test('a page that crashes comes back by itself, and is left alone once it does s
     await crashPage(window, address)
     return notice.count()
   }
-  // Each time, the page comes back in a process of its own.
+  // Each time, the page comes back in a new process.
   await expect.poll(crashAgain, { timeout: 60_000 }).toBe(1)
   await window.evaluate(() => dispatchEvent(new Event('crashes-over')))
   pagesAsked()
-  // The notice has the keyboard, on its "Reload".
+  // The "Reload" button in the notice has the focus.
   await window.keyboard.press('Enter')
   await expect.poll(pagesAsked).toEqual(['/mine'])
-  // The page is only just coming, and the app has its chords all the same.
+  // The page is still loading, but the app's shortcuts already work.
   await openNewTab(window)
   await expect.poll(() => notice.count()).toBe(0)
 })
@@ -234,7 +234,7 @@ test('a page that may hold what the person entered closes only once they agree, 
   await tab(window, 'Page /strip').waitFor()
   await keepsWords('Alone', () => window.keyboard.press('Control+w'))
 
-  // The tab has gone on from the page.
+  // The tab has moved on from the page.
   await openNewTab(window)
   await window.getByRole('button', { name: 'Browser' }).click()
   await goTo(window, `${site.address}/left`)
@@ -305,6 +305,6 @@ test('agents of two chats work in pages of their own while the person types, and
   process.kill(ended, 'SIGKILL')
   await restartShared()
   await expect.poll(daemons).toEqual([])
-  // Their files may be gone a moment before they are.
+  // The processes may end a moment after their files are gone.
   await expect.poll(() => left.filter(isRunning)).toEqual([])
 })

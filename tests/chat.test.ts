@@ -23,7 +23,7 @@ test('from no provider to a finished reply: the form, a model, the first message
     { parts: ['Two come. ', rest.promise, 'The coach has room for **three more**.'] },
   )
   await say(window, 'Who comes along?')
-  // The words stand in the chat while the reply grows below them, and the keyboard is in its reply box.
+  // The message is in the chat while the reply grows below it, and the reply box has the focus.
   await transcript(window).getByText('Two come.').waitFor()
   await expect.poll(() => hasKeyboard(window, 'Reply')).toBe(true)
   await expect.poll(() => transcript(window).getByText('Who comes along?').count()).toBe(1)
@@ -42,10 +42,10 @@ test('from no provider to a finished reply: the form, a model, the first message
   provider.answer('It has a room for five.')
   await window.getByRole('button', { name: 'Try again' }).click()
   await transcript(window).getByText('It has a room for five.').waitFor()
-  // What failed stands there, with nothing left to do about it.
+  // The failure is still shown, without any buttons.
   await expect.poll(() => window.getByRole('button', { name: 'Try again' }).count()).toBe(0)
 
-  // Escape leads from the empty box to the chat's row, and Enter back.
+  // In the empty box, Escape moves to the chat's row, and Enter moves back.
   const row = inbox(window).getByRole('button', { name: 'Spring tour' })
   await window.getByRole('textbox', { name: 'Reply' }).press('Escape')
   await expect.poll(() => row.evaluate((element) => element === document.activeElement)).toBe(true)
@@ -67,7 +67,7 @@ test('a chat branches from a reply, and both go on by themselves', async () => {
   await inbox(window).getByText('A song 2', { exact: true }).waitFor()
   await expect.poll(() => transcript(window).getByText('two verses').count()).toBe(0)
   await expect.poll(() => transcript(window).getByRole('button', { name: 'Copy reply' }).count()).toBe(1)
-  // The file still lies with the chat that made it.
+  // The file is still in the folder of the chat that made it.
   await transcript(window).getByRole('button', { name: 'Open song.txt' }).waitFor()
 
   provider.answer('Now it has three.')
@@ -80,7 +80,7 @@ test('a chat branches from a reply, and both go on by themselves', async () => {
   await transcript(window).getByRole('button', { name: 'A song' }).click()
   await transcript(window).getByText('two verses').waitFor()
 
-  // A chat's row has what was made in it, and opens it beside the chat.
+  // A chat's row shows the files made in it, and opens them beside the chat.
   await inbox(window).getByText('A song', { exact: true }).hover()
   await inbox(window).getByRole('button', { name: 'Open song.txt' }).click()
   await window.getByRole('tab', { name: 'song.txt' }).waitFor()
@@ -140,7 +140,7 @@ test('a slip that the agent makes good leaves no warning, and a command in the b
   await chat.getByText('It runs now.').waitFor()
   await chat.getByRole('button', { name: /^Worked for/ }).click()
   expect(await chat.getByText('a tool that does not exist').count()).toBe(0)
-  // While the reply settles, its open work still fades behind the row that keeps it.
+  // When the reply ends, its open work fades out behind the row that replaces it.
   const start = chat.getByRole('button', { name: 'Starting the list' })
   await expect.poll(() => start.count()).toBe(1)
   await start.click()
@@ -148,7 +148,7 @@ test('a slip that the agent makes good leaves no warning, and a command in the b
   await expect.poll(() => chat.getByRole('button', { name: /^Stop/ }).count()).toBe(1)
   await chat.getByRole('button', { name: /Command · Started at/ }).click()
   await chat.getByText('song 8').waitFor()
-  // The chat's head leads to it from wherever the reader is.
+  // The chat's header leads to it from any scroll position.
   const running = window.getByRole('button', { name: '1 still running' })
   await running.click()
   await window.getByRole('dialog').getByRole('button', { name: 'Stop' }).click()
@@ -179,7 +179,7 @@ test('two windows show one chat as it grows, and each hears what the other sends
     await expect.poll(() => transcript(one).getByText('And the second?').count()).toBe(1)
   }
 
-  // Both have sent something here. What is begun in one window stands in the other's box, and as nothing else.
+  // Both windows have sent something here. Text started in one window appears in the other's box, and nowhere else.
   const reply = (of: Page) => of.getByRole('textbox', { name: 'Reply' })
   for (const [here, there, words] of [
     [window, other, 'Who sings'],
@@ -240,7 +240,7 @@ test('words for a new chat wait where they were begun, and the inbox comes over 
   provider.answer('And here is the other half.')
   await box(next).press('Enter')
   await transcript(next).getByText('And here is the other half.').waitFor()
-  // Going back does not lead to a box with words that are sent.
+  // Going back doesn't lead to a box with text that was already sent.
   await next.getByRole('button', { name: 'New', exact: true }).click()
   await expect.poll(() => box(next).textContent()).toBe('')
   await expect.poll(() => next.getByRole('region', { name: 'Not sent yet' }).count()).toBe(0)

@@ -17,7 +17,7 @@ async function openBeside(window: Page, name: string) {
   for (const item of ['Desk/', `Desk/${name}`]) await up(window).locator(`[data-file-system-item="${item}"]`).dblclick()
 }
 
-/** The app with a chat in it, and two files to take along. */
+/** The app with a chat, and two files that can be attached. */
 async function startAtDesk() {
   const { app, provider, window } = await sharedChatApp()
   mkdirSync(path.join(app.home, 'Desk'), { recursive: true })
@@ -25,7 +25,7 @@ async function startAtDesk() {
   provider.answer('Hello.')
   await say(window, 'Good morning')
   await up(window).getByText('Hello.').waitFor()
-  /** What the agent was told around some words of the person. */
+  /** What the agent was told in addition to a message of the person. */
   const toldWith = (words: string) =>
     provider.requests
       .findLast(({ body, text }) => body.tools && text.includes(words))!
@@ -38,7 +38,7 @@ test('what stands beside a chat goes with a reply, unless the person leaves it o
   const { provider, toldWith, window } = await startAtDesk()
   provider.answer('It is a tour.', 'All right.')
   await openBeside(window, 'tour.md')
-  // The mouse's thumb button steps what is under the pointer, and leaves the chat where it is.
+  // The mouse's back button applies to what is under the pointer, and not to the chat.
   await up(window).getByText('About the tour.md').dispatchEvent('mouseup', { button: 3 })
   await up(window).locator('[data-file-system-item="Desk/tour.md"]').dblclick()
   await up(window).getByRole('button', { name: 'Leave tour.md out' }).waitFor()
@@ -46,7 +46,7 @@ test('what stands beside a chat goes with a reply, unless the person leaves it o
   await say(window, 'What is this?')
   await up(window).getByText('It is a tour.').waitFor()
   expect(toldWith('What is this?')).toContain('Desk/tour.md')
-  // The keyboard is back in the box.
+  // The focus is back in the box.
   await up(window).getByRole('button', { name: 'Leave tour.md out' }).press('Enter')
   await up(window).getByRole('button', { name: 'Take tour.md along' }).waitFor()
   await say(window, 'Never mind')
@@ -69,7 +69,7 @@ test('a page in the window’s own tab goes with a reply in a small window, and 
   await say(window, 'Is it near?')
   await small(window).getByText('It is.').waitFor()
   expect(toldWith('Is it near?')).toContain(`${site.address}/rooms`)
-  // It has gone with that reply alone, and is not offered again.
+  // It was only sent with that reply, and isn't offered again.
   await expect.poll(() => small(window).locator('[data-slot=context-chip], [data-slot=offered-chip]').count()).toBe(0)
   await small(window).getByRole('button', { name: 'Close' }).click()
 
@@ -77,7 +77,7 @@ test('a page in the window’s own tab goes with a reply in a small window, and 
   await ask.hover()
   await window.getByText('Ask about “De Wilg”').waitFor()
   await ask.click()
-  // The page stays in sight.
+  // The page stays visible.
   await small(window).getByText('De Wilg').waitFor()
   await expect.poll(() => small(window).locator('[data-keyboard-home="1"]:focus-within').count()).toBe(1)
   provider.answer('Five.')
@@ -99,9 +99,9 @@ test('a draft with its files floats over other screens, outlives a killed app, a
   await drafts(window).getByText('Read these').waitFor()
   await drafts(window).locator('[data-slot=draft-marks]').waitFor()
 
-  // Over Files, which it offers to take along.
+  // Above Files, which the draft offers to include.
   await window.getByRole('button', { name: 'Pop out' }).press('Enter')
-  // What is said of a file beside its words goes with them, and not with what is written beneath.
+  // A comment on a file belongs to the file, and isn't mixed with the text written below.
   await small(window).getByText('About the plan.md').dblclick()
   await window.keyboard.press('ControlOrMeta+Shift+A')
   await window.getByRole('textbox', { name: 'What should be done here' }).fill('Shorter')
@@ -117,7 +117,7 @@ test('a draft with its files floats over other screens, outlives a killed app, a
   await small(window).getByRole('button', { name: 'Remove tour.md' }).waitFor()
   await window.keyboard.type(' two')
   await expect.poll(() => small(window).getByRole('heading').textContent()).toBe('Read these two')
-  // Kept, and not only shown.
+  // Check that it is saved, not only shown.
   await window.waitForTimeout(500)
   process.kill(app.pid, 'SIGKILL')
   ;({ window } = await restartShared())
@@ -141,7 +141,7 @@ test('a draft with its files floats over other screens, outlives a killed app, a
   await up(window).getByText('Both say little.').waitFor()
   expect([await small(window).count(), await drafts(window).count()]).toEqual([0, 0])
 
-  // A draft that is closed over another place is found again from there.
+  // A draft that was closed above another place can be reopened from there.
   await inbox(window).getByRole('button', { name: 'New', exact: true }).click()
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await window.keyboard.type('And a garden')

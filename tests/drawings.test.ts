@@ -18,7 +18,7 @@ const box = (id: string, x: number) => ({
   fillStyle: 'solid',
 })
 
-/** The app with a drawing of the person's open in a tab. */
+/** Opens one of the person's drawings in a tab of the app. */
 async function openDrawing(text: string) {
   const { app, window } = await sharedApp()
   const desk = newDesk(app)
@@ -33,10 +33,10 @@ async function openDrawing(text: string) {
 }
 const canvas = (window: Page) => window.locator('.excalidraw canvas.interactive')
 
-/** The canvas has the keyboard once it was clicked. */
+/** The canvas gets the focus when it is clicked. */
 const takeKeys = (window: Page) => canvas(window).click({ position: { x: 900, y: 600 } })
 
-/** Draws a diamond, with its corner at a place right of the canvas's tools. */
+/** Draws a diamond, with its corner to the right of the canvas's tools. */
 async function draw(window: Page, x: number, y: number) {
   await window.keyboard.press('d')
   await window.mouse.move(x, y)
@@ -45,7 +45,7 @@ async function draw(window: Page, x: number, y: number) {
   await window.mouse.up()
 }
 
-/** Adds an element at a place of its own and moves another one every 50 ms, for as long as it is told. It prints how many there are. */
+/** Until it is told to stop, adds an element in its own place and moves another one, every 50 ms. Prints how many there are. */
 const PROGRAM = `
 const { readFileSync, renameSync, writeFileSync } = require('node:fs')
 const [file, ms] = process.argv.slice(1)
@@ -89,7 +89,7 @@ test('a person draws for ten seconds while a program rewrites the file every 50 
     elements().filter(({ id }) => id.startsWith('program-')).length === count && elements().some(({ x }) => x === 1 - count)
   expect(isWhole()).toBe(true)
 
-  // Selecting what was drawn is a step of its own.
+  // Selecting the new element is a separate undo step.
   for (let steps = 0; steps < strokes * 3 && own(); steps++) {
     await window.keyboard.press('Control+z')
     await window.waitForTimeout(60)
@@ -102,7 +102,7 @@ test('what is drawn outlives a killed app, and a broken file is never written ov
   const { app, elements, file, window } = await openDrawing(JSON.stringify({ elements: [box('a', 0)] }))
   const drawn = () => elements().filter(({ type }) => type === 'diamond').length
   await draw(window, 700, 200)
-  // Kept by now, and not yet in the file.
+  // The edit is kept by now, but isn't in the file yet.
   await window.waitForTimeout(100)
   process.kill(app.pid, 'SIGKILL')
   const next = await restartShared()

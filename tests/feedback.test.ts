@@ -20,12 +20,12 @@ test('what an agent offers to tell goes as the person has seen it, and comes bac
   provider.answer({ parts: [{ tool: 'offer_feedback', input: offer }] }, 'It comes to 81,600 in all.')
   await say(window, 'What does the tour cost?')
   await window.getByText('It comes to 81,600').first().waitFor()
-  // Something that the person did lately.
+  // Something that the person did recently.
   await window.keyboard.press('ControlOrMeta+,')
   await window.getByText('Dark', { exact: true }).click()
   await window.keyboard.press('Escape')
 
-  // What the window is told, before anything can change it.
+  // What the window receives, before anything can change it.
   const described: DescribedFeedback[] = []
   window.on('websocket', (socket) =>
     socket.on('framereceived', ({ payload }) => {
@@ -46,11 +46,11 @@ test('what an agent offers to tell goes as the person has seen it, and comes bac
   const report = JSON.parse(platform.asked('/reports')[0].body) as Report
   expect(report).toMatchObject({ note: 'Please read price lists', surface: 'agent-offer', title: 'Please read price lists' })
   expect(report.files?.slice(1).toSorted(byPath)).toEqual(files.toSorted(byPath))
-  // What agents are told of the person's folders and apps.
+  // Agents are told about the person's folders and apps.
   expect(chat!.item.files[0].content).toContain('What does the tour cost?')
   expect(chat!.item.files[0].content).not.toContain('system_info')
 
-  // As at the next start, the window has only what was kept.
+  // Like after a restart, the window only has what was saved.
   platform.answer('/reports', { body: { id: 'r-1' } })
   await window.reload()
   await window.getByText('Your feedback didn’t finish sending.').waitFor()
@@ -65,5 +65,5 @@ test('what an agent offers to tell goes as the person has seen it, and comes bac
 
 const byPath = (one: { path: string }, other: { path: string }) => (one.path < other.path ? -1 : 1)
 
-/** What a message of the window's connection answers. */
+/** The answer in a message on the window's connection. */
 const answerIn = (message: string) => (JSON.parse(message) as { p: { b: { json: DescribedFeedback } } }).p.b.json

@@ -8,7 +8,7 @@ import { withKeyringAndBrowser } from './app/keyring-and-browser.ts'
 import { startApp } from './app/start-app.ts'
 import { startProvider } from './provider/start-provider.ts'
 
-/** Walks to a control as somebody does who has no mouse. */
+/** Moves to a control with the keyboard. */
 async function tabTo(window: Page, name: string) {
   const setup = window.locator('[data-setup]')
   const wanted = await setup
@@ -21,7 +21,7 @@ async function tabTo(window: Page, name: string) {
   }
   throw new Error(`The keyboard does not reach “${name}”`)
 }
-/** By the mouse. What lies behind setup has buttons too. */
+/** Clicks a button with the mouse. What is behind setup has buttons too. */
 const press = (window: Page, name: string) => window.locator('[data-setup]').getByRole('button', { name, exact: true }).click()
 const heading = (window: Page, name: string) => window.getByRole('heading', { name }).waitFor()
 
@@ -97,7 +97,7 @@ test('a server on the computer is enough, also one that wakes later; who quits a
 
   const { window, ...first } = await start()
   await press(window, 'Get started')
-  // This home has no Documents.
+  // This home has no Documents folder.
   await window.getByText('There’s no Documents folder here').waitFor()
   await press(window, 'Continue')
   await press(window, 'Connect a server on this computer')

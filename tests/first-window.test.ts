@@ -9,7 +9,7 @@ import { restartShared, sharedApp } from './app/shared-app.ts'
 import { startApp, type App } from './app/start-app.ts'
 
 const browserOf = (app: App) => Number(execFileSync('pgrep', ['-o', '-P', String(app.pid)], { encoding: 'utf8' }))
-/** How many windows the app has shown so far, by its log. */
+/** How many windows the app has shown so far, according to its log. */
 const windowsThatCame = (app: App) => {
   const logged = globSync(path.join(app.home, 'data/logs/*.log')).map((file) => readFileSync(file, 'utf8'))
   return logged.join('').split('ready-to-show').length - 1
@@ -25,7 +25,7 @@ const isRunning = (pid: number) => {
 test('the window offers the places that lead somewhere, and goes to the one that is clicked', async () => {
   const { window } = await sharedApp()
   const places = window.getByRole('navigation', { name: 'Places' }).getByRole('button')
-  // The rail's foot, which leads to feedback and Settings, has pictures alone.
+  // The buttons at the bottom of the rail, for feedback and Settings, only have icons.
   await expect.poll(() => places.allTextContents()).toEqual(['Chat', 'Files', 'Browser', 'Apps', '', ''])
   await window.keyboard.press('Control+t')
   const up = () => window.getByRole('tab', { selected: true }).getAttribute('aria-label')
@@ -67,7 +67,7 @@ test('a window that loses its connection begins anew, but not twice within a min
     })
   })
   await window.reload()
-  // The page is gone for a moment while it reloads.
+  // The page is briefly unavailable while it reloads.
   const loadedAt = () => window.evaluate(() => performance.timeOrigin).catch(() => 0)
   const close = () => window.evaluate(() => (globalThis as unknown as { port: WebSocket }).port.close())
   const first = await loadedAt()
@@ -80,7 +80,7 @@ test('a window that loses its connection begins anew, but not twice within a min
   await close()
   await told
   expect(await loadedAt()).toBe(second)
-  // The person decides when it begins anew.
+  // The person decides when it reloads.
   await window.getByRole('button', { name: 'Reload' }).click()
   await expect.poll(loadedAt).toBeGreaterThan(second)
   await window.getByRole('tab', { selected: true }).waitFor()
@@ -112,7 +112,7 @@ test('without a browser the app says in one sentence what it needs', async () =>
 })
 
 test('with a browser that has no isolated apps the window opens all the same, and one sentence says what is missing', async () => {
-  // Nothing has been laid out for the app in it.
+  // The home contains nothing for the app yet.
   const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))
   onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }))
   const older = path.join(home, 'older-browser')
@@ -121,6 +121,6 @@ test('with a browser that has no isolated apps the window opens all the same, an
   const app = await startApp({ home, environment: { TESSELWICK_BROWSER: older } })
   await expect.poll(() => windowsThatCame(app), { timeout: 30_000 }).toBe(1)
   expect(app.said().match(/^Page tabs are off: they need .+\.$/gm)).toHaveLength(1)
-  // What the app keeps for a person is for that person alone.
+  // Only the person can read what the app stores for them.
   expect(statSync(path.join(home, 'data')).mode & 0o777).toBe(0o700)
 })

@@ -10,9 +10,9 @@ const transcript = (window: Page) => window.locator('[data-app-tab-active] [data
 const inbox = (window: Page) => window.getByRole('complementary', { name: 'Inbox' })
 const filesOf = ({ workspaceFolder }: App, pattern: string) => globSync(path.join(workspaceFolder, '.tesselwick', pattern))
 
-/** Ends the app as a crash does, in the very moment in which something holds. */
+/** Kills the app as soon as a condition is true. */
 async function killWhen(app: App, holds: () => boolean) {
-  // Nothing of the test's own may come in between.
+  // Nothing else in the test may run in between.
   for (const end = Date.now() + 10_000; !holds() && Date.now() < end;) await new Promise(setImmediate)
   expect(holds()).toBe(true)
   process.kill(app.pid, 'SIGKILL')
@@ -22,7 +22,7 @@ async function killWhen(app: App, holds: () => boolean) {
 test('an app that is killed keeps every word, says what it left open, and goes on with one press', async () => {
   const { provider, ...first } = await sharedChatApp()
 
-  // The chat is made, and its first message is not there yet.
+  // The chat exists, but its first message doesn't yet.
   await first.window.getByRole('textbox', { name: 'New chat' }).click()
   await first.window.keyboard.type('Who sings?')
   await expect
@@ -35,7 +35,7 @@ test('an app that is killed keeps every word, says what it left open, and goes o
   await first.window.keyboard.press('Enter')
   const second = await killWhen(first.app, () => filesOf(first.app, 'chats/*').length > 0)
   const box = second.window.getByRole('textbox', { name: 'New chat' })
-  // In the box, or among what is not sent yet where the tab's address had no time to be kept.
+  // The text is in the box or, if there was no time to save the tab's address, among the unsent drafts.
   await second.window.locator('[data-slot=new-chat]').getByText('Who sings?').click()
   await expect.poll(() => box.textContent()).toBe('Who sings?')
   expect(
@@ -47,7 +47,7 @@ test('an app that is killed keeps every word, says what it left open, and goes o
   await box.press('Enter')
   await transcript(second.window).getByText('Ann sings.').waitFor()
 
-  // A message is there, and nobody has begun with it.
+  // The message is saved, but the agent hasn't started.
   await second.window.getByRole('textbox', { name: 'Reply' }).click()
   await say(second.window, 'Who plays?')
   const isWritten = () => filesOf(second.app, 'chats/*/ses_*.jsonl').some((file) => readFileSync(file, 'utf8').includes('Who plays?'))
@@ -57,7 +57,7 @@ test('an app that is killed keeps every word, says what it left open, and goes o
   await transcript(third.window).getByText('Ben plays.').waitFor()
   await expect.poll(() => transcript(third.window).getByText('Who plays?').count()).toBe(1)
 
-  // A command is under way.
+  // A command is running.
   const command = 'echo once >> runs; sleep 20'
   provider.answer({ parts: ['I count. ', { tool: 'bash', input: { activity: 'Counting', explanation: 'Counting', command } }] })
   await third.window.getByRole('textbox', { name: 'Reply' }).click()
@@ -105,7 +105,7 @@ test('a picture that is pasted and sent at once is kept when the message fails, 
   await expect.poll(() => transcript(next).getByText('What is this?').count()).toBe(1)
 })
 
-/** Twice removed from its parent, in a session of its own. */
+/** A grandchild process in its own session. */
 const DAEMON = `import os, time
 if os.fork(): os._exit(0)
 os.setsid()

@@ -6,14 +6,14 @@ import type { PendingProblem, Report } from '../src/shared/problem-reports/repor
 import { forgetEndedBrowser } from './app/chat-app.ts'
 import { startApp, type App } from './app/start-app.ts'
 
-/** Has the app's main process run what the test writes into a file, as nothing in the app does. */
+/** Makes the app's main process run code that the test writes into a file. */
 const HOOK = `import { readFileSync } from 'node:fs'
 import { isMainThread } from 'node:worker_threads'
 if (isMainThread) process.on('SIGUSR2', () => (0, eval)(readFileSync(process.env.HOME + '/do.js', 'utf8')))`
-/** With so little memory, running out of it takes a moment. */
+/** With so little memory, running out of it only takes a moment. */
 const hooked = { NODE_OPTIONS: `--max-old-space-size=500 --import=data:text/javascript,${encodeURIComponent(HOOK)}` }
 
-/** The watchdog's thread has to see that the main one stands still, and then its memory runs out. */
+/** First the watchdog's thread has to notice that the main thread is blocked. Then the memory runs out. */
 const HUNG_AND_FULL = `const { existsSync } = process.getBuiltinModule('fs')
 while (!existsSync(process.env.HOME + '/data/diagnostics/frozen.json'));
 for (const all = []; ; ) all.push(new Array(100_000).fill(Math.random()))`
@@ -40,7 +40,7 @@ test('the bell offers to report how the run before crashed, and an uncaught erro
     writeFileSync(path.join(home, 'do.js'), code)
     process.kill(app.pid, 'SIGUSR2')
   }
-  // The watches stand once the log tells of the graphics.
+  // Once the log mentions the graphics, the app is being monitored.
   await expect.poll(() => read('logs/main.log'), { timeout: 30_000 }).toContain('Graphics: ')
   run(first, HUNG_AND_FULL)
   await first.ended
@@ -62,7 +62,7 @@ test('the bell offers to report how the run before crashed, and an uncaught erro
   const shown = await dialog.getByRole('region', { name: 'Details' }).textContent()
   await dialog.getByRole('button', { name: 'Send', exact: true }).click()
   await expect.poll(problems).toEqual([])
-  // What the person saw is what went, byte for byte.
+  // The report is exactly what the person saw, byte for byte.
   expect(platform.asked('/reports').map(({ body }) => (JSON.parse(body) as Report).details)).toEqual([shown])
   expect(shown).not.toContain(home)
 

@@ -15,7 +15,7 @@ test('SIGTERM loses no word that was typed a moment ago, and the log says how lo
     const draft = { id: 'draft-1', words: 'Typed as the session ended', createdAt: 1, updatedAt: 1 }
     api.onLeaving(() => api.drafts.apply({ client: 'page', seq: 1, ops: [{ type: 'create', draft }] }))
   })
-  // Links and files from outside come through a later launch. None of these may do more than show something.
+  // Links and files from outside arrive through a later launch. None of them may do more than show something.
   const links = ['tesselwick://new?text=Send%20this&send=1', `tesselwick://file${app.home}/data/machine-state.json`, 'tesselwick://run/rm']
   const second = await startApp({ home: app.home, arguments: links })
   expect(await second.ended).toBe(0)
@@ -31,6 +31,6 @@ test('SIGTERM loses no word that was typed a moment ago, and the log says how lo
   for (const step of ['openWorkspace', 'startDesktop', 'createWorkspaceActor', 'openDrafts', 'startRun'])
     expect(log()).toMatch(new RegExp(`${step} took \\d+ ms`))
   expect(log()).not.toMatch(/\[error\]|failed after|Send this/)
-  // The next start finds nothing that would tell of a crash.
+  // The next start finds no signs of a crash.
   expect(globSync(path.join(app.home, 'data/{crash-record,diagnostics/*session}.json'))).toEqual([])
 })

@@ -9,7 +9,7 @@ import { newDesk, restartShared, sharedApp } from './app/shared-app.ts'
 const editor = (window: Page) => window.locator('[data-app-tab-active]').locator('.cm-content, .ProseMirror').first()
 const row = (window: Page, name: string) => window.locator(`[data-file-system-item="${name}"]`)
 
-/** The app with a file of the person's open in a tab. */
+/** Opens one of the person's files in a tab of the app. */
 async function openText(name: string, text: string) {
   const { app, window } = await sharedApp()
   const desk = newDesk(app)
@@ -22,7 +22,7 @@ async function openText(name: string, text: string) {
   return { app, file, window, onDisk: () => readFileSync(file, 'utf8') }
 }
 
-/** Adds a line or paragraph at a place of its own to a file every 50 ms, for as long as it is told. It prints how many there are. */
+/** Until it is told to stop, adds a line or paragraph in its own place every 50 ms. Prints how many there are. */
 const PROGRAM = `
 const { readFileSync, renameSync, writeFileSync } = require('node:fs')
 const [file, ms] = process.argv.slice(1)
@@ -95,7 +95,7 @@ test.each([
   await expect.poll(onDisk).toBe('here: one\n')
 
   await typeOn(window, ' two')
-  // Kept by now, and not yet in the file.
+  // The edit is kept by now, but isn't in the file yet.
   await window.waitForTimeout(300)
   process.kill(app.pid, 'SIGKILL')
   const next = await restartShared()

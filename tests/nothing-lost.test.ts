@@ -10,11 +10,11 @@ import { startProvider, type Provider, type Reply } from './provider/start-provi
 import { createLeftEdits, loadFilesWindow, type FilesWindow } from './windows/files-window.ts'
 import { openChats } from './windows/open-chats.ts'
 
-/** Others by hand, with all that was done: `LOST_SEED=7 LOST_BURSTS=50 npm test -- tests/nothing-lost.test.ts`. */
+/** To try another sequence, with a list of all steps: `LOST_SEED=7 LOST_BURSTS=50 npm test -- tests/nothing-lost.test.ts`. */
 const SEED = Number(process.env.LOST_SEED ?? 1)
 const BURSTS = Number(process.env.LOST_BURSTS ?? 6)
 const STEPS = 100
-/** A busy computer begins no further burst after this time, unless their number was asked for. */
+/** Unless their number was set, a busy computer starts no further bursts after this time. */
 const ENOUGH_MS = process.env.LOST_BURSTS ? Infinity : 14_000
 const FIRST_WORD = 0x4e00
 const WORDS = /[\u4e00-\u9fff]/g
@@ -43,8 +43,8 @@ test('whatever a person, a second window and an agent do in the same folders, ev
 
   const random = randomFrom(SEED)
   /**
-   * What the person and the agent wrote, by who wrote it and where. Each word is one letter that stands for nothing else, so that no merge of
-   * two texts can part it. Nobody takes one out of a text.
+   * What the person and the agent wrote, with the author and the file. Each word is a single character that is used only once, so that no
+   * merge can split it. Nobody deletes a word from a text.
    */
   const words = new Map<string, string>()
   let lastWord = FIRST_WORD
@@ -110,7 +110,7 @@ test('whatever a person, a second window and an agent do in the same folders, ev
       const reply = random.of(await window.client.workspace.chats.undoableReplies({ id: chat.id }))
       if (!reply?.back.length) return
       note(who, 'undoes a reply:', ...reply.back.map(({ file }) => file))
-      // One that can take nothing back says why.
+      // If nothing can be undone, the reason is given.
       return window.client.workspace.chats.undoReplyFiles({ id: chat.id, messageId: reply.messageId }).catch(() => {})
     }
     if (!thing) return
@@ -134,7 +134,7 @@ test('whatever a person, a second window and an agent do in the same folders, ev
   }
 
   function command(): string {
-    // Mostly what the others have open.
+    // Usually a file that others have open.
     const open = windows.flatMap((window) => Array.from(window.editors.keys())).filter((at) => existsSync(at))
     const file = random.of(random.below(4) && open.length ? open : pick.all(true))
     const place = file && random.below(2) ? file : path.join(pick.folder(), pick.name('file'))
@@ -175,14 +175,17 @@ test('whatever a person, a second window and an agent do in the same folders, ev
       .map((entry) => path.join(entry.parentPath, entry.name))
 
   const left = new Set<string>()
-  /** What is in none of these: in place, in the trash, kept as a version, in an editor whose notice says that its file has not got it. */
+  /**
+   * Words that are nowhere to be found: not in files, in the trash, in a saved version, or in an editor whose notice says that it couldn't
+   * save.
+   */
   function lostWords(): string[] {
     const told = windows.flatMap((window) => Array.from(window.editors.values(), (editor) => (editor.isTold() ? String(editor.doc()) : '')))
-    // The next editor of the file offers them.
+    // The next editor of the file offers these edits.
     const kept = Array.from(leftEdits.values()).flatMap((all) => all.filter(({ hostPath, isTold }) => isTold || existsSync(hostPath)))
     const places = [folder, path.join(dataHome, 'Trash/files'), ...versionsFolders()]
     const found = new Set([...places.map(textIn), ...told, JSON.stringify(kept)].join('\n').match(WORDS))
-    // The agent writes over its own words while its turn runs, and some of its commands fail: those count that it has left.
+    // The agent overwrites its own words during its turn, and some of its commands fail. Only count the words that it has left in a file.
     for (const word of found) left.add(word)
     return Array.from(words).flatMap(([word, by]) =>
       found.has(word) || (by.startsWith('agent') && !left.has(word)) ? [] : [`${word} by ${by}`],
@@ -191,7 +194,7 @@ test('whatever a person, a second window and an agent do in the same folders, ev
 
   for (let burst = 0; burst < BURSTS && (!burst || Date.now() - began < ENOUGH_MS); burst++) {
     for (let step = 0; step < STEPS; step++) {
-      // What they do may be refused by then, and they are told so.
+      // Their actions may be refused by then, with a message.
       const [me, other] = windows.map((window, index) => () => act(['me', 'other'][index], window).catch(() => {}))
       const who = random.below(100)
       if (who < 8) await agent.act()
@@ -211,9 +214,9 @@ test('whatever a person, a second window and an agent do in the same folders, ev
 }, 600_000)
 
 type Acting = {
-  /** Has a turn begin. */
+  /** Starts a turn. */
   begin: () => Promise<unknown>
-  /** Settles when it is over. */
+  /** Settles when the turn has ended. */
   ended: () => Promise<unknown>
   nextCommand: () => string
   /** A file for which a long command waits. */
@@ -221,7 +224,7 @@ type Acting = {
   random: ReturnType<typeof randomFrom>
 }
 
-/** An agent that does one thing at a time, between which the others act. Some of its commands run on meanwhile. */
+/** An agent that does one thing at a time, with the others acting in between. Some of its commands continue in the background. */
 function createAgent(provider: Provider, { begin, ended, flag, nextCommand, random }: Acting) {
   let asked = Promise.withResolvers<(reply: Reply | string) => void>()
   provider.answerWhen(
@@ -231,7 +234,7 @@ function createAgent(provider: Provider, { begin, ended, flag, nextCommand, rand
   let isAtWork = false
   let waitsFor: string | undefined
 
-  /** Lets the last command end, and answers the next request of the turn. */
+  /** Ends the last command, and answers the next request of the turn. */
   async function answer(reply: Reply | string) {
     if (waitsFor !== undefined) writeFileSync(waitsFor, '')
     waitsFor = undefined

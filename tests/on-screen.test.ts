@@ -8,7 +8,7 @@ import type { App } from './app/run-app.ts'
 import { sharedApp } from './app/shared-app.ts'
 import { placeWindow, startDisplay } from './app/start-display.ts'
 
-/** What all of these need a real screen for: its window manager, pointer and clipboard. */
+/** All of these tests need a real screen with a window manager, pointer and clipboard. */
 let display = ''
 beforeAll(async () => {
   const shown = await startDisplay()
@@ -27,10 +27,10 @@ async function hold(window: Page, tab: number, ...to: [x: number, y: number][]) 
   for (const [x, y] of to) await window.mouse.move(x, y, { steps: 5 })
 }
 
-/** Beside each other, with the strip of neither under the other. */
+/** Places windows next to each other, so that neither covers the other's tab strip. */
 const placeBeside = (page: Page, left: number) => placeWindow(page, { left, top: 40, width: 780, height: 600 })
 
-/** With a new tab in place of the chats that the window begins with. */
+/** Replaces the chats, with which the window starts, with a new tab. */
 async function startOnNewTab(window: Page) {
   await expect.poll(() => names(window)).toEqual(['Chats'])
   await window.keyboard.press('Control+t')
@@ -62,7 +62,7 @@ test('a tab dragged into the open gets a window of its own, with its way back, a
   await expect.poll(() => names(other)).toEqual(['New tab'])
   await other.keyboard.press('Alt+ArrowRight')
 
-  // Into the strip of the first window, between its tabs.
+  // Into the first window's strip, between its tabs.
   await other.keyboard.press('Control+t')
   await expect.poll(() => names(other)).toEqual(['Chats', 'New tab'])
   await window.keyboard.press('Control+t')
@@ -79,7 +79,7 @@ test('letting a tab go over its own row changes nothing on disk', async () => {
   const { app, window } = await appWithTabs()
   await expect.poll(() => keptStrips(app).join()).toMatch(/"\/new-tab",\s*"\/chats"[^]*inbox-open/)
   let before: string[] = []
-  // A busy machine may still be writing down how the app came up.
+  // A busy computer may still be saving the app's initial state.
   const hasSettled = async () => {
     before = keptStrips(app)
     await window.waitForTimeout(1500)
@@ -100,7 +100,7 @@ test('a right click beside the tabs gathers the tabs of all windows', async () =
   await expect.poll(() => names(other)).toEqual(['Chats'])
   const plus = (await other.getByRole('button', { name: 'New tab' }).boundingBox())!
   const [x, y] = await other.evaluate(() => [screenX, screenY])
-  // A real pointer: what moves a window never tells its page of a press.
+  // A real click, because the area that moves a window never reports clicks to its page.
   await promisify(execFile)('xdotool', ['mousemove', `${x + plus.x + 60}`, `${y + 20}`, 'click', '3'], {
     env: { ...process.env, DISPLAY: display },
   })
@@ -121,7 +121,8 @@ test('a window’s only tab is carried by its window, and closes it over another
   const before = await placeOf(other)
   const box = (await tabs(other).first().boundingBox())!
   const [x, y] = [before[0] + box.x + 20, before[1] + box.y + 14]
-  // The display shows a new window, and the browser learns what in its bar can be pressed, a moment after the page has it.
+  // The display shows a new window a moment after its page has loaded, and only then does the browser know which parts of its bar can be
+  // clicked.
   const isUnderPointer = async () => {
     await pointer('mousemove', x + 1, y, 'mousemove', x, y)
     return tabs(other)
@@ -131,9 +132,9 @@ test('a window’s only tab is carried by its window, and closes it over another
   await expect.poll(isUnderPointer).toBe(true)
   await pointer('mousedown', 1)
   for (let step = 1; step <= 12; step++) await pointer('mousemove', Math.round(x + step * 5), Math.round(y + step * 20))
-  // The tab stays under the pointer, however late the window heard that it had moved.
+  // The tab stays under the pointer, however late the window learns that it was moved.
   await expect.poll(async () => (await placeOf(other))[1]).toBeCloseTo(before[1] + 240, -1)
-  // It goes on from there, although the pointer is on the window's row again.
+  // The drag continues from there, although the pointer is above the window's row again.
   await pointer('mousemove', x + 60, y + 270)
   await expect.poll(async () => (await placeOf(other))[1]).toBeCloseTo(before[1] + 270, -1)
   const target = await placeOf(window)
@@ -145,7 +146,7 @@ test('a window’s only tab is carried by its window, and closes it over another
   expect(await names(window)).toEqual(['New tab', 'Chats'])
 })
 
-/** The colours that the screen shows across a window's left edge, within its outline. */
+/** The colours on the screen across a window's left edge, inside its outline. */
 async function leftEdge(window: Page): Promise<string[]> {
   const [x, y] = await window.evaluate(() => [screenX + 1, screenY + 500])
   const looking = ['-f', 'x11grab', '-video_size', '10x1', '-i', `${display}+${x},${y}`, '-frames:v', '1']
@@ -159,7 +160,7 @@ test('a window on an X display has one frame, in the colour of its own, and none
     execFileSync('wmctrl', ['-r', 'Tesselwick', '-b', `${what},maximized_vert,maximized_horz`], {
       env: { ...process.env, DISPLAY: display },
     })
-  /** What draws a frame, and whether the browser knows the colour of the window's. */
+  /** Who draws the frame, the browser or the window, and whether the browser knows the window's colour. */
   const frame = () =>
     window.evaluate(() => ({
       browser: outerWidth > innerWidth,
@@ -176,7 +177,7 @@ test('a window on an X display has one frame, in the colour of its own, and none
   maximise('remove')
   await expect.poll(frame).toEqual(shown)
 
-  // As it is seen, from the frame into the page, also after the page began anew.
+  // Check the visible colours from the frame into the page, including after a reload.
   await window.reload()
   await window.getByRole('navigation').waitFor()
   await expect.poll(() => leftEdge(window)).toHaveLength(1)
@@ -227,7 +228,7 @@ test('files copied in the system’s file manager arrive by keys and by menu, an
   await expect.poll(() => ls('Tour', 'Photos')).toEqual(['b.txt', 'c.txt'])
   await expect.poll(() => ls()).toEqual(['Letters', 'Tour', 'a.txt', 'b.txt'])
 
-  // Where the person writes, the menu brings files as well.
+  // In a text field, the menu pastes files too.
   copy('a.txt')
   await window.evaluate(() => {
     const field = Object.assign(document.createElement('input'), {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { build } from 'vite'
 
-/** A program with all that it imports in one file: for a test that starts it many times, each start is then a third of the work. */
+/** Bundles a program and its imports into one file. For a test that starts it many times, each start then takes a third of the work. */
 export async function oneFile(program: string): Promise<string> {
   const outDir = mkdtempSync(path.join(tmpdir(), 'program-'))
   await build({

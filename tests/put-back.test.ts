@@ -67,7 +67,7 @@ test('what a reply moved, renamed and made goes back by keyboard, and the agent 
   await say(window, 'Sort the folder')
   await window.getByRole('region', { name: 'Messages' }).getByText('All is sorted.').waitFor({ timeout: 60_000 })
   const undo = window.getByRole('button', { name: 'Undo 3 items' })
-  // It waits for no pointer.
+  // The button is visible without hovering.
   await window.mouse.move(0, 0)
   await undo.waitFor({ timeout: 30_000 })
   await undo.press('Enter')

@@ -13,16 +13,16 @@ const PRICES = `| Model | Price | What the testers say of it |
 | Lumen Air | € 1,149 | Quiet, light and bright enough for the train |
 
 `
-/** As deep as a model gets before its loop is noticed and cut off. */
+/** As deep as a model gets before its loop is noticed and stopped. */
 const DEEP = `${'> '.repeat(2000)}\n\n${'<b>'.repeat(1500)}\n\n`
 
 const MAP = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="900" height="600"><path d="M0 0h900v600H0"/></svg>')}`
 
-/** After the last press or key the caret blinks for ten seconds. */
+/** After the last click or key press, the caret blinks for ten seconds. */
 const COMES_TO_REST_MS = 12_000
 const LOOKED_AT_MS = 6000
 
-/** How often the page was drawn anew so far, for whatever reason. */
+/** How often the page has been drawn so far, for any reason. */
 async function drawings(window: Page): Promise<number> {
   const session = await window.context().newCDPSession(window)
   await session.send('Performance.enable')
@@ -36,12 +36,12 @@ test('a chat in which the model lost itself stays open, also after a restart', a
   provider.answer({ parts: [PRICES, DEEP, 'That was odd.'] })
   await say(window, 'What do they cost?')
   await transcript(window).getByText('That was odd.').waitFor()
-  // The list names what the reply shows.
+  // The list describes what the reply shows.
   await inbox(window).getByText('Model · Price · What the testers say of it').waitFor()
   provider.answer(`They cost € 1,149.\n\n![The shops](${MAP})`)
   await say(window, 'Once more, please')
   await transcript(window).getByText('They cost € 1,149.').waitFor()
-  // A picture in a reply opens large, and one key puts it away.
+  // A picture in a reply opens in large, and one key closes it.
   await transcript(window).getByRole('button', { name: 'The shops' }).click()
   await window.getByRole('dialog', { name: 'The shops' }).getByRole('img', { name: 'The shops' }).waitFor()
   await window.keyboard.press('Escape')
@@ -62,7 +62,7 @@ test('a finished chat that nobody touches is not drawn anew, and nothing in it m
   await wait(COMES_TO_REST_MS)
   const before = await drawings(window)
   await wait(LOOKED_AT_MS)
-  // The ages in the inbox may change meanwhile.
+  // The times in the inbox may change in the meantime.
   expect((await drawings(window)) - before).toBeLessThan(4)
   const moving = await window.evaluate(
     () => document.getAnimations().filter(({ playState, timeline }) => playState === 'running' && timeline === document.timeline).length,
@@ -72,7 +72,7 @@ test('a finished chat that nobody touches is not drawn anew, and nothing in it m
 
 test('a provider that refuses is mended from the failed reply, and what becomes of a chat without one is said where it is written', async () => {
   const { provider, window } = await sharedChatApp()
-  // It leaves the app without a provider.
+  // The test leaves the app without a provider.
   onTestFinished(endKept)
   const messages = window.getByRole('region', { name: 'Messages' })
   provider.answer({ status: 401, body: { error: { message: 'Who are you?' } } })

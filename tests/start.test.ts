@@ -22,7 +22,7 @@ async function homeWith(files: Record<string, string>) {
   return home
 }
 
-/** Takes its profile as a browser does, and then hangs. */
+/** Locks its profile like a browser does, and then hangs. */
 const HANGING = `#!/bin/bash
 for one; do [[ "$one" == --user-data-dir=* ]] && ln -sfn "$(hostname)-$$" "\${one#*=}/SingletonLock"; done
 sleep 300`

@@ -27,7 +27,7 @@ test('a window begins in the kept theme and zoom, and stands where it stood', as
   await window.keyboard.press('Control+=')
   await expect.poll(() => zoomOf(window)).toBe(1.1)
 
-  // What the page has before any of its own scripts has run.
+  // What the page contains before any of its own scripts has run.
   await window.addInitScript(() =>
     document.addEventListener('readystatechange', () => {
       if (document.readyState !== 'interactive') return
@@ -54,7 +54,7 @@ test('zoom steps along the ladder in every window, and each press and menu row c
   await window.keyboard.press('Control+n')
   const other = await app.window(1)
   await other.getByRole('navigation').waitFor()
-  // It shows for a moment only.
+  // The text is only shown for a moment.
   const said = window.getByText('125%').waitFor()
   for (const zoom of [1.1, 1.25]) {
     await window.keyboard.press('Control+=')
@@ -78,7 +78,7 @@ test('zoom steps along the ladder in every window, and each press and menu row c
 test('a window is worked by keys alone: tabs, the way back and the command menu', async () => {
   const { window } = await sharedApp()
   const tabs = window.getByRole('banner').getByRole('tab')
-  /** Which tab is up, and its name. */
+  /** The index of the selected tab, and its name. */
   const up = () =>
     tabs.evaluateAll((all) => {
       const index = all.findIndex((tab) => tab.ariaSelected === 'true')
@@ -104,7 +104,7 @@ test('a window is worked by keys alone: tabs, the way back and the command menu'
   await expect.poll(up).toBe('1 Chats')
   await press('Control+Tab')
   await expect.poll(up).toBe('2 Chats')
-  // With the menu up, the chord that closes tabs closes the menu, and the others wait.
+  // While the menu is open, the close-tab shortcut closes the menu, and the other shortcuts wait.
   await press('Control+k')
   await menu.waitFor()
   await press('Control+Tab')
@@ -116,7 +116,7 @@ test('a window is worked by keys alone: tabs, the way back and the command menu'
   await press('Control+Shift+t')
   await expect.poll(up).toBe('2 Chats')
 
-  // Into the search of the chats, which comes out for it.
+  // Moves to the search in the chat list, which opens for this.
   await press('Control+l')
   await expect.poll(() => window.evaluate(() => document.activeElement?.ariaLabel)).toBe('Search chats')
 })
@@ -178,7 +178,7 @@ test('what fails in a window without being caught is recorded with the app’s o
   })
   for (const words of ['thrown by the page', 'refused by the page', 'ResizeObserver loop', 'section#growing (made at'])
     await expect.poll(() => app.said(), { message: words }).toContain(words)
-  // What the window's content policy refuses is told the same way: the app itself asks for nothing of the kind.
+  // Violations of the window's content policy are reported in the same way. The app itself must not cause any.
   expect(app.said()).not.toContain('TrustedScript')
 })
 
@@ -213,7 +213,7 @@ test('in developer mode a window is captured without the capture in its corner, 
   await expect.poll(pictures).toHaveLength(3)
   const [original, , cropped] = await pictures()
   expect(path.dirname(original)).toBe('originals')
-  // What was cropped out is put aside first.
+  // The original is kept before the picture is cropped.
   await expect.poll(async () => (await sharp(path.join(folder, cropped)).metadata()).width).toBe(SIZE.width / 2)
 
   const trash = window.getByRole('button', { name: 'Move to the Trash' })
@@ -254,7 +254,7 @@ test('in developer mode a strip leads to the pages of the interface’s states, 
   await window.keyboard.press('Enter')
   const state = window.locator('[data-debug-state="picked-with-note"]')
   await expect.poll(() => state.evaluate((element) => element.getBoundingClientRect().top)).toBeLessThan(SIZE.height)
-  // The header stays where it is, however far down the state lies.
+  // The header doesn't move, however far down the state is.
   await window.getByRole('button', { name: 'Questions' }).click()
   await window.getByRole('option', { name: 'Questions' }).first().waitFor()
   await window.keyboard.press('Escape')

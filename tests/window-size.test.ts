@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 
 const CLIENT = path.resolve(import.meta.dirname, '../dist/client')
-/** Each further 100 KB keeps the first picture waiting for about a twentieth longer. */
+/** Each additional 100 KB delays the first picture by about a twentieth. */
 const MOST_BYTES = 1_970_000
 
 test('a window’s first picture waits for no more than it needs', () => {
@@ -12,6 +12,6 @@ test('a window’s first picture waits for no more than it needs', () => {
   expect(scripts.length).toBeGreaterThan(1)
   const sizes = Object.fromEntries(scripts.map((file) => [file, statSync(path.join(CLIENT, file)).size]))
   const whole = Object.values(sizes).reduce((sum, size) => sum + size, page.length)
-  // What is not in the first picture comes by `late()` or `whenShown()`.
+  // Load what isn't in the first picture with `late()` or `whenShown()`.
   expect({ ...sizes, whole }).toSatisfy(() => whole < MOST_BYTES)
 })

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 
-// It counts the chats, so it comes before the others.
+// This test counts the chats, so it has to run before the others.
 test('chats are gathered in a project, which a file manager may rename, and which goes without them', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'Coach times' })
   provider.answer('It runs in May.')
@@ -17,7 +17,7 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   const projects = inbox.getByRole('region', { name: 'Projects' })
   const folder = (name: string) => path.join(app.home, 'Workspace/Projects', name)
 
-  // Made from the chat that goes into it.
+  // Create a project from the chat that goes into it.
   await window.locator('header').getByRole('button', { name: 'Project', exact: true }).press('Enter')
   await window.getByRole('combobox', { name: 'Find or make a project' }).fill('Spring: tour')
   await window.keyboard.press('Enter')
@@ -30,7 +30,7 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   await projects.getByRole('button', { name: /^Spring tour/ }).waitFor()
   await window.getByRole('button', { name: 'Project: Spring tour' }).waitFor()
 
-  // What another program writes shows in the details, and nobody's words go over the other's.
+  // Changes by another program appear in the details, and neither side overwrites the other's text.
   const openDetails = async () => {
     await projects.getByRole('button', { name: 'Actions for Spring tour' }).press('Enter')
     await window.getByRole('menuitem', { name: 'View project details' }).click()
@@ -54,13 +54,13 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   await expect.poll(() => instructions.inputValue()).toBe('Be loud.')
   await window.keyboard.press('Escape')
 
-  // The folder bears the name, and the id keeps the chat.
+  // The project's name is that of its folder, and the chat refers to the project by its id.
   renameSync(folder('Spring tour'), folder('Summer tour'))
   await window.getByRole('button', { name: 'Project: Summer tour' }).waitFor()
   mkdirSync(folder('Garden'))
   await projects.getByRole('button', { name: /^Garden/ }).waitFor()
 
-  // A chat begun in the project goes into it.
+  // A chat that is started in the project belongs to it.
   await projects
     .getByRole('button', { name: /^Summer tour/ })
     .first()
@@ -71,7 +71,7 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   await window.getByText('Ten singers.').first().waitFor()
   await window.getByRole('button', { name: 'Project: Summer tour' }).waitFor()
 
-  // In a chat's menu, typed letters find a project by its name, not by the letter on its mark.
+  // In a chat's menu, typing finds a project by its name, not by the letter on its icon.
   mkdirSync(folder('Roses'))
   await window.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Roses' }).waitFor()
   await inbox.locator('[data-entry]').first().focus()
@@ -81,18 +81,18 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   await window.keyboard.type('Gar')
   await window.keyboard.press('Enter')
   await window.getByRole('button', { name: 'Project: Garden' }).waitFor()
-  // At its head, Enter takes the project that is found, and makes none of that name.
+  // In the menu in the chat's header, Enter selects the project that was found, and doesn't create another one with that name.
   await window.getByRole('button', { name: 'Project: Garden' }).press('Enter')
   await window.keyboard.type('Roses')
   await window.keyboard.press('Enter')
   await window.getByRole('button', { name: 'Project: Roses' }).waitFor()
-  // A name that a project had before is free.
+  // The earlier name of a project can be used again.
   await window.getByRole('button', { name: 'Project: Roses' }).press('Enter')
   await window.keyboard.type('Spring')
   await expect.poll(() => window.getByRole('option').allTextContents()).toEqual(['New project “Spring”…'])
   await window.keyboard.press('Escape')
 
-  // Words begun in a project stay in it, and the next ones after leaving it go into none.
+  // A draft started in a project stays in it. After leaving the project, the next draft belongs to none.
   await inbox.getByRole('button', { name: 'New', exact: true }).click()
   await window.keyboard.type('Who drives?')
   await window.getByRole('textbox', { name: 'New chat' }).getByText('Who drives?').waitFor()
@@ -105,7 +105,7 @@ test('chats are gathered in a project, which a file manager may rename, and whic
     .first()
     .click()
 
-  // Deleted, it lets go of the window that stands in it.
+  // If the project is deleted, the window no longer shows it.
   await inbox.getByRole('button', { name: 'Summer tour', exact: true }).click()
   await window.getByRole('button', { name: 'Delete project' }).click()
   await window.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
@@ -116,7 +116,7 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   await expect.poll(() => inbox.locator('[data-entry]').count()).toBe(2)
   expect(readFileSync(path.join(folder('Summer tour'), 'AGENTS.md'), 'utf8')).toBe('Be loud.\n')
 
-  // However many there are, the chats keep their place under them.
+  // However many projects there are, the chats below them still have space.
   for (let number = 1; number <= 30; number++) mkdirSync(folder(`Song ${number}`))
   await inbox.getByRole('button', { name: /more$/ }).click()
   await inbox.getByRole('button', { name: 'Fewer' }).waitFor()
@@ -133,7 +133,7 @@ test('the files that a reply hands over can be opened, one that is gone says so,
   await write('letter.md', 'To: landlord@example.org\nSubject: The heating\n\nIt is cold.')
   await writeFile(path.join(app.workspaceFolder, 'dot.png'), DOT)
   const named = ['Room plan #2.txt', 'dot.png', 'gone.png', 'letter.md'].map((name) => `workspace:/${name}`)
-  // The agent is told of the one that is gone.
+  // The agent is told which file is missing.
   provider.answer(`\`\`\`files\n${named.join('\n')}\n\`\`\`\n\nThere they are.`, 'One is gone.')
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'Hand them over')

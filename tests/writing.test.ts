@@ -18,7 +18,7 @@ const paste = (window: Page, name: 'New chat' | 'Reply', pasted: { text?: string
     field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
   }, pasted)
 
-/** Tells which files of the workspace's own folder have come since. */
+/** Returns a function that lists the new files in the workspace's own folder. */
 function newFiles({ workspaceFolder }: App, pattern: string) {
   const all = () => globSync(path.join(workspaceFolder, '.tesselwick', pattern))
   const before = new Set(all())
@@ -37,7 +37,7 @@ test('what was pasted as a file waits with its words, through a restart and in a
   await box(window, 'New chat').click()
   await window.keyboard.type('What is in here?')
 
-  // What another device puts into the draft's folder goes with the message, so it shows.
+  // Files that another device adds to the draft's folder are sent with the message, so they must be shown.
   const [draft] = drafts()
   writeFileSync(path.join(draft, 'from a phone.txt'), 'x')
   await expect.poll(() => attached(window)).toEqual(['pasted-text-501-lines.txt', 'image.png', 'from a phone.txt'])
@@ -65,7 +65,7 @@ test('what was pasted as a file waits with its words, through a restart and in a
   await transcript(next).getByText('A picture.').waitFor()
   await expect.poll(() => attached(next)).toEqual([])
 
-  // A pasted path with blanks stays whole, whatever is written behind it.
+  // A pasted path with spaces stays complete, whatever is typed after it.
   const songs = path.join(app.workspaceFolder, 'Songs of the tour.txt')
   writeFileSync(songs, 'x')
   await paste(next, 'Reply', { text: songs })
@@ -87,7 +87,7 @@ test('a new tab’s box keeps its undo once its words are a draft, and what is t
   await expect.poll(() => box(window, 'Reply').textContent()).toBe('and who are you?')
   expect(await transcript(window).getByText('Nothing').count()).toBe(0)
 
-  // Nor is it lost to a press of the pointer before the chat is there.
+  // A click before the chat appears doesn't lose it either.
   await window.keyboard.press('Control+t')
   await box(window, 'New chat').waitFor()
   provider.answer('Hello again.')

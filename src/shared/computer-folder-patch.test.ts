@@ -33,7 +33,7 @@ test('a window’s copy follows the folder by small changes', () => {
   const patch = diffFolder(first, next)
   expect(patch).toMatchObject({ kind: 'patch', removed: ['/home/ann/b2'], upserts: [file('a', 2), file('b3')] })
   expect(applyFolderPatch(first, patch!)).toEqual(next)
-  // Onto another reading of the same folder, too.
+  // The patch also applies to another reading of the same folder.
   expect(applyFolderPatch(folder(file('b3', 9)), patch!)).toMatchObject({ entries: [file('a', 2), file('b3')] })
   expect(diffFolder(first, structuredClone(first))).toBeUndefined()
 })

@@ -38,7 +38,7 @@ test.each(['utf-8', 'utf-16le', 'utf-16be'] as const)('a file in %s gets its ver
     expect(decodeFileText(bytes)).toEqual({ encoding, saveable: true, text })
     expect(encodeFileText(text.slice(1), encoding)).toEqual(encoding === 'utf-8' ? bytes.subarray(3) : bytes)
   }
-  // Half an emoji, which no strict reader takes.
+  // Half an emoji, which strict decoders reject.
   expect(decodeFileText(encodeFileText('a\uD83D', encoding))).toMatchObject({ saveable: true, text: expect.stringMatching(/a\uFFFD$/) })
 })
 

@@ -45,6 +45,6 @@ test.each([true, false])('every shortcut has a chord of its own (macOS: %s)', (i
   )
   expect(chords).not.toContain(undefined)
   expect(new Set(chords.map((chord) => JSON.stringify(chord))).size).toBe(chords.length)
-  // Ctrl with Alt is AltGr, by which many layouts type.
+  // Ctrl+Alt is AltGr, which many layouts need for typing.
   expect(chords.filter((chord) => !isMac && chord?.control && chord.alt && !chord.shift)).toEqual([])
 })

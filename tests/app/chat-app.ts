@@ -5,7 +5,7 @@ import { expect } from 'vitest'
 import type { Provider } from '../provider/start-provider.ts'
 import type { App } from './run-app.ts'
 
-/** A window with room for the inbox beside the chat. */
+/** A window with space for the inbox beside the chat. */
 export const SIZE = { width: 1280, height: 800 }
 
 const isForTitle = ({ body, method }: { body: Record<string, unknown>; method: string }) => method === 'POST' && !body.tools
@@ -14,7 +14,7 @@ const isForSummary = ({ text }: { text: string }) => text.includes('the one line
 
 export type Asides = { title?: string; summary?: string }
 
-/** Answers what the app itself asks of a model, beside the chats. */
+/** Answers the app's own requests to a model, such as those for titles. */
 export function answerAsides(provider: Provider, { title = 'Spring tour', summary = '' }: Asides = {}): void {
   provider.answerWhen(isForSummary, summary)
   provider.answerWhen(isForTitle, title)
@@ -28,7 +28,7 @@ export async function sizedWindow(app: App): Promise<Page> {
   return window
 }
 
-/** Connects the provider as a person does: by a key, out of the ways that stand in a new chat's place until there is a model. */
+/** Connects the provider like a person does, with one of the options that a new chat offers until there is a model. */
 export async function connectProvider(window: Page, provider: Provider): Promise<void> {
   await window.getByRole('button', { name: 'Add key' }).click()
   await window.getByRole('combobox', { name: 'Provider' }).click()
@@ -40,23 +40,25 @@ export async function connectProvider(window: Page, provider: Provider): Promise
 
 export const tabsOf = (window: Page): Locator => window.getByRole('tablist', { name: 'Tabs', exact: true }).getByRole('tab')
 
-/** Opens a tab by its key and waits until it is up: on a busy computer, a click that follows at once still reaches the one before. */
+/**
+ * Opens a tab with the keyboard shortcut and waits until it is shown. On a busy computer, the next click could still hit the previous tab.
+ */
 export async function openNewTab(window: Page): Promise<void> {
   const tabs = tabsOf(window)
   const before = await tabs.count()
   await window.keyboard.press('Control+t')
-  // The one that was up may have been a new one too.
+  // The previous tab may have been a new one too.
   await expect.poll(() => tabs.count(), { interval: 20 }).toBeGreaterThan(before)
   await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
 }
 
-/** Types into what has the keyboard, and sends it. */
+/** Types into the focused element, and sends the text. */
 export async function say(window: Page, words: string): Promise<void> {
   await window.keyboard.type(words)
   await window.keyboard.press('Enter')
 }
 
-/** Takes away what tells the way into a browser: the next one writes its own. */
+/** Removes the files that say how to connect to a browser. The next browser writes its own. */
 export function forgetEndedBrowser(home: string): void {
   for (const file of globSync(path.join(home, '**/DevToolsActivePort'))) rmSync(file)
 }

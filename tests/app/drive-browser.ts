@@ -9,8 +9,8 @@ import { chromium, type Browser } from 'playwright-core'
 import { WebSocket, WebSocketServer } from 'ws'
 
 /**
- * Adds to what the app asks of the browser. It does the network's and the drawing's work in its own process: starting one for each
- * would be a fifth of all that a start costs. Nor does it need a second process from which others are made.
+ * Extra arguments for the browser. Network and drawing run in its own process, because starting separate ones would take a fifth of the
+ * whole start. It also doesn't need the process from which others are forked.
  */
 const STARTED_LIGHT = `for one; do
   shift
@@ -18,9 +18,9 @@ const STARTED_LIGHT = `for one; do
   set -- "$@" "$one"
 done`
 
-/** Writes a program that starts the installed browser so that a test can look into it as well as the app. */
+/** Writes a program that starts the installed browser in a way that a test can connect to it in addition to the app. */
 export async function writeOpenBrowser(folder: string): Promise<string> {
-  // In a folder of its own, since agents change nothing beside the browser's program.
+  // In its own folder, because agents can't change anything next to the browser's program.
   const file = path.join(folder, 'browser/browser')
   await mkdir(path.dirname(file), { recursive: true })
   await writeFile(
@@ -31,7 +31,7 @@ export async function writeOpenBrowser(folder: string): Promise<string> {
   return file
 }
 
-/** Attaches Playwright to the browser whose profile lies somewhere below `folder`. */
+/** Attaches Playwright to the browser whose profile is somewhere below `folder`. */
 export async function attachToBrowser(folder: string, signal: AbortSignal): Promise<{ browser: Browser; detach: () => Promise<void> }> {
   let told: string[] = []
   while (told.length < 2) {
@@ -42,7 +42,7 @@ export async function attachToBrowser(folder: string, signal: AbortSignal): Prom
   }
   const [port, place] = told
 
-  // Playwright knows pages only. Windows of an isolated app are a kind of their own, so they go by as pages.
+  // Playwright only knows pages. The windows of an isolated app have another type, so present them as pages.
   const relay = new WebSocketServer({ host: '127.0.0.1', port: 0 })
   relay.on('connection', (near) => {
     const far = new WebSocket(`ws://127.0.0.1:${port}${place}`, { perMessageDeflate: false, maxPayload: 1024 ** 3 })

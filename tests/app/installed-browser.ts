@@ -6,15 +6,15 @@ import { startDesktop } from '@tesselwick/desktop/index.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 
 /**
- * All by which a browser knows that the app is installed. Copying the rest of its profile would cost more than it saves. The app's own
- * note that it is installed stays away: with it, the browser would run the system's programs for menus, sixty processes at each start.
+ * Everything by which a browser knows that the app is installed. Copying the rest of the profile would take longer than it saves. The app's
+ * own record of the installation is left out: with it, the browser would run sixty system programs for menus at each start.
  */
 const KEPT = [
   'app-id',
   'profile/Local State',
   ...['Preferences', 'Secure Preferences', 'Sync Data', 'Web Applications'].map((name) => `profile/Default/${name}`),
 ]
-/** It goes with the run of the tests. */
+/** The folder is deleted after the test run. */
 const keptFolder = () => path.join(tmpdir(), 'installed')
 
 const copy = (from: string, to: string) => {
@@ -22,7 +22,7 @@ const copy = (from: string, to: string) => {
   for (const part of KEPT) cpSync(path.join(from, part), path.join(to, part), { recursive: true })
 }
 
-/** Has a browser install the app as its first start does, which is a fifth of that start's work. */
+/** Makes a browser install the app, like at its first start. This takes a fifth of that start's time. */
 export async function installOnce(interfaceFolder: string): Promise<void> {
   const profileFolder = path.join(tmpdir(), 'installing')
   mkdirSync(profileFolder, { mode: 0o700 })
@@ -40,7 +40,7 @@ export async function installOnce(interfaceFolder: string): Promise<void> {
   rmSync(profileFolder, { recursive: true, force: true, maxRetries: 5 })
 }
 
-/** Gives the app on this workspace a browser that has it installed, once there is one. */
+/** Gives the app on this workspace a browser in which it is already installed, if there is one. */
 export function bringInstalledBrowser(userData: string, workspace: string): void {
   const name = `pinned-${createHash('sha256').update(workspace).digest('hex').slice(0, 16)}`
   if (existsSync(keptFolder())) copy(keptFolder(), path.join(userData, 'browser', name))

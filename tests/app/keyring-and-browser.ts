@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
-/** Loaded before the app: a keyring that keeps its texts in a file, since the computer that runs tests has none. */
+/** Loaded before the app: a keyring that keeps its texts in a file, because computers that run tests have none. */
 const KEYRING = `
 const { readFileSync, writeFileSync } = require('node:fs')
 const Module = require('node:module')
@@ -16,12 +16,12 @@ const load = Module._load
 Module._load = (request, ...rest) => (request === '@napi-rs/keyring' ? { AsyncEntry } : load(request, ...rest))
 `
 
-/** Opens whatever page it is given, and goes where that leads. */
+/** Opens the given page and follows its redirects. */
 const BROWSER = `#!${process.execPath}
 fetch(process.argv[2]).then((page) => page.text())
 `
 
-/** An environment for `startApp` in which keys can be kept and the system's browser goes through a sign-in by itself. */
+/** An environment for `startApp` with a keyring, and with a system browser that completes sign-ins by itself. */
 export function withKeyringAndBrowser(home: string): Record<string, string> {
   const keyring = path.join(home, 'keyring.cjs')
   writeFileSync(keyring, KEYRING)
@@ -30,7 +30,7 @@ export function withKeyringAndBrowser(home: string): Record<string, string> {
   const browser = path.join(programs, 'xdg-open')
   writeFileSync(browser, BROWSER)
   chmodSync(browser, 0o755)
-  // The app takes over the folders that the person's own shell finds programs in.
+  // The app uses the `PATH` of the person's own shell.
   writeFileSync(path.join(home, '.profile'), `export PATH="${programs}:$PATH"\n`)
   return {
     NODE_OPTIONS: `--require ${keyring}`,

@@ -1,7 +1,7 @@
 /**
- * One running app for the tests of a file, since a start costs more than most of them. Each finds a chat's empty box in the only
- * window; what the tests before have made in the workspace is still there, so it gives its chats and files names of their own.
- * After a test that fails, or that ends the app, the next one gets a new app.
+ * One running app for the tests of a file, because a start takes longer than most of them. Each test gets the only window, with the empty
+ * box of a new chat. Chats and files of earlier tests are still there, so each test needs its own names. After a test that fails or ends
+ * the app, the next one gets a new app.
  */
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
@@ -16,20 +16,20 @@ type Kept = { app: App; home: App; provider?: Provider; asides: Asides }
 
 let kept: Kept | undefined
 
-// For the file that imports this. An app that is left would go on working until the whole run is over, and after it.
+// For the file that imports this. Otherwise, the app would keep running until the test run is over, and longer.
 afterAll(endKept)
 
-/** Also for a test that leaves the app as no other can use it. */
+/** Also call this after a test that leaves the app unusable for others. */
 export async function endKept(): Promise<void> {
   const ended = kept
   kept = undefined
   await ended?.app.end()
-  // The first one's home serves them all.
+  // All of them use the first one's home.
   await ended?.home.end()
   await ended?.provider?.stop()
 }
 
-/** On a display, which is the same for all tests of a file, the window has its real size. */
+/** On a display, the window has its real size. All tests of a file must use the same one. */
 export async function sharedApp({ display }: { display?: string } = {}): Promise<{ app: App; window: Page }> {
   onTestFinished(({ task }) => (task.result?.state === 'fail' ? endKept() : undefined))
   if (kept?.app.hasEnded()) await endKept()
@@ -43,7 +43,7 @@ export async function sharedApp({ display }: { display?: string } = {}): Promise
   return { app, window }
 }
 
-/** With a provider that is connected, and answers what this test tells it to. */
+/** With a connected provider, which answers what this test says. */
 export async function sharedChatApp(asides: Asides = {}): Promise<{ app: App; provider: Provider; window: Page }> {
   const { app, window } = await sharedApp()
   const own = kept!
@@ -59,7 +59,7 @@ export async function sharedChatApp(asides: Asides = {}): Promise<{ app: App; pr
   return { app, provider: own.provider, window }
 }
 
-/** Ends the app where it still runs, and starts it again on the same home. */
+/** Ends the app if it is still running, and starts it again with the same home. */
 export async function restartShared(): Promise<{ app: App; window: Page }> {
   const own = kept!
   await own.app.stop()
@@ -68,12 +68,12 @@ export async function restartShared(): Promise<{ app: App; window: Page }> {
   return { app: own.app, window: await sizedWindow(own.app) }
 }
 
-/** Leaves what a new app shows: the chats in its only tab. */
+/** Returns to the state of a new app: only one tab, with the chats. */
 async function clear(app: App, window: Page): Promise<void> {
   for (const other of await app.windows()) if (other !== window) await other.close()
   const tabs = tabsOf(window)
   await window.keyboard.press('Escape')
-  // The app may just have started again.
+  // The app may have only just restarted.
   await tabs.first().waitFor()
   await openNewTab(window)
   for (let count = await tabs.count(); count > 1; count--) {
@@ -86,7 +86,7 @@ async function clear(app: App, window: Page): Promise<void> {
 
 let desks = 0
 
-/** A new folder in the person's home for the files of one test. `name` is how its row in Files is called. */
+/** Creates a folder in the person's home for one test's files. `name` is the name of its row in Files. */
 export function newDesk({ home }: App): { folder: string; name: string } {
   const name = `Desk ${++desks}`
   const folder = path.join(home, name)

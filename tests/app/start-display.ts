@@ -7,13 +7,13 @@ import type { Readable } from 'node:stream'
 import type { Page } from 'playwright-core'
 import { expect } from 'vitest'
 
-/** An X display with a window manager, for tests in which a window must be seen. Its name is such as ":3". Linux only. */
+/** An X display with a window manager, for tests that need a visible window. Its name is something like ":3". Linux only. */
 export async function startDisplay() {
-  // The server picks a free number and tells it when it is ready.
+  // The server chooses a free number and reports it when it is ready.
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
   const [number] = (await once(server.stdio[3] as Readable, 'data')) as [Buffer]
   const name = `:${number.toString().trim()}`
-  // The person's own settings for it stay out of the tests, and what it writes out of their home.
+  // Don't use the person's own settings for the window manager, and don't let it write into their home.
   const environment = { PATH: process.env.PATH, DISPLAY: name, HOME: mkdtempSync(path.join(tmpdir(), 'display-')) }
   const manager = spawn('openbox', ['--startup', 'echo ready'], { stdio: ['ignore', 'pipe', 'ignore'], env: environment })
   await new Promise<void>((resolve) => manager.stdout.on('data', (said: Buffer) => said.includes('ready') && resolve()))
@@ -22,7 +22,7 @@ export async function startDisplay() {
   }
   return {
     name,
-    /** Acts as the person does, such as `xdo('key', 'ctrl+w')`. */
+    /** Acts like the person, for example with `xdo('key', 'ctrl+w')`. */
     xdo(...given: string[]) {
       const { status, stderr } = spawnSync('xdotool', given, { encoding: 'utf8', env: environment })
       if (status !== 0) throw new Error(`xdotool ${given.join(' ')}: ${stderr}`)
@@ -34,7 +34,7 @@ export async function startDisplay() {
   }
 }
 
-/** Where the window stands on its display. */
+/** Moves the window to this position on its display. */
 export async function placeWindow(page: Page, bounds: { left: number; top: number; width: number; height: number }): Promise<void> {
   const session = await page.context().newCDPSession(page)
   const { windowId } = await session.send('Browser.getWindowForTarget')

@@ -4,7 +4,7 @@ const PARAGRAPH =
   'The coach leaves from the school at eight, and with one stop on the way you are at the hostel in time for lunch. ' +
   'The rooms are free from two, so the luggage stays on board while you walk to the church and try how it sounds.'
 
-/** What replies are made of, in about the measure in which models write it. */
+/** What replies consist of, in about the same proportions as those of models. */
 const MIDDLES = [
   () => PARAGRAPH,
   () =>
@@ -18,6 +18,6 @@ const MIDDLES = [
 export const replyOfDay = (day: number): string =>
   `Here is the plan for day ${day}. ${PARAGRAPH}\n\n${MIDDLES[day % MIDDLES.length](day)}\n\nThat is all for day ${day}.`
 
-/** A chat in which each turn plans a day of its own. `title` is what the inbox calls it. */
+/** A chat in which each turn plans a different day. `title` is its name in the inbox. */
 export const turnsOfDays = (title: string, days: number): WrittenTurn[] =>
   Array.from({ length: days }, (_, index) => ({ asked: index ? `And day ${index + 1}?` : title, reply: replyOfDay(index + 1) }))

@@ -13,7 +13,10 @@ declare const api: Api
 
 export const TRANSCRIPT = '[data-app-tab-active] [data-slot=message-scroller-content]'
 
-/** The whole app with a provider, on a workspace that holds chats of these titles and numbers of turns, and `others` of one turn. */
+/**
+ * Runs the whole app with a provider, on a workspace with chats that have these titles and numbers of turns, and with `others` more of one
+ * turn.
+ */
 export async function runAppWithChats(chats: Record<string, number>, { others = 0 } = {}) {
   const home = mkdtempSync(path.join(tmpdir(), 'tesselwick-bench-'))
   for (const [index, [title, turns]] of Object.entries(chats).entries())
@@ -30,7 +33,7 @@ export async function runAppWithChats(chats: Record<string, number>, { others = 
     window,
     pid: () => app.pid,
     stop: () => app.stop(),
-    /** Answers the window of an app that has read nothing yet. */
+    /** Restarts the app, and returns its window. */
     restart: async (environment?: Record<string, string>) => {
       await app.stop()
       forgetEndedBrowser(home)
@@ -47,7 +50,7 @@ export async function runAppWithChats(chats: Record<string, number>, { others = 
 
 async function start(home: string, environment?: Record<string, string>): Promise<App> {
   const app = await runApp({ home, environment: { SKIP_ONBOARDING: 'true', ...environment } })
-  // A measure that fails must not leave the app at work beside the next one.
+  // If a benchmark fails, its app must not keep running next to the next one.
   const leave = () => process.kill(app.pid)
   process.once('exit', leave)
   void app.ended.then(() => process.off('exit', leave))
@@ -57,7 +60,7 @@ async function start(home: string, environment?: Record<string, string>): Promis
 export const openChat = (window: Page, title: string): Promise<void> =>
   window.getByRole('complementary', { name: 'Inbox' }).getByRole('button', { name: title }).click()
 
-/** Has the window come back with tabs at these addresses, the first one up. Each has `tab` and its number as its id. */
+/** Makes the window restore tabs at these addresses, with the first one selected. The id of each is `tab` and its number. */
 export async function keepTabs(window: Page, places: readonly string[]): Promise<void> {
   await window.evaluate((all) => {
     const tabs = all.map((pathname, index) => ({ id: `tab${index}`, pathname }))

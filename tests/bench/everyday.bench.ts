@@ -1,4 +1,4 @@
-// A whole app with 3,000 chats and ten tabs: how soon a tab stands again, and for how long its main process hears nothing.
+// The whole app with 3,000 chats and ten tabs: how quickly a tab appears, and for how long the main process is blocked.
 import { spawn } from 'node:child_process'
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
@@ -13,8 +13,8 @@ import { bareFrame, timeUntilShown } from './watch-window.ts'
 const TURNS = 500
 const SETTLED_MS = 20_000
 /**
- * Notes the longest time for which a process heard nothing, in a file that an environment variable names, and begins anew when that is
- * taken away. The process's helpers have none of it.
+ * Writes the longest time for which a process was blocked to a file named by an environment variable. Starts again when the file is
+ * deleted. The process's helpers don't inherit this.
  */
 const WATCH = `
   import { monitorEventLoopDelay } from 'node:perf_hooks'
@@ -36,7 +36,9 @@ const days = Array.from({ length: 90 }, (_, day) => replyOfDay(day + 1)).join('\
 writeFileSync(notes, `# Notes of the tour\n\n${days}`.slice(0, 50_000))
 const chat = readdirSync(path.join(home, 'Workspace/.tesselwick/chats')).find((name) => name.endsWith('tour-0'))!
 
-/** The tabs by their addresses, each with words that its screen shows and, where these stand elsewhere too, the place of its own. */
+/**
+ * The tabs by their addresses, each with text that its screen shows and, if that text also appears elsewhere, the element that contains it.
+ */
 const SCREENS = {
   Files: [folderHref(path.join(home, 'Workspace')), 'notes.md'],
   'an app page': [appHref('gmail'), 'Gmail'],

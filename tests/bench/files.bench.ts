@@ -1,4 +1,4 @@
-// Files on a folder of 10,000: how soon it stands on screen, and how soon a key has moved the selection.
+// A folder with 10,000 files: how quickly it appears, and how quickly a key moves the selection.
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -9,7 +9,7 @@ import { bareFrame, timeUntilShown } from './watch-window.ts'
 const RUNS = 5
 const names = Array.from({ length: 10_000 }, (_, number) => `picture ${String(number).padStart(5, '0')}.${number % 3 ? 'jpg' : 'txt'}`)
 const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))
-// A folder that was looked at before is there at once, so each run opens another.
+// A folder that was shown before appears at once, so each run opens another.
 for (let run = 0; run <= RUNS; run++) {
   const folder = path.join(home, `Pictures ${run}`)
   await mkdir(folder)

@@ -1,4 +1,4 @@
-// How long the main process takes from its start to the first procedure that it answers a window, with ten thousand chats.
+// How long the main process takes from its start to the first procedure call that it answers, with ten thousand chats.
 import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -9,7 +9,7 @@ import { runApp } from '../app/run-app.ts'
 import { measure } from './measure.ts'
 
 const CHATS = 10_000
-/** A window that never asks, or hears nothing, must not keep the measures that follow waiting. */
+/** If a window never sends a request or gets no answer, the following benchmarks must not wait for it. */
 const LONGEST_WAIT_MS = 60_000
 const ANSWERED = /First procedure answered after (\d+) ms/g
 const home = mkdtempSync(path.join(tmpdir(), 'tesselwick-bench-'))
@@ -27,7 +27,7 @@ await measure({
       try {
         answered = Array.from(readFileSync(log, 'utf8').matchAll(ANSWERED))
       } catch {
-        // The first run has not written its log yet.
+        // The first run hasn't written its log yet.
       }
     }
     await app.end()

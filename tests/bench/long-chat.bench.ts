@@ -1,4 +1,4 @@
-// A chat of 5,000 turns in the whole app, against a short one: what the person does in it must not cost by its length.
+// A chat with 5,000 turns in the whole app, compared with a short one: the chat's length must not slow down what the person does.
 import { setTimeout as wait } from 'node:timers/promises'
 import { openChat, runAppWithChats, TRANSCRIPT } from './app-with-chats.ts'
 import { measure } from './measure.ts'
@@ -12,7 +12,7 @@ const FOUND = '[data-slot=find-row] [aria-live]'
 const app = await runAppWithChats({ [LONG.title]: LONG.turns, [SHORT.title]: SHORT.turns })
 let { window } = app
 
-/** In a window that holds nothing of the chat; `isFirst` since the app's start. */
+/** Opens a chat in a window that hasn't loaded any of it. `isFirst` means the first time since the app started. */
 async function open({ title, turns }: Chat, { isFirst = false } = {}): Promise<number> {
   const newChat = () => window.getByRole('textbox', { name: 'New chat' }).waitFor()
   await window.getByRole('button', { name: 'New', exact: true }).click()
@@ -26,7 +26,7 @@ async function open({ title, turns }: Chat, { isFirst = false } = {}): Promise<n
   return took
 }
 
-/** Turns the wheel up for three seconds, at 6,000 px a second: through five pages of older turns. */
+/** Scrolls up for three seconds at 6,000 px a second, through five pages of older turns. */
 async function scroll(chat: Chat): Promise<number> {
   await open(chat)
   const session = await window.context().newCDPSession(window)
@@ -59,6 +59,6 @@ await measure(against('opened for the first time', (chat) => open(chat, { isFirs
 await measure({ ...against('opened again', open), atMost: 2 })
 await measure({ ...against('frames kept while it is scrolled', scroll), unit: '%', atLeast: 0.9 })
 await measure({ ...against('searched for what every turn says', (chat) => search(chat, 'that is all', `of ${chat.turns}`)), atMost: 2 })
-// All turns on the way there are fetched, and none of them is drawn.
+// All turns on the way are loaded, but none of them is drawn.
 await measure({ ...against('from a search to its first turn', goToFirstTurn), atMost: LONG.turns / SHORT.turns })
 await app.end()

@@ -5,20 +5,20 @@
  *     await measure({ name: 'reading a chat of 10,000 messages', ours: () => readChat(file), floor: () => readFile(file), atMost: 3 })
  */
 type Limits = {
-  /** The ratio that makes the command fail when it is passed; without it the measure is only told. */
+  /** If the ratio exceeds this, the command fails. Without it, the result is only printed. */
   atMost?: number
-  /** The same for what is the better the more there is of it. */
+  /** The same for values where more is better. */
   atLeast?: number
   unit?: 'ms' | 's' | 'MB' | '%' | 'a second'
 }
 type Measure = Limits & {
   name: string
-  /** Does the work once. What it takes is measured, unless it answers a number of its own in `unit`. */
+  /** Does the work once. Its duration is the result, unless it returns a number in `unit`. */
   ours: () => Promise<number | void> | number | void
   floor: () => Promise<number | void> | number | void
-  /** How often each side runs; 9 by default. One more run of each goes before and does not count. */
+  /** How often each side runs, 9 by default. One more run of each comes first and doesn't count. */
   runs?: number
-  /** Leaves out values of either side that tell of something else, such as a machine that stood still. */
+  /** Returns false for values that should be ignored, for example because the computer was suspended. */
   counts?: (value: number, side: 'ours' | 'floor') => boolean
 }
 
@@ -35,7 +35,7 @@ export async function measure({ name, ours, floor, unit = 'ms', runs = 9, counts
   report({ name, ...values, unit, ...limits })
 }
 
-/** Prints one line for values that were taken elsewhere, and fails the command when the ratio of the medians passes a limit. */
+/** Prints one line for values that were measured elsewhere. The command fails if the ratio of the medians exceeds a limit. */
 export function report({
   name,
   ours,

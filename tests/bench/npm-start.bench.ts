@@ -1,4 +1,4 @@
-// How soon `npm start` has the browser on its way when nothing changed since the last time, against the built app alone.
+// How quickly `npm start` starts the browser if nothing has changed since the last time, compared with the built app alone.
 import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -10,7 +10,7 @@ const home = mkdtempSync(path.join(tmpdir(), 'tesselwick-bench-'))
 const workspace = path.join(home, 'Workspace')
 mkdirSync(workspace)
 const started = path.join(home, 'started')
-// It draws nothing: the app ends by itself.
+// This browser draws nothing, so the app ends by itself.
 const browser = path.join(home, 'browser')
 writeFileSync(browser, `#!/bin/sh\ndate +%s%N >'${started}'\nexit 1\n`, { mode: 0o755 })
 

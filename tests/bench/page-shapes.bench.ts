@@ -1,5 +1,5 @@
-// Has an agent of the whole app open pages of every kind, ask for their titles and do in each what it is for. Names on the command line
-// choose some: `node tests/bench/page-shapes.bench.ts pop-up sign-in`.
+// Makes an agent in the whole app open all kinds of pages, ask for their titles and use each one. To choose some, add their names: `node
+// tests/bench/page-shapes.bench.ts pop-up sign-in`.
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -10,7 +10,7 @@ import { PAGE_SHAPES } from './page-shapes.ts'
 
 const chosen = process.argv.slice(2)
 const shapes = PAGE_SHAPES.filter(({ name }) => !chosen.length || chosen.includes(name))
-/** As many pages in one call as it has time for. */
+/** As many pages as one call has time for. */
 const IN_ONE_CALL = 20
 
 const server = createServer((request, response) => {
@@ -25,7 +25,7 @@ await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
 const { port } = server.address() as AddressInfo
 
 const { end, home, provider, window } = await runAppWithChats({})
-// The chat's /tmp is its own, and only it would find there what it has written.
+// Not in the chat's own `/tmp`, because only the chat could read the files there.
 const folder = path.join(home, 'Workspace/Seen')
 mkdirSync(folder)
 const saidIn = (name: string, step: number) => path.join(folder, `${name}-${step}`)
@@ -47,7 +47,7 @@ for (let from = 0; from < shapes.length; from += IN_ONE_CALL) {
 let titles = 0
 for (const { name, title = name, does = [] } of shapes) {
   const said = (step: number) => (existsSync(saidIn(name, step)) ? readFileSync(saidIn(name, step), 'utf8').trim() : 'nothing')
-  // What the page did besides is told after it.
+  // Other messages about the page come after its title.
   if (said(0).split('\n', 1)[0] === title) titles++
   else console.error(`${name}: its title is ${JSON.stringify(said(0))}`)
   for (const [step, [line, prints]] of does.entries())

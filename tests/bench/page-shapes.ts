@@ -1,22 +1,22 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 
 /**
- * Pages as sites have them, and what an agent does in each. Its name is the address and, unless `title` says otherwise, the title that
- * the agent must be told once it has opened the page.
+ * Pages like those of real sites, and what an agent does in each. The name is the page's address and, unless `title` says otherwise, the
+ * title that the agent must be told after opening it.
  */
 type PageShape = {
   name: string
   page: string | ((asked: Asked) => void)
   title?: string
-  /** Lines of the agent's shell, each with what it must print. */
+  /** Commands in the agent's shell, each with its expected output. */
   does?: readonly (readonly [line: string, prints: string])[]
 }
 type Asked = {
   request: IncomingMessage
   response: ServerResponse
-  /** What follows the shape's name in the address. */
+  /** The rest of the address after the page's name. */
   rest: string
-  /** The same server as another site. */
+  /** The address of the same server as another site. */
   other: string
 }
 
@@ -26,7 +26,7 @@ const button = (says = 'done') => `<button onclick="document.title = '${says}'">
 const TITLE = 'agent-browser get title'
 const press = (name: string) => `press ${name}; ${TITLE}`
 
-/** A page at its own address and what it refers to at those below it. */
+/** Serves a page at its own address, and the files that it refers to below it. */
 const site = (pages: Record<string, string | ((asked: Asked) => void)>) => (asked: Asked) => {
   const page = pages[asked.rest]
   if (typeof page === 'function') page(asked)
@@ -366,7 +366,7 @@ export const PAGE_SHAPES: readonly PageShape[] = [
       '': titled('download-address', ''),
       '/file': ({ response }) => response.writeHead(200, { 'content-disposition': 'attachment; filename="a.zip"' }).end('PK'),
     }),
-    // The page before it stays.
+    // The previous page stays.
     does: [[`agent-browser open "$(agent-browser get url)/file"; ${TITLE}`, 'download-address']],
   },
 

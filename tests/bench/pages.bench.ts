@@ -1,4 +1,4 @@
-// What a page beside a chat costs, against a bare tab of the same browser.
+// What a page beside a chat costs, compared with a plain tab in the same browser.
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
@@ -85,7 +85,7 @@ await measure({
   atMost: 1.3,
 })
 
-// Both sides hold as many pages by now.
+// By now, both sides have the same number of pages.
 if (opened !== PARKED) throw new Error(`${opened} pages are open`)
 const ofBare = await bare.newBrowserCDPSession()
 const usedByBare = async () => (await ofBare.send('SystemInfo.getProcessInfo')).processInfo.reduce((sum, { cpuTime }) => sum + cpuTime, 0)
@@ -108,7 +108,7 @@ await measure({
 const session = await pages.openSession(await openPage())
 const tab = await openTab()
 const direct = await context.newCDPSession(tab)
-/** As the agents' program does it: it asks where the element is, and goes there. */
+/** Clicks like the agents' program does: asks where the element is, and moves there. */
 async function click(send: (method: string, params: object) => Promise<unknown>) {
   const { result } = (await send('Runtime.evaluate', { expression: `document.querySelector('button')` })) as {
     result: { objectId: string }

@@ -12,7 +12,7 @@ import { getWorkspaceServerURL } from '../../main/providers/server/server-url.ts
 import { workspaceServerLogic } from '../../main/providers/server/workspace-server.ts'
 import { measure } from './measure.ts'
 
-// A streamed reply through the provider proxy against the same reply taken directly.
+// A reply streamed through the provider proxy, compared with the same reply without it.
 
 const EVENT = `data: ${JSON.stringify({ choices: [{ index: 0, delta: { content: 'some words of a reply ' } }] })}\n\n`
 let thinkingMs = 200

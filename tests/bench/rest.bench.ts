@@ -1,4 +1,4 @@
-// What a whole app with 3,000 chats and ten tabs takes while nobody does anything, beside a bare window of the same browser. On Linux.
+// What the whole app with 3,000 chats and ten tabs uses while it is idle, compared with an empty window in the same browser. Linux only.
 import { spawn } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -7,11 +7,11 @@ import { keepTabs, runAppWithChats } from './app-with-chats.ts'
 import { report } from './measure.ts'
 
 const SETTLED_MS = 20_000
-/** Longer than the app waits between two looks at what other computers wrote. */
+/** Longer than the interval at which the app checks for changes from other computers. */
 const REST_MS = 45_000
 
 type Work = { cpu: number; wakes: number; memory: number }
-/** What a process and all below it have taken so far: milliseconds of processor time, times they were woken, and MB that they hold. */
+/** What a process and its children have used so far: milliseconds of processor time, the number of wake-ups, and MB of memory. */
 function workOf(pid: number): Work {
   const read = (file: string) => {
     try {

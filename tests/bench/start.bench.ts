@@ -1,4 +1,4 @@
-// How long a person waits for the first thing to see and for their chat, against the same browser that opens a bare window.
+// How long a person waits until the app shows something and until it shows their chat, compared with an empty window in the same browser.
 import { spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -9,13 +9,13 @@ import { runApp } from '../app/run-app.ts'
 import { openChat, runAppWithChats, TRANSCRIPT } from './app-with-chats.ts'
 import { report } from './measure.ts'
 
-/** Looking into the browser while it starts would slow it down. */
+/** Connecting to the browser while it starts would slow it down. */
 const LOOK_AFTER_MS = 2500
-/** A bare window now and then takes twice as long for no reason of ours. */
+/** Sometimes an empty window takes twice as long, for reasons outside the app. */
 const STALLED_MS = 1000
 const RUNS = 9
 
-// The app is left with a chat open, and comes back to it.
+// The app was closed with a chat open, and restores it.
 const before = await runAppWithChats({ 'A tour': 40 })
 await openChat(before.window, 'A tour')
 await before.window.locator(TRANSCRIPT).getByText('That is all for day 40.').waitFor()
@@ -23,7 +23,7 @@ await before.stop()
 const { home } = before
 const floorHome = mkdtempSync(path.join(tmpdir(), 'tesselwick-bench-'))
 
-/** Notes when the browser's program starts, then starts it. */
+/** Writes a program that records the time and then starts the browser. */
 async function writeTimedBrowser(folder: string) {
   const browser = await writeOpenBrowser(folder)
   const timed = path.join(folder, 'timed-browser')
@@ -32,11 +32,11 @@ async function writeTimedBrowser(folder: string) {
 }
 const browserStartedAt = (folder: string) => Number(readFileSync(path.join(folder, 'started'), 'utf8')) / 1e6
 
-/** When the window was first drawn, and when words within `within` were, as the browser itself has noted it. */
+/** When the browser first drew the window, and when it first drew text within `within`. */
 async function paintedAt(folder: string, within: string): Promise<{ first: number; words: number }> {
   await wait(LOOK_AFTER_MS)
   const { browser, detach } = await attachToBrowser(folder, AbortSignal.timeout(10_000))
-  // On a busy machine the window may still be on its way.
+  // On a busy computer, the window may not have appeared yet.
   const page = browser.contexts()[0].pages()[0] ?? (await browser.contexts()[0].waitForEvent('page'))
   const painted = await page.waitForFunction((selector) => {
     const largest = new PerformanceObserver(() => {})
@@ -75,7 +75,7 @@ async function floor() {
   values.bare.push(painted.first - browserStartedAt(floorHome))
 }
 
-// The first run of each warms the disk's cache, sets the bare window's profile up and does not count.
+// The first run of each fills the disk's cache and sets up the empty window's profile. It doesn't count.
 for (let run = 0; run <= RUNS; run++) {
   await ours()
   await floor()

@@ -1,4 +1,4 @@
-// What a reply that arrives at 200 pieces a second costs the window, against a page that only adds the same pieces to its text.
+// What a reply that arrives in 200 pieces a second costs the window, compared with a page that only appends the same pieces to a text.
 import { setTimeout as wait } from 'node:timers/promises'
 import { say } from '../app/chat-app.ts'
 import { replyOfDay } from '../app/turns-of-days.ts'
@@ -10,12 +10,12 @@ import { workOf, type WindowWork } from './watch-window.ts'
 const PIECES_A_SECOND = 200
 const SECONDS = 6
 const RUNS = 3
-/** Sending, and the reply's first words, are measures of their own. */
+/** Sending and the beginning of a reply have their own benchmarks. */
 const UNDER_WAY_MS = 1000
 const END = 'Have a good journey.'
 
 const days = (count: number) => Array.from({ length: count }, (_, day) => replyOfDay(day + 1)).join('\n\n')
-/** A piece is a whole word here, which is more than a model's is. */
+/** Each piece is a whole word, which is more than a model's piece. */
 const pieces = wordsOf(days(100)).slice(0, PIECES_A_SECOND * (SECONDS + 2))
 
 const { end, provider, window } = await runAppWithChats({ 'A short tour': 12 })

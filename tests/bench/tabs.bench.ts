@@ -1,4 +1,4 @@
-// What a strip full of tabs costs a window: only what is seen may be drawn.
+// What many tabs cost a window. Only visible ones may be drawn.
 import type { Page } from 'playwright-core'
 import type { Api } from '../../src/shared/bridge.ts'
 import { runApp } from '../app/run-app.ts'
@@ -14,14 +14,14 @@ await full.keyboard.press('Control+n')
 const single = await app.window(1)
 await single.getByRole('tablist').waitFor()
 
-/** Every window stands on the same screen; the others wait behind it. */
+/** Every window shows the same screen. Its other tabs are in the background. */
 async function keepTabs(page: Page, count: number) {
   await page.evaluate((wanted) => {
     const places = ['/chats', '/files?path=Documents', '/browser', '/apps']
     const tabs = Array.from({ length: wanted }, (_, index) => ({ id: `tab${index}`, pathname: places[(index + 3) % places.length] }))
     api.keptState.set('window', 'app-tabs.v2', { tabs, selectedId: 'tab0', recentlyClosed: [] })
   }, count)
-  // Tells when the strip and the screen of its tab are on the page, and drawn.
+  // Resolves when the strip and its selected screen are on the page and drawn.
   await page.addInitScript((wanted) => {
     const look = () => {
       const isDrawn =

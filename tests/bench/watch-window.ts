@@ -1,12 +1,12 @@
-// What a person would notice of a window's work, read from inside it.
+// What a person would notice about a window's performance, measured inside the window.
 import type { Page } from 'playwright-core'
 
 const FRAME_MS = 1000 / 60
 
 export type WindowWork = {
-  /** Of the frames that a display of 60 Hz has room for, in percent. */
+  /** How many frames of a 60 Hz display were drawn, in percent. */
   framesKept: number
-  /** The time in which the page's main thread was at work, in percent. */
+  /** How long the page's main thread was busy, in percent. */
   mainThread: number
   /** The longest time between two frames, in milliseconds. */
   longestFrame: number
@@ -14,7 +14,7 @@ export type WindowWork = {
 
 type Watched = { frames: number[]; isWatched: boolean }
 
-/** How a window fared during some work. */
+/** Measures a window's performance during some work. */
 export async function workOf(window: Page, work: () => Promise<unknown>): Promise<WindowWork> {
   const session = await window.context().newCDPSession(window)
   await session.send('Performance.enable')
@@ -39,7 +39,7 @@ export async function workOf(window: Page, work: () => Promise<unknown>): Promis
   }
 }
 
-/** What a bare element of the page takes to show that a key was pressed: the least that anything in a window can. */
+/** How long a plain element takes to show that a key was pressed. Nothing in a window can be faster. */
 export async function bareFrame(window: Page): Promise<() => Promise<number>> {
   await window.evaluate(() => {
     const bare = Object.assign(document.createElement('output'), { id: 'bare', textContent: 'at 0' })
@@ -56,7 +56,7 @@ export async function bareFrame(window: Page): Promise<() => Promise<number>> {
   return () => timeUntilShown(window, { within: '#bare', words: `at ${++at}` }, () => window.keyboard.press('F9'))
 }
 
-/** From the last press of a key or a button in `act` to the frame that shows some words within an element, in milliseconds. */
+/** The time from the last key press or click in `act` to the frame that shows a text within an element, in milliseconds. */
 export async function timeUntilShown(
   window: Page,
   wanted: { within: string; words: string },
@@ -71,7 +71,7 @@ export async function timeUntilShown(
       const look = () => {
         if (!document.querySelector(within)?.textContent.includes(words)) return void requestAnimationFrame(look)
         done.abort()
-        // A timer that is set within a frame runs once that frame is drawn.
+        // A timer that is set during a frame runs once the frame has been drawn.
         setTimeout(() => resolve(performance.now() - pressedAt))
       }
       look()

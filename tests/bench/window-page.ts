@@ -1,4 +1,4 @@
-// Runs inside the window that window.bench.ts opens, and answers what each of these takes there, in milliseconds.
+// Runs inside the window that window.bench.ts opens, and returns how long each of these takes there, in milliseconds.
 import { openPort } from '@tesselwick/desktop/page/port.ts'
 import { rpcClient } from '../../src/client/rpc/client.ts'
 

@@ -1,4 +1,4 @@
-// What a window's way to the main process costs, measured from inside an open window.
+// How long a window's calls to the main process take, measured inside an open window.
 import { createReadStream, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -15,7 +15,7 @@ const FILE_BYTES = 200 * 1024 * 1024
 const IDLE_MS = 3000
 const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-bench-'))
 
-/** Opens a window with the given files as its interface. */
+/** Opens a window with these files as its interface. */
 async function open(name: string, files: Record<string, string>) {
   const interfaceFolder = path.join(folder, name)
   mkdirSync(interfaceFolder)
@@ -28,7 +28,7 @@ async function open(name: string, files: Record<string, string>) {
     run: runProgram,
     headless: true,
   })
-  // The page opens the port for procedures first, then one that is only echoed.
+  // The page first opens the port for procedures, and then one that only echoes.
   let ports = 0
   desktop.bridge.onPort((window, port) => {
     if (++ports === 1) connect(window, port)
@@ -75,14 +75,14 @@ app.bridge.onPort(connect)
 await app.windows.open({ bootValues: { windowType: 'app' } })
 const bare = await open('bare', { 'index.html': head })
 await wait(IDLE_MS)
-/** Processor time that a browser takes while nothing happens, in percent of one core. */
+/** Processor time that a browser uses while nothing happens, in percent of one core. */
 async function idleWork({ health }: Desktop) {
   const used = async () => (await health.processes()).reduce((sum, { cpuSeconds }) => sum + cpuSeconds, 0)
   const before = await used()
   await wait(IDLE_MS)
   return ((await used()) - before) / (IDLE_MS / 100_000)
 }
-/** What a browser's processes hold, each page that they share counted once. */
+/** The memory of a browser's processes. Shared memory only counts once. */
 async function memory({ health }: Desktop) {
   const sizes = (await health.processes()).map(({ pid }) => /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1])
   return sizes.reduce((sum, size) => sum + Number(size) / 1024, 0)

@@ -1,8 +1,8 @@
-// Opens a chat of 240 turns in a browser, and finds its way in it as the reader does.
+// Opens a chat with 240 turns in a browser, and moves through it like a reader does.
 import type { Page } from 'playwright-core'
 import { openScene } from './open-scene.ts'
 
-/** Its scenes have the chats. */
+/** The scenes of this test contain the chats. */
 const SCREEN_TEST = new URL('../../src/client/components/transcript/chat-screen/chat-screen.browser.test.ts', import.meta.url).href
 
 export async function openLongChat(scene = 'LongChat', open = openScene) {
@@ -26,7 +26,7 @@ export async function step(page: Page, key: string, found: string) {
   await page.getByRole('search').getByText(found, { exact: true }).waitFor()
 }
 
-/** Has every turn held, and leaves the reader at one of them. */
+/** Loads every turn, and scrolls to one of them. */
 export async function goTo(page: Page, turn: number) {
   await find(page, 'answer 0.', '1 further up')
   await step(page, 'Enter', '1 of 1')

@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core'
 import { openScene, type SceneOptions } from './open-scene.ts'
 
-/** Its scenes have the chats. */
+/** The scenes of this test contain the chats. */
 const SCREEN_TEST = new URL('../../src/client/components/transcript/chat-screen/chat-screen.browser.test.ts', import.meta.url).href
 
-/** A short chat, or another of the scenes, with the keyboard in its reply box. */
+/** Opens a short chat or another scene, with the focus in its reply box. */
 export async function openChat(scene = 'Chat', options: SceneOptions = {}) {
   const page = await openScene(SCREEN_TEST, scene, options)
   const box = page.getByRole('textbox', { name: 'Reply' })
@@ -18,5 +18,5 @@ export async function openChat(scene = 'Chat', options: SceneOptions = {}) {
   return { box, bubbles, page, send, toasts: page.locator('[data-sonner-toast]') }
 }
 
-/** The words that have reached the main process. */
+/** The messages that have reached the main process. */
 export const sent = (page: Page) => page.evaluate(() => window.main.creates.map(({ prompt }) => prompt))

@@ -29,31 +29,31 @@ import { inject, onTestFinished } from 'vitest'
 
 export type SceneOptions = {
   theme?: 'light' | 'dark'
-  /** The page's size in CSS pixels, 1200 by 800 unless given. */
+  /** The page's size in CSS pixels. The default is 1200 by 800. */
   size?: { width: number; height: number }
   reducedMotion?: boolean
-  /** Scenes of another file than the test's own, from the test's folder. */
+  /** A file with scenes other than the test's own, relative to the test's folder. */
   file?: string
-  /** The scene's modules read its name, so that no other scene can be drawn in its page. */
+  /** The scene's modules read its name, so no other scene can be drawn in its page. */
   isNameRead?: boolean
-  /** Errors in the page that belong to the test. */
+  /** Errors in the page that the test expects. */
   expectedErrors?: RegExp
 }
 
 const root = path.resolve(import.meta.dirname, '../..')
 const DRAWN_WITHIN_MS = 25_000
-// No test's own time passes while the scenes are built.
+// Wait here until the scenes are built, so that this doesn't count towards a test's time limit.
 await fetch(`${inject('scenes').address}/built`)
 let browser: Promise<Browser> | undefined
 let shared: BrowserContext | undefined
-/** A test has put a clock of its own into them, or has failed: nobody knows how it left them. */
+/** Contexts that can't be reused, because a test has replaced the clock or has failed. */
 const spoiled = new WeakSet<BrowserContext>()
 
-/** One for many scenes, since it keeps the scripts that it has compiled; what the scene before has stored is gone. */
+/** Many scenes share a context, because it keeps compiled scripts. What the previous scene stored is deleted. */
 async function contextFor(address: string): Promise<BrowserContext> {
   browser ??= chromium.connect(inject('scenes').browser)
   if (shared && (spoiled.has(shared) || shared.pages().length > 1)) {
-    // Further scenes of one test are windows of one person's: they stay together.
+    // More scenes in one test act as windows of the same person, so they share the context.
     if (!spoiled.has(shared)) return shared
     await shared.close()
     shared = undefined
@@ -81,8 +81,8 @@ async function contextFor(address: string): Promise<BrowserContext> {
 let kept: { key: string; page: Page; isInUse: boolean } | undefined
 
 /**
- * As `openScene`, in the page of the test before if that was shared too and showed a scene of the same file: components are drawn anew,
- * and what was stored is gone. What the modules hold stays as the test before has left it.
+ * Like `openScene`, but reuses the previous test's page if that was shared too and showed a scene of the same file. Components are drawn
+ * again, and stored data is deleted, but variables in modules stay as the previous test left them.
  */
 export async function sharedScene(testFile: string, name: string, options: SceneOptions = {}): Promise<Page> {
   const key = JSON.stringify([testFile, options.file, options.theme, options.isNameRead && name])
@@ -116,7 +116,7 @@ async function fit(page: Page, options: SceneOptions) {
   })
 }
 
-/** Fails the test for errors in its page, and closes that after it, unless the next test may have it. */
+/** Fails the test if its page has errors. Closes the page afterwards, unless the next test may reuse it. */
 function watch(page: Page, options: SceneOptions, isShared: boolean): string[] {
   const errors: string[] = []
   const onError = (error: Error) => void errors.push(error.stack ?? error.message)
@@ -145,11 +145,11 @@ async function open(testFile: string, name: string, options: SceneOptions, isSha
   }
   const { address } = inject('scenes')
   const context = await contextFor(address)
-  // Opened by another page it begins in the same process. Playwright's own way starts one that the scene then leaves.
+  // A page opened by another one starts in the same process. Playwright's own way would start a new process that the scene then leaves.
   const [page] = await Promise.all([context.waitForEvent('page'), context.pages()[0].evaluate(() => void window.open('', '', 'noopener'))])
   await fit(page, options)
   page.setDefaultTimeout(20_000)
-  // The first scene of a run has its scripts made as it loads them.
+  // The first scene of a run may have to wait until its scripts are built.
   page.setDefaultNavigationTimeout(DRAWN_WITHIN_MS)
   const errors = watch(page, options, isShared)
 

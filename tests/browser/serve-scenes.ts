@@ -21,10 +21,10 @@ declare module 'vitest' {
 
 const root = path.resolve(import.meta.dirname, '../..')
 
-/** What a chat needs, and with it most scenes, comes in one file in place of two hundred, for half the work of each. */
+/** The code of a chat, which most scenes need, is one file instead of two hundred. This halves the work of each scene. */
 const CHAT = { name: 'chat', test: /chat-screen\.tsx$/ }
 
-/** The rules that hold in the app's own windows: what a piece of the interface cannot do there fails here too. */
+/** The content security policy of the app's own windows, so that whatever it blocks there fails here too. */
 const POLICY = [
   "default-src 'self'; object-src 'none'; base-uri 'none'; script-src 'self' 'wasm-unsafe-eval'",
   "connect-src 'self' https: wss: blob: data:; img-src 'self' https: blob: data:; media-src 'self' https: blob: data:",
@@ -32,7 +32,7 @@ const POLICY = [
   "trusted-types default dompurify vue; form-action 'self'",
 ].join('; ')
 
-/** Builds the scenes, serves them and keeps one browser running, for one run of the tests. Others run while the scenes are built. */
+/** Builds and serves the scenes, and keeps one browser running, for one test run. Other tests run during the build. */
 export default async function serveScenes(project: TestProject) {
   const folder = await mkdtemp(path.join(tmpdir(), 'tesselwick-scenes-'))
   const files = { folder, appName: 'Scene', icon: Buffer.alloc(0), headers: { 'content-security-policy': POLICY }, head: '' }
@@ -54,7 +54,7 @@ export default async function serveScenes(project: TestProject) {
   const browser = await chromium.launchServer({
     executablePath: light ?? locateBrowser(undefined),
     headless: true,
-    // A tone in place of a microphone, which every page may use.
+    // A tone replaces the microphone, and every page may use it.
     args: ['--process-per-site', '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
     chromiumSandbox: process.getuid?.() !== 0,
   })
@@ -70,8 +70,8 @@ export default async function serveScenes(project: TestProject) {
 }
 
 /**
- * Builds all scenes together, in a few seconds, and answers where the page lies that draws those of a file. Where one file
- * cannot be built, each gets a build of its own when it is asked for, so that only the tests of that one fail.
+ * Builds all scenes together, in a few seconds. Returns a function that finds the page for a file's scenes. If a file can't be built, each
+ * file gets its own build on request, so that only that file's tests fail.
  */
 async function buildScenes(folder: string): Promise<(file: string) => Promise<string>> {
   const all = buildPage(folder, 'all')
@@ -89,7 +89,7 @@ async function buildScenes(folder: string): Promise<(file: string) => Promise<st
 }
 
 async function buildPage(folder: string, name: string, file?: string): Promise<string> {
-  // Below the only place that the window's policy lets scripts come from.
+  // The window's policy only allows scripts from below this path.
   const base = `/assets/${name}/`
   await build({
     root: import.meta.dirname,
@@ -98,14 +98,14 @@ async function buildPage(folder: string, name: string, file?: string): Promise<s
     logLevel: 'silent',
     plugins: [tailwind(), ownFonts, wordViewerInside, file ? withoutOthers(path.join(root, file)) : undefined],
     worker: { format: 'es' },
-    // As the app has them. The tests' own name would bring the libraries' slow development builds.
+    // Like in the app. The test environment's own value would select the slow development builds of libraries.
     define: { 'process.env.NODE_ENV': JSON.stringify('production') },
     oxc: { jsx: { runtime: 'automatic', development: false } },
     build: {
       outDir: path.join(folder, base),
       target: 'chrome140',
       reportCompressedSize: false,
-      // A module of that file still runs only once a scene imports it.
+      // The modules in that file still only run when a scene imports them.
       rolldownOptions: { output: { codeSplitting: { groups: [CHAT] }, strictExecutionOrder: true } },
     },
   })

@@ -5,7 +5,7 @@ import '../../src/client/style.css'
 import type { ComponentType } from 'react'
 import { createRoot } from 'react-dom/client'
 
-// Scenes show the same on a computer without a network.
+// Scenes look the same on a computer without a network.
 Object.defineProperty(navigator, 'onLine', { configurable: true, value: true })
 
 const files = import.meta.glob<Record<string, ComponentType>>('../../src/client/**/*scenes.tsx')
@@ -21,7 +21,7 @@ if (!Scene) throw new Error(`${file} has no scene "${name}", only ${Object.keys(
 
 declare global {
   interface Window {
-    /** Takes the scene away and draws it anew, or another of its file, for the next test. What their modules hold stays. */
+    /** Removes the scene and draws it or another one of its file for the next test. Variables in modules stay. */
     stageAgain: (name: string) => void
   }
 }

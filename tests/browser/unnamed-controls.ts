@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 const CONTROLS =
   /^(button|checkbox|combobox|graphics-document|image|link|menuitem|progressbar|radio|radiogroup|searchbox|switch|tab|textbox)$/
 
-/** What a screen reader would find on the page without being told what it is. `count` says how much was looked at. */
+/** Finds controls that a screen reader couldn't name. `count` is how many were checked. */
 export async function unnamedControls(page: Page): Promise<{ count: number; unnamed: string[] }> {
   const session = await page.context().newCDPSession(page)
   const { nodes } = await session.send('Accessibility.getFullAXTree')

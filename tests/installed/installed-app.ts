@@ -35,7 +35,7 @@ const [, , uid, gid, , accountHome] = readFileSync('/etc/passwd', 'utf8')
   .split('\n')
   .find((line) => line.startsWith(`${account}:`))!
   .split(':')
-// A home of its own below it, in which nothing else lies.
+// An empty home below the account's own.
 const home = path.join(accountHome, 'installed')
 const programs = path.join(home, 'programs')
 const profiles = path.join(home, '.config/Tesselwick/browser')
@@ -55,17 +55,17 @@ async function until(what: string, isSo: () => boolean | Promise<boolean>, limit
   for (const latest = Date.now() + limitMs; !(await isSo()); await wait(100)) if (Date.now() > latest) throw new Error(`Not ${what}`)
 }
 
-/** Hands the person a file that root has written. */
+/** Writes a file as root and gives it to the person. */
 function give(file: string, text: string) {
   mkdirSync(path.dirname(file), { recursive: true })
   writeFileSync(file, text, { mode: 0o755 })
   run('chown', '-R', `${uid}:${gid}`, home)
 }
 
-/** The person's `pkexec`, which nobody asks for a password: root runs what it is given, and the person hears how that ended. */
+/** Replaces the person's `pkexec` with one that needs no password: root runs the command, and the person gets its result. */
 function standForPkexec() {
   const [asked, told] = [path.join(home, 'asked'), path.join(home, 'told')]
-  // The app takes over the folders that the person's own shell finds programs in.
+  // The app uses the `PATH` of the person's own shell.
   give(path.join(home, '.profile'), `export PATH="${programs}:$PATH"\n`)
   give(
     path.join(programs, 'pkexec'),
@@ -85,7 +85,7 @@ function standForPkexec() {
   }, 100)
 }
 
-/** The folder that the packages were made in is the feed, on loopback. */
+/** Serves the folder with the packages as a local update feed. */
 const serveFeed = (folder: string) =>
   createServer(({ url = '' }, response) => {
     createReadStream(path.join(folder, decodeURIComponent(path.basename(url))))
@@ -95,7 +95,7 @@ const serveFeed = (folder: string) =>
 
 let passed = 0
 let failed = 0
-/** What comes after builds on it, so the first failure is the last step. */
+/** Later steps depend on earlier ones, so the first failure ends the test. */
 async function step(name: string, act: () => Promise<void>) {
   if (failed) return
   const began = performance.now()
@@ -118,7 +118,7 @@ const root = standForPkexec()
 let open: Awaited<ReturnType<typeof attachToBrowser>> | undefined
 let window: Page | undefined
 
-/** Starts the app as the desktop's menu does. */
+/** Starts the app like the desktop's menu does. */
 async function startFromMenu() {
   forgetEndedBrowser(profiles)
   const session = {
@@ -138,7 +138,7 @@ async function startFromMenu() {
     '-i',
     ...Object.entries(session).map((one) => one.join('=')),
   ]
-  // It leaves the app running, which would hold what it could write to.
+  // `gio` leaves the app running, so don't give the app an output that would stay open.
   spawn(person[0], [...person.slice(1), 'gio', 'launch', path.join('/usr/share/applications', PACKAGE_ENTRY)], { stdio: 'ignore' })
   await findWindow()
 }
@@ -165,7 +165,7 @@ await step('the package installs with what it needs', async () => {
 
 await step('a person starts it from the menu and has a first answer, for which the agent runs programs and opens a page', async () => {
   answerAsides(provider)
-  // What a start without the package had written would hide the package's own entry.
+  // A file left by a start without the package would hide the package's own menu entry.
   const before = path.join(home, '.local/share/applications/tesselwick.desktop')
   give(before, '')
   await startFromMenu()
@@ -212,7 +212,7 @@ await step('Files shows a picture before it is opened', async () => {
 })
 
 await step('it is updated from its feed, starts again by itself, and has kept the chat', async () => {
-  // It looks by itself soon after its start.
+  // The app checks for updates soon after its start.
   await window!.getByRole('button', { name: /^Update .+ ready$/ }).click({ timeout: 90_000 })
   await until('the newer version is installed', () => installed() === `installed ${versionOf(newer)}`, 90_000)
   forgetEndedBrowser(profiles)

@@ -3,8 +3,8 @@ import type { OldPerson } from './person.ts'
 import { withKeys, write, writeBetaSettings, writeChat, writeFiles, type OldPlace } from './writing.ts'
 
 /**
- * A workspace of the first 2.0 betas in the app's own data: the app's folders at its top, each chat's records in a private folder beside
- * its work, and the settings in a folder of their own.
+ * A workspace of the first 2.0 betas in the app's own data. The app's folders are at its top, each chat's records are in a private folder
+ * next to its work, and the settings have their own folder.
  */
 export function makeBeta(person: OldPerson, place: OldPlace): void {
   const { apps, chats, drafts, memories, projects, seeded, settings, skills } = person
@@ -33,7 +33,7 @@ export function makeBeta(person: OldPerson, place: OldPlace): void {
     write(at('apps', slug, 'app.json'), { name, baseUrl: url, type: 'mcp', auth: { kind: 'none' } })
     write(at('apps', slug, 'guide.md'), `${guide}\n`)
   }
-  // Half of the drafts as one list, with what was pasted into them staged; half in folders, as the next beta had them.
+  // Half of the drafts are in one list, with pasted files stored separately. The other half are in folders, like in the next beta.
   const [listed, inFolders] = [drafts.slice(0, 2), drafts.slice(2)]
   for (const { createdAt, id, pasted, project, words } of inFolders) {
     const attached = pasted.map(({ name }) => ({ kind: 'file', path: at('drafts', id, name) }))

@@ -3,10 +3,10 @@ import path from 'node:path'
 import type { OldChat, OldPerson } from './person.ts'
 import { write, type OldPlace } from './writing.ts'
 
-// What happens to workspaces in real life. Each function spoils one thing of an old workspace, and answers what of it a launch can't
-// show any more; all else must be there. What it wrote itself must stay, wherever that goes.
+// What happens to workspaces in real life. Each function damages one thing in an old workspace, and returns what a launch can no longer
+// show. Everything else must still be there, and what the function itself wrote must be kept somewhere.
 
-/** Where the forms keep a chat's own files. */
+/** Where each version keeps a chat's own files. */
 function privateFolderOf(chat: OldChat, { rootDir }: OldPlace): string {
   const places = ['projects', 'chats', '.tesselwick/chats'].map((folder) => path.join(rootDir, folder, chat.id))
   return places.find(existsSync)!
@@ -17,7 +17,7 @@ function storeOf(chat: OldChat, place: OldPlace): string {
   return path.join(folder, found!)
 }
 
-/** A database that a failing disk wrote. */
+/** A database damaged by a failing disk. */
 export function damageStore(chat: OldChat, place: OldPlace): string {
   const noise = `${chat.id} was here. `.repeat(500)
   for (const suffix of ['-wal', '-shm']) rmSync(storeOf(chat, place) + suffix, { force: true })
@@ -25,7 +25,7 @@ export function damageStore(chat: OldChat, place: OldPlace): string {
   return noise
 }
 
-/** A sync service has brought the log of a database, and not yet the database. Answers what brings that as well. */
+/** A sync service has downloaded a database's log, but not the database. Returns a function that adds the database. */
 export function holdBackStore(chat: OldChat, place: OldPlace): () => void {
   const store = storeOf(chat, place)
   const away = path.join(place.userDataDir, `${chat.id}.away`)
@@ -47,7 +47,7 @@ export function cutSettings(chat: OldChat, place: OldPlace): string {
   return text
 }
 
-/** The person, or this version on another computer, already has things under the names to which the old ones go. */
+/** The person, or this version on another computer, already uses the names that the old things would get. */
 export function takeNames({ memories, projects, skills }: OldPerson, { rootDir }: OldPlace): string[] {
   const taken = {
     [`Memory/${memories[0].name}.md`]: 'A newer memory',

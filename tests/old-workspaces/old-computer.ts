@@ -19,11 +19,11 @@ import { defaultWorkspacePath } from '../../main/app/workspaces/registry/registr
 import { getResolvedWorkspace } from '../../main/app/workspaces/run.ts'
 import { upgradeOpenedWorkspace } from '../../main/app/start/upgrade-workspace.ts'
 
-// Launches as far as the workspace's start.
+// Launches the app until its workspace has started.
 
 const MAKERS: Record<Form, typeof makeBeta> = { 'version-1': makeVersion1, beta: makeBeta, picked: makePicked }
 
-/** A computer with the workspace that an earlier version left on it. */
+/** A computer with a workspace from an earlier version. */
 export function oldComputer(form: Form, person = oldPerson()) {
   const base = realpathSync(mkdtempSync(path.join(tmpdir(), 'earlier-')))
   const [home, userDataDir] = [path.join(base, 'home'), path.join(base, 'user-data')]
@@ -45,12 +45,12 @@ export function oldComputer(form: Form, person = oldPerson()) {
     place: { rootDir, userDataDir },
     remove: () => rmSync(base, { recursive: true, force: true }),
     /**
-     * Launches in a process of its own. Answers where the launch keeps the workspace; nothing for one that was killed so many
-     * milliseconds after the opening.
+     * Launches the app in its own process. Returns where the launch keeps the workspace. With `killAfter`, kills it that many milliseconds
+     * after the workspace was opened, and returns undefined.
      */
     async launch({ killAfter, onOpened }: { killAfter?: number; onOpened?: () => void } = {}): Promise<Kept | undefined> {
       const child = fork(import.meta.filename, [deviceId], {
-        // Many launches of one program.
+        // The same program is launched many times.
         env: { ...process.env, ...env, NODE_COMPILE_CACHE: path.join(tmpdir(), 'compiled') },
         execArgv: [],
         stdio: 'inherit',
@@ -70,7 +70,7 @@ export function oldComputer(form: Form, person = oldPerson()) {
   }
 }
 
-/** Launches in this process, whose environment has to be the computer's. */
+/** Launches the app in this process, whose environment must be the computer's. */
 export async function launchHere(deviceId: DeviceId, onOpened = () => {}): Promise<Kept> {
   configureUserDataDirectory()
   openNoticesStore(getUserDataDir())

@@ -1,7 +1,7 @@
 import { createSeeded, type Seeded } from './seeded.ts'
 
-// What a person had with an earlier version, before any version's files come into it. The makers write it as that version did, and
-// `things.ts` says what of it must be there after the upgrade.
+// What a person had with an earlier version, independent of any version's files. The makers write it in the format of their version, and
+// `things.ts` says what must be there after the upgrade.
 
 export type OldFile = { name: string; bytes: string }
 type OldMessage = { id: string; role: 'user' | 'assistant'; at: Date; words: string; sent: OldFile[] }
@@ -16,10 +16,10 @@ export type OldChat = {
   starredAt?: Date
   archivedAt?: Date
   unreadAt?: Date
-  /** Made by the agent, and what it handed over. */
+  /** Files that the agent made, and those that it handed over. */
   work: OldFile[]
   output: OldFile[]
-  /** A folder that the person granted. */
+  /** A folder to which the person gave access. */
   granted?: string
   modelURI: string
 }
@@ -44,7 +44,7 @@ export type OldPerson = {
   memories: OldMemory[]
   skills: { name: string; text: string }[]
   apps: OldApp[]
-  /** What only this computer's keyring opens. */
+  /** Only this computer's keyring can open these. */
   sealedKeys: string
   settings: { theme: string; dictationSounds: boolean; developerMode: boolean; blockAds: boolean; defaultModelURI: string }
 }
@@ -64,7 +64,7 @@ const WORDS = [
 ]
 const TITLES = ['Plan the trip', 'Compare prices', 'Brief: Q3', 'Übersicht', 'What is “left”?', 'a/b or c\\d', '旅行の計画']
 
-/** 30 chats and all that a person keeps beside them. Two of the same seed are equal. */
+/** 30 chats and everything else that a person keeps. The same seed gives the same result. */
 export function oldPerson(seed = 1, chatCount = 30): OldPerson {
   const seeded = createSeeded(seed)
   const { below, id, pick } = seeded

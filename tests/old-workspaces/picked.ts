@@ -5,8 +5,8 @@ import type { OldPerson } from './person.ts'
 import { withKeys, write, writeBetaSettings, writeChat, writeFiles, type OldPlace } from './writing.ts'
 
 /**
- * A folder that the person picked with a later 2.0 beta: the app's folders in its data folder, and at the top, in the person's sight,
- * projects that were called topics, apps, drafts, and a folder for each chat with its transcript.
+ * A folder that the person chose with a later 2.0 beta. The app's folders are in its data folder. At the top, visible to the person, are
+ * projects (then called topics), apps, drafts, and a folder for each chat with its transcript.
  */
 export function makePicked(person: OldPerson, place: OldPlace): void {
   const { apps, chats, drafts, memories, projects, seeded, settings, skills } = person
@@ -14,7 +14,7 @@ export function makePicked(person: OldPerson, place: OldPlace): void {
   const data = (...names: string[]) => at('.tesselwick', ...names)
   for (const [index, chat] of chats.entries()) {
     const records = data('chats', chat.id)
-    // A build that was tried for a day left some under the name before.
+    // A build that was used for one day left some files under the previous name.
     const store = path.join(records, index % 4 === 3 ? '.tesselwick/task.db' : 'chat.db')
     writeChat(store, chat, { isInLog: index % 5 === 2, project: chat.project?.id, seeded, sentIn: 'attachments' })
     write(path.join(records, 'settings.json'), chatSettings(chat))

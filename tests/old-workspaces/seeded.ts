@@ -1,6 +1,6 @@
 const LETTERS = '0123456789ABCDEFGHJKMNPQRSTVWXYZ'
 
-/** The same numbers and ids for the same seed. Ids rise in the order in which they are made. */
+/** Returns the same numbers and ids for the same seed. Ids increase in the order in which they are made. */
 export function createSeeded(seed: number) {
   let state = seed
   let made = 0

@@ -17,7 +17,7 @@ import type { OldFile, OldPerson } from './person.ts'
 
 export type Form = 'version-1' | 'beta' | 'picked'
 
-/** What a person finds again, kind by kind, each thing by the name it is known by. */
+/** What a person finds again after the upgrade: things of each kind by name. */
 export type Things = {
   chats: Record<string, object>
   projects: Record<string, object>
@@ -25,21 +25,23 @@ export type Things = {
   memories: Record<string, object>
   skills: Record<string, string>
   apps: Record<string, object>
-  /** The folders that a project's chats may use on this computer, and those that one chat may. */
+  /** The folders that a project's chats may use on this computer, and those that a single chat may. */
   projectRights: Record<string, string[]>
   chatRights: Record<string, string[]>
-  /** Files that chats made, by what they hold. */
+  /** Files that chats made, by their content. */
   files: Record<string, true>
   settings: Record<string, unknown>
   keys: { session?: string }
 }
-/** Where a launch keeps all of it. */
+/** Where a launch keeps everything. */
 export type Kept = { deviceId: string; filesDir: string; machineDir: string; rootDir: string; userDataDir: string; workFoldersDir: string }
 
 const byName = (files: readonly OldFile[]) => Object.fromEntries(files.map(({ bytes, name }) => [name, bytes]))
 const minute = (moment: Date) => moment.toISOString().slice(0, 16)
 
-/** What must be there after the upgrade, from the plan alone. `version-1` had no memories, skills and apps, and pasted nothing into drafts. */
+/**
+ * What must be there after the upgrade, according to the plan alone. `version-1` had no memories, skills or apps, and no files in drafts.
+ */
 export function thingsOf(person: OldPerson, form: Form): Things {
   const { apps, chats, drafts, memories, projects, sealedKeys, settings, skills } = person
   const hasMore = form !== 'version-1'
@@ -65,7 +67,7 @@ export function thingsOf(person: OldPerson, form: Form): Things {
     memories: hasMore ? named(memories, ({ chat, name, text, updatedAt }) => [name, { text, chat: chat.id, at: minute(updatedAt) }]) : {},
     skills: hasMore ? named(skills, ({ name, text }) => [name, text]) : {},
     apps: hasMore ? named(apps, ({ guide, name, slug, url }) => [slug, { guide, name, url }]) : {},
-    // Nobody on this computer has opened the picked folder before: it may be anyone's, and brings no rights.
+    // Nobody on this computer has opened the chosen folder before. It may come from somebody else, so it brings no rights.
     projectRights: named(projects, ({ folder, name }) => [name, form === 'version-1' ? [folder] : []]),
     chatRights: named(chats, ({ granted, id }) => [id, granted === undefined || form === 'picked' ? [] : [granted]]),
     files: named(made, ({ bytes }) => [bytes, true as const]),
@@ -74,7 +76,7 @@ export function thingsOf(person: OldPerson, form: Form): Things {
   }
 }
 
-/** What this build shows of a workspace, by its own readers. */
+/** What this build shows of a workspace, read with its own code. */
 export async function shownThings({ deviceId, filesDir, machineDir, rootDir, userDataDir, workFoldersDir }: Kept): Promise<Things> {
   const { chatsDir, devicesDir } = workspaceLayout(rootDir)
   const projects = readProjectsNow(rootDir, deviceId as DeviceId)

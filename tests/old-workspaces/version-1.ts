@@ -3,7 +3,7 @@ import { LEGACY_PREFERENCES, PROJECTS_DIR_NAME } from '../../main/upgrades/old-n
 import type { OldPerson } from './person.ts'
 import { write, writeChat, writeFiles, type OldPlace } from './writing.ts'
 
-/** A workspace of 1.x, which lies in the app's own data: tasks and projects side by side, and every setting at the top of that data. */
+/** A workspace of version 1 in the app's own data. Tasks and projects are next to each other, and all settings are at the top. */
 export function makeVersion1(
   { chats, drafts, projects, sealedKeys, seeded, settings }: OldPerson,
   { rootDir, userDataDir }: OldPlace,

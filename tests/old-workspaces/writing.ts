@@ -14,7 +14,7 @@ export function write(place: string, content: string | object): void {
 export const writeFiles = (folder: string, files: readonly OldFile[]) =>
   files.forEach(({ bytes, name }) => write(path.join(folder, name), bytes))
 
-/** Front matter and text, as earlier versions wrote both into a person's files. */
+/** Front matter and text, in the format in which earlier versions wrote them. */
 export const withKeys = (keys: object, text: string) =>
   `---\n${Object.entries(keys)
     .map(([key, value]) => `${key}: ${JSON.stringify(value)}`)
@@ -23,16 +23,16 @@ export const withKeys = (keys: object, text: string) =>
 const OTHER_PARTS = EVERY_PART.filter((part) => !('type' in part && part.type === 'text'))
 
 type Writing = {
-  /** In which folder, from the chat's own, the chat keeps what the person sent. */
+  /** The folder inside the chat's own where sent files are kept. */
   sentIn: string
   seeded: Seeded
-  /** The name by which the chat's project is known. */
+  /** The name of the chat's project. */
   project?: string
-  /** The newest rows are in the log beside the database alone, as after a crash. */
+  /** The newest rows are only in the log next to the database, like after a crash. */
   isInLog?: boolean
 }
 
-/** Writes a chat's database. Its first answer has every kind of part there is. */
+/** Writes a chat's database. Its first answer contains every kind of part. */
 export function writeChat(file: string, chat: OldChat, { isInLog = false, project, seeded, sentIn }: Writing): void {
   const { archivedAt, createdAt, messages, session, starredAt, title, unreadAt, updatedAt } = chat
   const marks = { archivedAt, starredAt, unreadAt, project }
@@ -67,14 +67,14 @@ export function writeChat(file: string, chat: OldChat, { isInLog = false, projec
   const open = `${file}.open`
   const database = writeOldStore(open, rows, { leaveOpen: true })
   for (const suffix of ['', '-wal']) copyFileSync(open + suffix, file + suffix)
-  // It takes the log with it, and the copies stay as they were.
+  // Closing deletes the log, but the copies stay as they were.
   database.close()
   rmSync(open)
 }
 
 const known = (fields: object) => Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
 
-/** The betas kept what a person chose for the computer in this version's place, and the rest with the workspace. */
+/** Writes settings like the betas did: those for the computer are where this version has them too, and the rest is with the workspace. */
 export function writeBetaSettings(
   { dictationSounds, theme, ...settings }: OldPerson['settings'],
   { rootDir, userDataDir }: OldPlace,

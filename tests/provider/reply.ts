@@ -1,4 +1,6 @@
-/** What the model says, in order. A promise holds the rest back until it settles: a reply in progress, or one that never ends. */
+/**
+ * What the model says, in order. A promise holds the rest back until it settles, to simulate a reply in progress or one that never ends.
+ */
 export type ReplyPart =
   | string
   | { thought: string }
@@ -8,25 +10,25 @@ export type ReplyPart =
 export type Reply = {
   parts: ReplyPart[]
   usage?: { input: number; output: number; cachedInput?: number; reasoning?: number }
-  /** Why the model stopped; by default "tools" after a tool call and "end" otherwise. */
+  /** Why the model stopped. The default is "tools" after a tool call, otherwise "end". */
   stop?: 'end' | 'tools' | 'length' | 'refused'
-  /** How the streamed bytes travel; by default one piece an event, without pauses. */
+  /** How the stream is sent. The default is one piece for each event, without pauses. */
   stream?: {
-    /** Cuts the stream at these byte positions, also inside a character. */
+    /** Splits the stream at these byte positions, even inside a character. */
     cutAt?: number[]
     cutEvery?: number
     pauseMs?: number
-    /** The connection breaks after this many bytes; 0 breaks it before any answer. */
+    /** Breaks the connection after this many bytes. 0 breaks it before any answer. */
     dropAt?: number
-    /** After its last event the connection stays open, and nothing more comes. */
+    /** The connection stays open after the last event, but nothing more is sent. */
     staysOpen?: true
   }
 }
 
-/** An answer as it goes over the wire: refusals, broken bodies, event streams written by hand. */
+/** An answer exactly as it is sent: errors, broken bodies, handwritten event streams. */
 export type RawAnswer = { status: number; headers?: Record<string, string>; body?: string | object; staysOpen?: true }
 
-/** What one way of speaking makes of a reply. Promises stay where they stand between the events. */
+/** Converts a reply to one provider's format. Promises stay at their place between the events. */
 export type Speech = {
   whole(reply: SettledReply, model: string): object
   events(reply: SettledReply, model: string, request: Record<string, unknown>): (string | Promise<unknown>)[]
@@ -60,5 +62,5 @@ export const isToolCall = (part: SettledPart): part is ToolCall => typeof part =
 export const isThought = (part: SettledPart): part is { thought: string } => typeof part === 'object' && 'thought' in part
 export const isText = (part: SettledPart): part is string => typeof part === 'string'
 
-/** As models stream them: a word at a time. */
+/** Splits a text into words, like models stream it. */
 export const wordsOf = (text: string) => text.match(/\s*\S+\s*$|\s*\S+/g) ?? (text ? [text] : [])

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { z } from 'zod'
 import { startProvider, type Provider } from './start-provider.ts'
 
-// The library does not know our models' names and says so at length.
+// The library doesn't know the test's models, and would print long warnings.
 Object.assign(globalThis, { AI_SDK_LOG_WARNINGS: false })
 
 let provider: Provider

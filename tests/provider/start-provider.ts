@@ -8,16 +8,16 @@ import { responses } from './responses.ts'
 
 export type { RawAnswer, Reply, ReplyPart } from './reply.ts'
 
-/** A request as it came in. */
+/** A request as it was received. */
 export type ProviderRequest = {
   method: string
-  /** With its query. */
+  /** Includes the query. */
   path: string
   headers: IncomingHttpHeaders
-  /** The body's text, and the object in it where it holds one. */
+  /** The body as text, and as an object if it contains one. */
   text: string
   body: Record<string, unknown>
-  /** Settles when the answer was sent whole ("answered") or the asking side left before ("left"). */
+  /** Settles when the whole answer has been sent ("answered"), or when the client disconnected before that ("left"). */
   ended: Promise<'answered' | 'left'>
 }
 
@@ -25,19 +25,22 @@ type Answer = Reply | RawAnswer | string
 type Answering = Answer | ((request: ProviderRequest) => Answer | Promise<Answer>)
 
 export type Provider = {
-  /** Without a path: `http://127.0.0.1:<port>`. Chat completions, responses, messages and model lists lie under `/v1`. */
+  /** Without a path: `http://127.0.0.1:<port>`. Chat completions, responses, messages and model lists are below `/v1`. */
   address: string
-  /** Every request so far, the oldest first, those for model lists among them. */
+  /** All requests so far, the oldest first, including those for model lists. */
   requests: ProviderRequest[]
   /** The ids in the model list. */
   models: string[]
-  /** Answers the next requests, one each and in this order. A text alone is a reply of that text. */
+  /** Sets the answers to the next requests, in order. A string is a reply with that text. */
   answer(...answers: Answering[]): void
-  /** Answers every request that fits, before the ones in order: what the app asks by itself, such as a chat's title, or a model list of another form. */
+  /**
+   * Answers every matching request, before the answers in order are used. For the app's own requests, such as those for a chat's title, or
+   * for a model list in another format.
+   */
   answerWhen(fits: (request: ProviderRequest) => boolean, answer: Answering): void
-  /** Waits for the request of that number (the first is 0) that is not for a model list. */
+  /** Waits for the request with this number. The first is 0, and those for model lists don't count. */
   request(index: number): Promise<ProviderRequest>
-  /** Begins anew with the next test: no requests so far, and none of the answers above. */
+  /** Starts over for the next test: forgets all requests and answers. */
   forget(): void
   stop(): Promise<void>
 }
@@ -123,7 +126,7 @@ async function readRequest(incoming: IncomingMessage, outgoing: ServerResponse):
   try {
     body = JSON.parse(text) as Record<string, unknown>
   } catch {
-    // Not every request carries an object; the text is there for those that look.
+    // Not every body is an object. `text` contains the others.
   }
   return { method: incoming.method ?? 'GET', path: incoming.url ?? '/', headers: incoming.headers, text, body, ended }
 }
@@ -144,7 +147,7 @@ async function stream(outgoing: ServerResponse, events: (string | Promise<unknow
   let sent = 0
   let waiting = Buffer.alloc(0)
 
-  /** Writes what waits, in pieces; `false` when the connection is gone. */
+  /** Sends what is waiting, in pieces. Returns false if the connection is closed. */
   async function flush() {
     while (waiting.length) {
       const cuts = [...(how.cutAt ?? []), how.cutEvery ? (Math.floor(sent / how.cutEvery) + 1) * how.cutEvery : Infinity]
@@ -152,7 +155,7 @@ async function stream(outgoing: ServerResponse, events: (string | Promise<unknow
       if (next > sent) outgoing.write(waiting.subarray(0, next - sent))
       waiting = waiting.subarray(next - sent)
       sent = next
-      // A turn of the loop between two pieces, so that they travel apart.
+      // Wait between two pieces, so that they are sent separately.
       await wait(how.pauseMs ?? 0)
       if (how.dropAt === sent) outgoing.destroy()
       if (outgoing.destroyed) return false
@@ -172,7 +175,7 @@ async function stream(outgoing: ServerResponse, events: (string | Promise<unknow
   if ((await flush()) && !how.staysOpen) outgoing.end()
 }
 
-/** Providers of the messages kind name themselves by a header and list their models in a form of their own. */
+/** Clients of the messages API identify themselves with a header, and get the model list in another format. */
 function modelList(ids: string[], headers: IncomingHttpHeaders): RawAnswer {
   if (!headers['anthropic-version'])
     return {

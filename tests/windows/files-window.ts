@@ -18,19 +18,19 @@ type Editor = Pick<LiveText, 'flush' | 'pull'> & {
   hostPath: string
   doc: () => Text
   edit: (changes: ChangeSpec) => void
-  /** Whether a notice says that the file has not got what is on screen. */
+  /** Whether a notice says that the file doesn't contain what is on screen. */
   isTold: () => boolean
   close: () => Promise<void>
 }
 
-/** `isTold`: a notice said that the file had not got them. */
+/** `isTold`: a notice said that these edits weren't saved. */
 type LeftEdits = UnsavedEdits & { isTold: boolean }
-/** Edits that editors left behind, by their files. All windows share them, as they share the browser's storage. */
+/** Edits that editors left behind, by file. All windows share them, like the browser's storage. */
 export const createLeftEdits = () => new Map<string, LeftEdits[]>()
 
 /**
- * Loads the modules of one window, which are its own as a page's are. Call it before the app is opened, and what it answers with the
- * window's connection.
+ * Loads one window's modules, separate from those of other windows. Call this before the app is opened, and call the returned function with
+ * the window's connection.
  */
 export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdits>) {
   vi.resetModules()
@@ -95,7 +95,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
     const changes = createFileChanges(() => page)
     const opening: Promise<unknown>[] = []
 
-    /** Open files are drawn anew at their new paths. */
+    /** Reopens open files at their new paths. */
     function follow({ from, to }: { from: string; to: string }) {
       for (const [hostPath, editor] of Array.from(editors)) {
         const below = relativeHostPath(from, hostPath)
@@ -169,7 +169,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
         },
       }
       editors.set(hostPath, editor)
-      // The person takes the offer to put back what an earlier editor could not save.
+      // The person accepts the offer to restore what an earlier editor couldn't save.
       const left = leftEdits.get(hostPath) ?? []
       leftEdits.delete(hostPath)
       for (const each of left) {
@@ -192,7 +192,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
         return placeFiles({ op, into: `${folder.slice(1)}/`, paths }, () => page)
       },
       undo: () => undoLast(() => page),
-      /** What open files do when their watch finds them changed or gone. */
+      /** Does what open files do when they notice that they were changed or deleted. */
       async look() {
         for (const [hostPath, editor] of Array.from(editors)) {
           if (await textFiles.isMissing(hostPath)) await followRenamedFolder(hostPath, { go: page.go, root: page.root })

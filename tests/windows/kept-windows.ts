@@ -4,8 +4,8 @@ import { createWindowBridge } from '../../main/app/window-bridge/window-bridge.t
 import { createTestWindows, settled } from './open-window.ts'
 
 /**
- * One run of the app as far as its windows' kept state goes: real files in `dir`, and windows that share them. Call it again after
- * `quit` for the next launch.
+ * One run of the app, only for the kept state of its windows: real files in `dir`, and windows that share them. After `quit`, call it again
+ * for the next launch.
  */
 export function launchWindows(dir: string) {
   const windows = createTestWindows()

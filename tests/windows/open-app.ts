@@ -1,4 +1,4 @@
-// The whole app of one launch over a desktop in memory, on a workspace of its own.
+// The whole app for one launch, with desktop windows in memory and its own workspace.
 import { mkdirSync, mkdtempSync, realpathSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -14,7 +14,7 @@ import type { AppServices } from '../../main/app/start/app.ts'
 
 type TestAppOptions = Partial<AppServices> & {
   isPinned?: boolean
-  /** That of an earlier run: the app starts again where that one left. */
+  /** The home of an earlier run, which the app continues. */
   home?: string
 }
 
@@ -27,10 +27,10 @@ export async function openTestApp({
   mkdirSync(workspace, { recursive: true })
   vi.stubEnv('TESSELWICK_WORKSPACE', isPinned ? workspace : undefined)
   vi.stubEnv('SKIP_ONBOARDING', isPinned ? 'true' : undefined)
-  // Chats' work folders lie in the person's home.
+  // The work folders of chats are in the person's home.
   vi.stubEnv('HOME', home)
   vi.spyOn(console, 'log').mockReturnValue()
-  // A launch's workspace, windows and stores are its process's own.
+  // Each launch needs its own modules, because the workspace, windows and stores belong to the process.
   vi.resetModules()
   const { configureUserDataDirectory } = await import('../../main/app/launch/user-data-folder.ts')
   configureUserDataDirectory({ platform: 'linux', environment: { USER_DATA_DIR: path.join(home, 'data') }, home })
@@ -51,7 +51,7 @@ export async function openTestApp({
   const app = openApp({ launches, startDesktop: async () => desktop, exit: exit.resolve, say() {}, async sayLastWords() {}, ...ground })
   onTestFinished(() => app.quitting.leave(0))
 
-  /** A window's page comes up and reads what it is told. */
+  /** Loads a window's page, which then follows its commands. */
   async function load(given?: MemoryWindow) {
     const window = given ?? (await vi.waitUntil(() => desktop.windows.list()[0]))
     const api = await startApi(window)

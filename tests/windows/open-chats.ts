@@ -1,4 +1,4 @@
-// The whole app with a connection to a provider of the test's, and chats in it as a window uses them.
+// The whole app with a connection to the test's provider, and with chats that are used like in a window.
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -6,9 +6,9 @@ import { vi } from 'vitest'
 import type { Provider } from '../provider/start-provider.ts'
 import { openTestApp } from './open-app.ts'
 
-/** Give it the `home` of an earlier run to start the app again, and the `summary` that a finished turn's work gets. */
+/** Pass the `home` of an earlier run to start the app again. `summary` is the summary for each finished turn's work. */
 export async function openChats(provider: Provider, { home, summary = '' }: { home?: string; summary?: string } = {}) {
-  // What the app asks by itself, beside the chats' turns.
+  // The app's own requests, in addition to the chats' turns.
   provider.answerWhen(({ text }) => text.includes('You name a chat in a person'), 'A name')
   provider.answerWhen(({ text }) => text.includes('the one line that stands for'), summary)
   const app = await openTestApp(home === undefined ? {} : { home })
@@ -33,7 +33,7 @@ export async function openChats(provider: Provider, { home, summary = '' }: { ho
       say: (prompt: string) => client.workspace.message.create({ id, modelURI, prompt }),
       stop: () => client.workspace.agent.stop({ id }),
       messages: () => client.workspace.message.list({ id, sessionId }),
-      /** Settles once no agent of the chat is at work. */
+      /** Settles once no agent of the chat is working. */
       async rest() {
         while ((await client.workspace.chats.agentStatus.ofChat({ id })).sessionActors.length) await wait(10)
       },

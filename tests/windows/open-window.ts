@@ -26,7 +26,7 @@ export function createTestWindows() {
   return {
     desktop,
     appWindowIdOf: ({ id }: { id: string }) => ids.get(id),
-    /** Opens a window under the id by which its own state is kept; an older `state` is that of a page that took its time. */
+    /** Opens a window with the id under which its state is kept. An older `state` simulates a page that was slow to load. */
     async open(bridge: WindowBridge, id: string, state = bridge.stateFor(id)) {
       const bootValues = { windowType: 'app', homeDir: '/home/me', windowState: state }
       const window = await desktop.windows.open({ bootValues })
@@ -44,7 +44,7 @@ export function createTestWindows() {
   }
 }
 
-/** The page's `api` in a window that is open already. */
+/** Creates the page's `api` in a window that is already open. */
 export async function startApi(window: MemoryWindow, { isReload = false, keys }: Partial<PageServices> = {}): Promise<Api> {
   return createApi({
     boot: await window.page.boot(),
@@ -71,7 +71,7 @@ function startPage(api: Api) {
     (snapshot: BookmarksSnapshot, ops: readonly BookmarkOp[]) => applyBookmarkOps(snapshot.bookmarks, ops),
     client,
   )
-  // As the window's shell does, which shows both.
+  // Subscribes like the window's interface, which shows both.
   for (const { shownAtom } of [drafts, bookmarks]) store.sub(shownAtom as typeof drafts.shownAtom, () => {})
   return {
     api,
@@ -86,5 +86,5 @@ function startPage(api: Api) {
 
 const CLOSED: LinkPort = { readyState: 3, send() {}, close() {}, addEventListener() {} }
 
-/** Lets everything that is on its way between windows and the main process arrive. */
+/** Waits until everything sent between the windows and the main process has arrived. */
 export const settled = () => new Promise((resolve) => setTimeout(resolve, 20))

@@ -1,7 +1,7 @@
 import { createRootRoute } from '@tanstack/react-router'
 import { expect, test, vi } from 'vitest'
 
-// A tab's way back and forward is the same whatever it shows.
+// A tab's history works the same whatever the tab shows.
 vi.mock('../routes/route-tree.tsx', () => ({ routeTree: createRootRoute() }))
 const { createTabRouter, getRouterHistory } = await import('./create-tab-router.ts')
 

@@ -27,7 +27,7 @@ export function serveInPage(procedures: Procedures): void {
       handler.upgrade(this.far as unknown as MinimalWebsocket, { context: {} })
     }
     send(data: unknown) {
-      // A scene's procedures are never ahead of it.
+      // Scene procedures don't need flow control.
       if (takenIn(data) !== undefined) return
       queueMicrotask(() => this.far?.dispatchEvent(new MessageEvent('message', { data })))
     }

@@ -1,4 +1,4 @@
-// Imported before all else by scenes that ask nothing of the main process, but draw with modules that reach for it as they load.
+// For scenes that don't call the main process, but whose modules need a connection to load. Import this first.
 import { LINK_NAME } from '@tesselwick/desktop/page/link.ts'
 
 const procedurePort = Object.assign(new EventTarget(), { readyState: WebSocket.CONNECTING, OPEN: WebSocket.OPEN, send: () => {} })

@@ -138,7 +138,7 @@ test('a program rewrites one paragraph while a person types in another: both sta
           break
         default:
           count++
-          // It may have read the file before the last save.
+          // The program may have read the file before the last save.
           file = { text: read.text.replace(/First card[^<]*/, `First card ${count}`), version: file.version + 1 }
           read = file
           page.takeIn({ content: file.text, version: String(file.version) })

@@ -1,4 +1,4 @@
-/** Pages as people and agents write them, each with something that an editor may stumble over. */
+/** Pages as people and agents write them, each with something difficult for an editor. */
 export const PAGES: Record<string, string> = {
   plain: `<!doctype html>\n<html lang="en">\n  <head>\n    <title>Plain</title>\n  </head>\n  <body>\n    <h1>Hello</h1>\n    <p>One word &amp; another.</p>\n  </body>\n</html>\n`,
   windows:

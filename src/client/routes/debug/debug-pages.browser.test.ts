@@ -3,7 +3,7 @@ import { openScene, type SceneOptions } from '../../../../tests/browser/open-sce
 import { unnamedControls } from '../../../../tests/browser/unnamed-controls.ts'
 import { debugPages } from './pages.ts'
 
-/** Without the app, the sites that its texts name have no icons. */
+/** Without the app, websites in the texts have no icons. */
 const openControls = (options?: SceneOptions) =>
   openScene(import.meta.url, 'Controls', { expectedErrors: /Failed to load resource/, ...options })
 

@@ -9,7 +9,7 @@ import { DebugAddressContext, type DebugSearch } from './debug-address.ts'
 import type { DebugPageAddress } from './page-labels.ts'
 import { DEBUG_SCREENS } from './page-screens.tsx'
 
-// The pages for developers as tests look at them, without the app around them.
+// The debug pages, without the app around them.
 
 serveInPage({})
 const { Toaster } = await import('../../components/ui/toast/index.ts')
@@ -41,7 +41,7 @@ export const FileIcons = () => <Page at="/debug/components/icons" start={{ tab: 
 export const Toasts = () => <Page at="/debug/notices" start={{ state: 'long-work' }} />
 export const Questions = () => <Page at="/debug/question" start={{ state: 'picked-with-note' }} />
 
-/** Whichever page and tab the test asks for, within a tab's router. */
+/** The page and tab that the test requests, inside a tab's router. */
 function Asked() {
   const [{ at, tab }, show] = useState<{ at: DebugPageAddress; tab?: string }>({ at: '/debug/components/elevation' })
   Object.assign(window, { show })

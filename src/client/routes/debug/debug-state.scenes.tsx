@@ -3,7 +3,7 @@ import { DebugAddressContext, readDebugSearch } from './debug-address.ts'
 import { DebugHeaderEnd, DebugSlotsContext } from './debug-header.tsx'
 import { DebugPageScroller, DebugState } from './debug-state.tsx'
 
-/** A page of three tall states, at the address that the field names. */
+/** A page with three tall states, at the address in the field. */
 export function Page() {
   const [address, setAddress] = useState('')
   const [alone, setAlone] = useState<HTMLElement | null>(null)

@@ -11,7 +11,7 @@ test('the open file follows single picks beside it, and a held arrow only where 
   const shown: string[] = []
   const follower = createPickFollower((hostPath) => void shown.push(hostPath))
   follower.standsAt({ arrivals: 0, openFile: '/tour/a.txt' })
-  // What is selected on arrival is no pick, nor is the open file, a folder or several files.
+  // The initial selection doesn't count, nor does selecting the open file, a folder or several files.
   for (const rows of [pick('b.txt'), pick('a.txt'), pick('Music/'), pick('a.txt', 'b.txt')]) follower.picked(rows)
   expect(shown).toEqual([])
   follower.picked(pick('b.txt'))

@@ -148,7 +148,7 @@ test('the tab’s own steps stay on screen while the router follows, one by one 
 test('going back shows where it leads, also to a step that the router had passed over', () => {
   const thereAndBack = sentStep(sentStep(shownStepOf(at('a/')), at('b/')), at('a/'))
   expect(routedStep(leftStep(thereAndBack), at('b/'))).toMatchObject({ step: { path: 'b/' }, arrivals: 1 })
-  // Before the router had shown anything of the walk.
+  // The router hadn't shown any of these steps yet.
   expect(routedStep(leftStep(sentStep(shownStepOf(at('a/')), at('b/'))), at('a/'))).toMatchObject({ step: { path: 'a/' }, arrivals: 1 })
 })
 

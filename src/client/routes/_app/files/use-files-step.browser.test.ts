@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 import type {} from './use-files-step.scenes.tsx'
 
-/** All that was on screen since the last look, once the tab has come to rest. */
+/** Everything that was on screen since the last call, once nothing changes any more. */
 async function seen(page: Page) {
   return page.evaluate(async () => {
     for (let frame = 0; frame < 6; frame++) await new Promise(requestAnimationFrame)
@@ -16,13 +16,13 @@ test('steps are on screen at once, and Back brings folder, layout and selection 
   expect(await seen(page)).toEqual([' 2024 icons'])
   const steps = () => page.evaluate(() => window.files.history.length)
 
-  // Two walks in one go, with a selection between them.
+  // Two steps at once, with a selection between them.
   await page.evaluate(() => {
     const { go } = window.files
     go({ type: 'walk', path: 'Docs/' })
     go({ type: 'select', path: 'Docs/plans/' })
     go({ type: 'setLayout', view: 'list' })
-    // The layout chosen last, in which other folders arrive from now on.
+    // The last chosen layout, which other folders use from now on.
     window.files.arrivalView = 'list'
     go({ type: 'walk', path: 'Docs/plans/' })
   })
@@ -39,7 +39,7 @@ test('steps are on screen at once, and Back brings folder, layout and selection 
 test('Back also works where the router had shown nothing of a walk', async () => {
   const page = await openScene(import.meta.url, 'Tab')
   await seen(page)
-  // There and back in one go, then Back to what was never drawn.
+  // There and back at once, then Back to something that was never drawn.
   await page.evaluate(() => {
     window.files.go({ type: 'walk', path: 'Docs/' })
     window.files.go({ type: 'walk', path: '', select: '2024' })
@@ -47,7 +47,7 @@ test('Back also works where the router had shown nothing of a walk', async () =>
   expect(await seen(page)).toEqual([' 2024 icons'])
   await page.evaluate(() => window.files.history.back())
   expect(await seen(page)).toEqual([' 2024 icons', 'Docs/  icons'])
-  // A walk and Back within one event.
+  // A step and Back within one event.
   await page.evaluate(() => {
     window.files.go({ type: 'walk', path: 'Music/' })
     window.files.history.back()
@@ -73,7 +73,7 @@ test('rows that an arrow passes are on screen at once, and written once it rests
   const page = await openScene(import.meta.url, 'Tab')
   await seen(page)
   const written = () => page.evaluate(() => new URLSearchParams(window.files.history.location.search).get('select'))
-  // In one go, so that no rest comes between.
+  // All at once, without a pause in between.
   const steps = await page.evaluate(() => {
     const { go, history } = window.files
     const after = (step: () => void) => {

@@ -12,7 +12,7 @@ import type { ListingView } from '../../../components/file-system/contracts.ts'
 import { filesStepIn, settleArrival, type FilesStep } from './steps.ts'
 import { useFilesStep, type FilesWay } from './use-files-step.ts'
 
-/** What was on screen, one line for each change that a person could see. */
+/** What was on screen, one line for each visible change. */
 const drawn: string[] = []
 const lineOf = ({ path, select = '', view }: FilesStep) => `${path} ${select} ${view}`
 

@@ -7,8 +7,8 @@ import type { WebFetchOutputSchema, WebSearchOutputSchema, WebSearchResults } fr
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { CallAct } from './acts.ts'
 
-// Whole calls of the common tools, for scenarios. `streamed` is as much of the path, address or name as the model has written when
-// the call first shows.
+// Complete calls of the common tools, for scenarios. `streamed` is how much of the path, address or name the model has written when the
+// call first appears.
 
 const MODIFIED_AT = Date.UTC(2026, 1, 12, 9, 30)
 const { displayName, id, type } = OUR_PROVIDER_CONFIG
@@ -44,7 +44,7 @@ const SOURCES: Excerpts = [
 type Explained = { explanation: string }
 type Streamed = { streamed?: string }
 
-/** The input while its last field is still being written, where the sample shows that. */
+/** The input while its last field is still being written, if the sample shows that. */
 const writing = (explanation: string, field: string, streamed: string | undefined, before: object = {}) =>
   streamed === undefined ? {} : { streamed: { ...before, explanation, [field]: streamed } }
 
@@ -105,7 +105,7 @@ export function generated({ explanation, filePath, parameters = {}, prompt, sour
   }
 }
 
-/** Images lie in the chat's folder. */
+/** Images are in the chat's folder. */
 function relativePath(path: string): string {
   if (/^([/\\~]|[a-z]:)/i.test(path) || path.split(/[/\\]/).includes('..')) throw new Error(`Not a path within a chat’s folder: ${path}`)
   return path
@@ -224,7 +224,7 @@ type Refusal = {
   name: string
   statusCode: number
 }
-/** A failure as the platform's gateway reports it. */
+/** A failure in the format of the platform's gateway. */
 export function platformFailure({ classification, code, details, message, name, statusCode }: Refusal): MessageError {
   return {
     ...(classification !== undefined && { classification }),

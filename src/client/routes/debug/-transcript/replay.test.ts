@@ -65,7 +65,7 @@ describe('the moments of a stored message', () => {
     const beats = wordBeats(part as never, end - 1000)
     expect(beats).toHaveLength(chunks + 1)
     expect(beats.at(-1)).toMatchObject({ at: end, parts: [part] })
-    // One that ended before it began is there at once.
+    // A part that ended before it began appears at once.
     expect(new Set(wordBeats(part as never, end + 5).map(({ at }) => at))).toEqual(new Set([end + 5]))
   })
 })

@@ -19,7 +19,7 @@ test('a chat is stepped through and played, and its rows say what they were draw
     await expect.poll(at).toBe(`${frame} of ${count}`)
   }
 
-  // A paused frame shows all that it holds at once, and what came after it is gone again.
+  // A paused frame shows everything at once, and nothing from later frames.
   const slider = page.getByRole('slider', { name: 'Frame' })
   await slider.fill(`${Number(count) - 1}`)
   await transcript.getByText('€ 3,876').waitFor()

@@ -10,7 +10,7 @@ const { playScenario, SCENARIOS } = await import('../-scenarios/scenarios.ts')
 const { Viewer } = await import('./viewer.tsx')
 const scenario = playScenario(SCENARIOS[0])
 
-/** The first scenario as its page plays it. */
+/** The first scenario, like on its debug page. */
 export const Replay = () => (
   <TooltipProvider>
     <div className="h-screen bg-background text-foreground">

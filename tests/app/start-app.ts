@@ -1,11 +1,11 @@
 /**
- * Starts the whole app, as `npm start` does, in a home of its own, and drives its windows as a person would.
+ * Starts the whole app like `npm start` does, with its own home folder. Tests use its windows like a person would.
  *
  *     const app = await startApp({ workspace: { 'notes.md': '# Notes' } })
  *     const window = await app.window()
  *     await window.getByRole('button', { name: 'Files' }).click()
  *
- * Windows are Playwright's pages: real clicks and keys, `screenshot`. The app ends with the test.
+ * Each window is a Playwright page, with real clicks and keys. The app ends with the test.
  */
 import { onTestFinished } from 'vitest'
 import { runApp, type App, type AppOptions } from './run-app.ts'

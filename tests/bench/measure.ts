@@ -1,6 +1,6 @@
 /**
- * Measures ours against a floor that nobody could beat, both in turn in the same run, and prints the medians:
- * `<name>: ours <value>, floor <value>, ratio <n>`. In a file `*.bench.ts`, which `npm run bench` finds:
+ * Compares the app's code ("ours") with the least work that any solution needs ("floor"). Runs them alternately and prints the medians:
+ * `<name>: ours <value>, floor <value>, ratio <n>`. Use it in a `*.bench.ts` file, which `npm run bench` finds:
  *
  *     await measure({ name: 'reading a chat of 10,000 messages', ours: () => readChat(file), floor: () => readFile(file), atMost: 3 })
  */

@@ -1,11 +1,11 @@
 /**
- * Opens a piece of the interface in a real browser, so that a test can click, type and measure as a person would.
+ * Opens a part of the interface in a real browser, where a test can click, type and measure.
  *
- * Beside `menu.tsx` write the scenes, plain exported components, in `menu.scenes.tsx`:
+ * To test `menu.tsx`, write scenes in `menu.scenes.tsx`. A scene is an exported component:
  *
  *     export const FileMenu = () => <Menu>…</Menu>
  *
- * and the test in `menu.browser.test.ts`:
+ * Write the test in `menu.browser.test.ts`:
  *
  *     import { expect, test } from 'vitest'
  *     import { openScene } from '../../../../tests/browser/open-scene.ts'
@@ -17,10 +17,10 @@
  *       expect(await page.getByRole('menuitem').allTextContents()).toEqual(['Open', 'Rename'])
  *     })
  *
- * Run it with `vitest run src/client/components/ui/menu.browser.test.ts`. `page` is Playwright's; it closes by itself.
- * Loading a scene costs far more than most tests do: where its modules hold nothing that a test changes, `sharedScene` draws it anew
- * in the page of the test before.
- * The app's styles and its content security policy are in force. An error in the page fails the test.
+ * Run it with `vitest run src/client/components/ui/menu.browser.test.ts`. `page` is a Playwright page and closes by itself.
+ * Loading a scene takes much longer than most tests. If tests don't change variables in its modules, use `sharedScene`, which draws the
+ * scene again in the previous test's page.
+ * The app's styles and content security policy apply. An error in the page fails the test.
  */
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'

@@ -48,7 +48,7 @@ export type Provider = {
 const SPEECHES: Record<string, Speech> = { '/chat/completions': chatCompletions, '/responses': responses, '/messages': messages }
 
 /**
- * A model provider on loopback that says what the test tells it to, in the three ways that providers speak, streamed or whole.
+ * A local model provider whose answers the test sets. Supports the three API formats of providers, with and without streaming.
  *
  *     const provider = await startProvider()
  *     provider.answer({ parts: [{ tool: 'shell', input: { command: 'ls' } }] }, 'There are two files.')

@@ -1,6 +1,6 @@
 /**
- * Windows without a browser, for tests of what the main process and the windows do together: the page's `api` and stores, made as
- * the window makes them, over a memory desktop.
+ * Windows without a browser, for tests of the main process together with its windows: the page's real `api` and stores, with desktop
+ * windows in memory.
  *
  *     const windows = createTestWindows()
  *     const bridge = createWindowBridge({ appWindowIdOf: windows.appWindowIdOf, … })

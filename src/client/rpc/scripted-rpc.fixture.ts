@@ -1,6 +1,6 @@
 /**
- * A main process inside a scene's page: what imports `rpcClient` talks to the procedures that the scene gives. Call it before the
- * pieces that need it are imported:
+ * Simulates a main process inside a scene's page: modules that import `rpcClient` call the scene's procedures. Call this before you
+ * import the components that need it:
  *
  *     serveInPage({ providerConfig: { add: os.handler(() => {}) } })
  *     const { AddProviderForm } = await import('./add-provider-form.tsx')

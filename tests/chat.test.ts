@@ -139,7 +139,7 @@ test('a slip that the agent makes good leaves no warning, and a command in the b
   const chat = transcript(window)
   await chat.getByText('It runs now.').waitFor()
   await chat.getByRole('button', { name: /^Worked for/ }).click()
-  expect(await chat.getByText('a tool that does not exist').count()).toBe(0)
+  expect(await chat.getByText('a tool that doesn’t exist').count()).toBe(0)
   // When the reply ends, its open work fades out behind the row that replaces it.
   const start = chat.getByRole('button', { name: 'Starting the list' })
   await expect.poll(() => start.count()).toBe(1)

@@ -76,7 +76,7 @@ const installFailedNotice = ({ at, from, to }: NonNullable<NoticesState['install
   kind: 'update',
   severity: 'important',
   title: `Tesselwick couldn’t update to ${to}`,
-  body: `You’re still on version ${from}. Tesselwick tries again with the next update.`,
+  body: `You’re still on version ${from}. Tesselwick will try again with the next update.`,
   publishedAt: iso(at),
   ...(downloadUrl && { action: { label: 'Download manually', url: downloadUrl } }),
 })
@@ -112,7 +112,7 @@ const browserSandboxOffNotice = ({ launchedAt, downloadUrl, version }: OwnNotice
   kind: 'security',
   severity: 'important',
   title: 'Web pages run with less protection',
-  body: 'This computer keeps the browser’s own sandbox from working in this build of Tesselwick.',
+  body: 'This computer keeps the browser’s own sandbox from working in this version of Tesselwick.',
   publishedAt: iso(launchedAt),
   ...(downloadUrl && { action: { label: 'Learn more', url: downloadUrl } }),
 })
@@ -134,7 +134,7 @@ const chatsClosedNotice = ({ at, count }: NonNullable<NoticesState['chatsClosed'
   kind: 'announcement',
   severity: 'important',
   title: count > 1 ? 'Some chats couldn’t be opened' : 'One chat couldn’t be opened',
-  body: `${count > 1 ? `${count} chats belong` : 'It belongs'} to another account, as after a start with “sudo”. Make your workspace’s folder yours again (“sudo chown -R $USER” and its name), then restart Tesselwick.`,
+  body: `${count > 1 ? `${count} chats belong` : 'It belongs'} to another account, as after a start with “sudo”. Make your Tesselwick folder yours again (“sudo chown -R $USER” and its name), then restart Tesselwick.`,
   publishedAt: iso(at),
 })
 

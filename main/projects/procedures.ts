@@ -126,7 +126,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     if (!project || project.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
     const chats = (await listChats()).filter((chat) => chat.project === id)
     const unfiled = await Promise.all(chats.map((chat) => setChatProject(chat.id, null)))
-    if (unfiled.includes(false)) throw errors.STORAGE_ERROR({ message: 'Some of its chats could not be changed', cause: undefined })
+    if (unfiled.includes(false)) throw errors.STORAGE_ERROR({ message: 'Some of its chats couldn’t be changed', cause: undefined })
     drafts.leaveProject(id)
     if (everyProjectsFolderPaths(readPermissionSettings().projects).has(id)) {
       await updatePermissionSettings((settings) => ({

@@ -46,7 +46,7 @@ export const notifications = {
   /** Shows a test notification. `supported` is false if the computer can't show any, and a reason may be given. */
   test: procedure.handler(async () => {
     const shows = system()
-    const content = { title: 'Notifications work', body: 'You hear from Tesselwick here when a chat is done.' }
+    const content = { title: 'Notifications work', body: 'You’ll hear from Tesselwick here when a chat is done.' }
     const shown = shows && (await presentNotification(shows, content, comeForward))
     return { supported: shown?.ok === true, ...(shown?.ok === false && { why: shown.error.message }) }
   }),

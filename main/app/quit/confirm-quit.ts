@@ -25,7 +25,7 @@ export function createQuitConfirmations(work: RunningWork, ask: AskToQuit) {
     },
     confirmQuitWithUnsavedDrafts: async (): Promise<boolean> => {
       if (!work.hasUnsavedDrafts()) return true
-      return ask({ message: 'Quit without saving?', detail: 'What you wrote last could not be saved to the disk. It will be lost.' })
+      return ask({ message: 'Quit without saving?', detail: 'Your latest changes couldn’t be saved to the disk. They’ll be lost.' })
     },
     confirmQuitWithPageEntries: async (): Promise<boolean> => {
       const detail = pageEntriesDetail(await work.pagesWithEntries())

@@ -60,7 +60,7 @@ const ofPaths = z.object({ chatId: z.union([ChatIdSchema, z.literal(WINDOW_ID)])
 const changing = <Input extends { id: ChatId }>(input: z.ZodType<Input>, change: (input: Input) => Promise<boolean>) =>
   procedure.input(input).handler(async ({ errors, input: given }): Promise<{ at?: ChatListPosition }> => {
     if (!resolveChat(given.id)) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
-    if (!(await change(given))) throw errors.STORAGE_ERROR({ message: 'The chat could not be changed', cause: undefined })
+    if (!(await change(given))) throw errors.STORAGE_ERROR({ message: 'The chat couldn’t be changed', cause: undefined })
     const at = await refreshChatRow(given.id)
     return at ? { at } : {}
   })

@@ -22,7 +22,7 @@ const MenuItemSchema = z.union([z.object({ id: z.string(), label: z.string() }),
 
 function systemFor(errors: ErrorMakers): System {
   const { system } = getDesktop().capabilities
-  if (!system) throw errors.UNKNOWN({ message: 'This is not to be had on this computer.', cause: undefined })
+  if (!system) throw errors.UNKNOWN({ message: 'This isn’t available on this computer.', cause: undefined })
   return system
 }
 

@@ -127,7 +127,7 @@ async function watchOnce(firstWindow: Promise<void>) {
 /** Prepares a requested move of the workspace. This needs code that no other launch has to load before its browser starts. */
 async function beforeMove(): Promise<{ upgrades: Partial<WorkspaceUpgrades>; hideSign?: () => void }> {
   if (process.env.TESSELWICK_WORKSPACE || !isMoveAsked(getUserDataDir())) return { upgrades: settingsUpgrades }
-  say('Tesselwick moves your workspace to its new folder first. On another disk that can take a while.')
+  say('Tesselwick is moving to its new folder first. If that’s on another disk, this can take a while.')
   const [{ showCopying }, { workspaceUpgrades: upgrades }] = await Promise.all([
     import('../workspaces/opening/copying-sign.ts'),
     import('../workspaces/opening/workspace-upgrades.ts'),
@@ -174,7 +174,7 @@ async function claimOrLeave(given: string[]): Promise<Launches> {
   try {
     const claimed = await claimLaunch(options, { run: runProgram, logger: logger.scope('launches'), appName: APP_NAME })
     if (claimed.first) return claimed.launches
-    say('Tesselwick is already running and comes to the front.')
+    say('Tesselwick is already running. Its window is now in front.')
     process.exit(0)
   } catch (error) {
     const why = messageOf(error)

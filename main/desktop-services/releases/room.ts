@@ -18,7 +18,7 @@ export function releasesRoom({ mediaLocation, ...services }: ReleasesSettings) {
       releases: {
         list: procedure.handler(({ errors }) => {
           // A separate error, because windows retry after a failure.
-          if (!services.address) throw errors.NOT_FOUND({ message: 'This build has no release notes' })
+          if (!services.address) throw errors.NOT_FOUND({ message: 'This version has no release notes' })
           return releases.list()
         }),
         mediaLocation: procedure.handler(() => mediaLocation),

@@ -97,7 +97,7 @@ export function createFeedPort(options: FeedPortOptions): UpdaterPort {
     if (!staged || (await rejectedStagedArtifact(staged, { platform, logger })) !== undefined) throw new StagedUpdateRejectedError()
     const { file, info } = staged
     const [own, sha512] = [await installerNow(), publishedSha512(info, file)]
-    if (!own || sha512 === undefined) throw new Error('This copy of Tesselwick cannot be updated.')
+    if (!own || sha512 === undefined) throw new Error('This version of Tesselwick can’t be updated.')
     try {
       await own.install(file, sha512)
     } catch (error) {

@@ -25,7 +25,7 @@ export class ReportError extends Error {
 export async function sendReport(report: Report, images: readonly FeedbackImage[] = []): Promise<string> {
   const base = platformServices().apiBaseUrl()
   // Windows check this too, and save the report as a file instead.
-  if (!base) throw new ReportError('This copy of Tesselwick has nowhere to send reports.')
+  if (!base) throw new ReportError('This version of Tesselwick has nowhere to send reports.')
   const { body, headers } = reportRequestBody(JSON.stringify(report), images)
   let answer: Response
   try {

@@ -59,7 +59,7 @@ export function createFileActions(services: FileActionServices) {
       await refuseShut(path.dirname(from))
       const outcome = await place({ op: 'copy', folder: path.dirname(from), paths: [from] })
       const [made] = outcome.journal?.kind === 'copy' ? outcome.journal.made : []
-      if (!made) throw new FileActionError('FILE_SYSTEM_ERROR', outcome.failure ?? `“${path.basename(from)}” could not be copied.`)
+      if (!made) throw new FileActionError('FILE_SYSTEM_ERROR', outcome.failure ?? `“${path.basename(from)}” couldn’t be copied.`)
       journal.record({ kind: 'duplicate', made: made.path, identity: made.identity }, act)
       tellPersonsFile({ at: made.path })
       return { path: made.path }

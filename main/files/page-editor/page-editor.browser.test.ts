@@ -267,14 +267,14 @@ test('parts are moved and removed by the bar, and undone', async () => {
   const text = `<section>\n  ${card('One')}\n\n  ${card('Two')}\n  <!-- x -->\n  ${card('Three')}\n</section>\n`
   const page = await openForEditing('cards.html', text)
   await clickOn('article:nth-of-type(3) p')
-  await press('Select around')
+  await press('Select the part around it')
   await press('Move up')
   await vi.waitFor(() =>
     expect(page.text()).toBe(`<section>\n  ${card('One')}\n\n  ${card('Three')}\n  <!-- x -->\n  ${card('Two')}\n</section>\n`),
   )
   expect(await valueOf('document.body.innerText.split("\\n").filter(Boolean).join()')).toBe('One,About One,Three,About Three,Two,About Two')
   await clickOn('article:nth-of-type(2) p')
-  await press('Select around')
+  await press('Select the part around it')
   await press('Remove')
   await vi.waitFor(() => expect(page.text()).not.toContain('Three'))
   await key('Control+z')

@@ -48,6 +48,6 @@ export function signInProblem(error: unknown, provider: string): string {
   const isUnreachable = error instanceof TypeError || (error instanceof DOMException && error.name === 'TimeoutError')
   if (isUnreachable) return `${provider} can’t be reached right now. Check your connection and try again.`
   if (['EDQUOT', 'ENOSPC'].includes(codeOf(error) ?? '')) return 'The disk is full, so your sign-in couldn’t be kept.'
-  if (error instanceof z.ZodError) return `${provider} answered in a way that Tesselwick doesn’t know.`
+  if (error instanceof z.ZodError) return `${provider} sent an answer that Tesselwick doesn’t understand.`
   return messageOf(error)
 }

@@ -91,7 +91,7 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
         const others = Array.from(element?.closest('picture')?.querySelectorAll('source') ?? [])
         change([...others.map((other) => [other, 'srcset', null] as const), [element, 'srcset', null], [element, 'src', src]])
       } catch {
-        if (element) bar.say('The picture couldn’t be put beside the page.', element.getBoundingClientRect())
+        if (element) bar.say('The picture couldn’t be saved beside the page.', element.getBoundingClientRect())
       }
     },
   }

@@ -23,7 +23,7 @@ export type BarServices = {
 
 /** The buttons have icons instead of words, so that the bar covers little of the page. */
 const ACTS: Record<BarAct, { label: string; drawing: string }> = {
-  around: { label: 'Select around', drawing: 'M3 8V3h5M16 3h5v5M21 16v5h-5M8 21H3v-5M9 9h6v6H9z' },
+  around: { label: 'Select the part around it', drawing: 'M3 8V3h5M16 3h5v5M21 16v5h-5M8 21H3v-5M9 9h6v6H9z' },
   up: { label: 'Move up', drawing: 'M12 20V4M5 11l7-7 7 7' },
   down: { label: 'Move down', drawing: 'M12 4v16M5 13l7 7 7-7' },
   duplicate: { label: 'Duplicate', drawing: 'M9 9h12v12H9zM5 15H3V3h12v2' },
@@ -86,7 +86,7 @@ export function createEditorBar(page: Document, services: BarServices) {
   const note = make('div', { className: 'note', hidden: true, role: 'status' })
   const bar = make('div', { className: 'bar', hidden: true, role: 'toolbar', ariaLabel: 'Edit this part' })
   // Many pages have nothing that the Tab key stops at, so this element is the way into the text.
-  const door = make('div', { className: 'door', tabIndex: 0, role: 'button', ariaLabel: 'Change the words of this page' })
+  const door = make('div', { className: 'door', tabIndex: 0, role: 'button', ariaLabel: 'Edit the text of this page' })
   door.addEventListener('focus', () => services.enter())
   root.append(hover, pick, door, bar, note)
   // The page must not receive events from the bar.

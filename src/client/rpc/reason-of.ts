@@ -7,7 +7,7 @@ const REASONS: [RegExp, string][] = [
   [/\b(?:ENOSPC|EDQUOT): /, 'The disk is full.'],
   [/\bEROFS: /, 'The disk is read-only.'],
   [/\bEACCES: /, 'Tesselwick isn’t allowed to change its files there.'],
-  [/\bENODEV: /, 'Your workspace’s folder isn’t where it was. If it’s on a disk, connect that.'],
+  [/\bENODEV: /, 'Your Tesselwick folder isn’t where it was. If it’s on a disk, connect that.'],
 ]
 
 /** Returns the main process's message to the person about a failure. Empty for unexpected errors, whose text isn't meant for people. */

@@ -40,7 +40,7 @@ async function mediaOfSite(address: string, web: WebServices): Promise<Blob> {
   const signal = AbortSignal.timeout(SITE_TIMEOUT_MS)
   const answer = await askSite(address, { headers: { accept: 'image/*,video/*' }, signal }, web)
   const bytes = answer?.ok && answer.body ? await readUpTo(answer.body, MOST_BYTES_OF_SITE) : undefined
-  if (!bytes) throw new Error('The site does not give it out')
+  if (!bytes) throw new Error('The site doesn’t let it be downloaded')
   return new Blob([new Uint8Array(bytes)], { type: answer?.headers.get('content-type') ?? '' })
 }
 

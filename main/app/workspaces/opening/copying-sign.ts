@@ -23,7 +23,7 @@ export async function showCopying(userDataDir: string, system: Pick<System, 'not
   if (!isCopy) return () => {}
   const shown = system.notify({
     title: 'Moving your Tesselwick folder',
-    body: 'It goes to another disk, which can take a while. Tesselwick opens when it’s there.',
+    body: 'It’s moving to another disk, which can take a while. Tesselwick opens when it’s done.',
     silent: true,
     // On Linux, other notifications disappear after a few seconds. Elsewhere, an urgent one would look like a warning.
     urgent: process.platform === 'linux',

@@ -47,7 +47,7 @@ export function createSystem(services: SystemServices, tools: SystemTools = {}):
         return fail(new Error(`Not everything could be moved to the trash: ${messageOf(error)}`, { cause: error }))
       }
       const left = paths.find(isThere)
-      return left === undefined ? ok() : fail(new Error(`“${path.basename(left)}” could not be moved to the trash.`))
+      return left === undefined ? ok() : fail(new Error(`“${path.basename(left)}” couldn’t be moved to the trash.`))
     },
     async openAddress(address) {
       const url = URL.parse(address)

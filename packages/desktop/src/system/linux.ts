@@ -51,7 +51,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
       if (plain.code === 0) return ok({ withdraw() {} })
       return NO_NOTIFIER.test(plain.stderr)
         ? fail(new Error('No program on this desktop shows notifications.'))
-        : failed('The notification could not be shown', plain)
+        : failed('The notification couldn’t be shown', plain)
     }
     if (onClick) {
       // Sends the same notification again, with a process that waits for the click.
@@ -94,7 +94,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
         : await tool('xclip', ['-selection', 'clipboard', '-t', 'text/uri-list'], { input })
       if (copied.code === 0) return ok()
       if (copied.notFound) return fail(new Error(`To copy files, install ${isWayland ? 'wl-copy (wl-clipboard)' : 'xclip'}.`))
-      return failed('The files could not be copied', copied)
+      return failed('The files couldn’t be copied', copied)
     },
     async pointer() {
       if (!environment.DISPLAY) return undefined
@@ -143,7 +143,7 @@ function chosenOf(outcome: RunOutcome, { kind }: Choice, separator: string): Res
   const chosen = outcome.stdout.replace(/\n$/, '')
   if (outcome.code === 0) return ok(kind === 'files' ? chosen.split(separator).filter(Boolean) : [chosen].filter(Boolean))
   const isCancelled = outcome.code === 1 && !/display/i.test(outcome.stderr)
-  return isCancelled || outcome.timedOut ? ok([]) : failed('The dialog could not be shown', outcome)
+  return isCancelled || outcome.timedOut ? ok([]) : failed('The dialog couldn’t be shown', outcome)
 }
 
 const startOf = ({ startingAt = '', fileName, kind }: Choice) =>

@@ -45,23 +45,23 @@ export function createMacSystem({ run }: PlatformServices): PlatformSystem {
   }
   async function open(args: string[]): Promise<Result<void>> {
     const opened = await run('open', args, { timeoutMs: TOOL_MS })
-    return opened.code === 0 ? ok() : failed('This could not be opened', opened)
+    return opened.code === 0 ? ok() : failed('This couldn’t be opened', opened)
   }
 
   return {
-    choose: (choice) => script('The dialog could not be shown', CHOOSE, dialogOf(choice), PERSON_MS),
+    choose: (choice) => script('The dialog couldn’t be shown', CHOOSE, dialogOf(choice), PERSON_MS),
     async notify({ title, body = '', silent }) {
       const options = { withTitle: title, ...(!silent && { soundName: 'default' }) }
-      const shown = await script('The notification could not be shown', NOTIFY, { body, options })
+      const shown = await script('The notification couldn’t be shown', NOTIFY, { body, options })
       // The system doesn't let scripts withdraw a notification or notice a click.
       return shown.ok ? ok({ withdraw() {} }) : shown
     },
     open: (what) => open('address' in what ? [what.address] : [...(what.app ? ['-a', what.app] : []), what.path]),
     reveal: (file) => open(['-R', file]),
     async copyFiles(paths) {
-      const copied = await script<boolean>('The files could not be copied', COPY_FILES, paths)
+      const copied = await script<boolean>('The files couldn’t be copied', COPY_FILES, paths)
       if (!copied.ok) return copied
-      return copied.value ? ok() : fail(new Error('The files could not be copied.'))
+      return copied.value ? ok() : fail(new Error('The files couldn’t be copied.'))
     },
     async pointer() {
       const place = await script<{ x: number; y: number }>('The pointer could not be found', POINTER)

@@ -85,7 +85,7 @@ const cases: {
     name: 'a dialog that has nowhere to show',
     answers: { zenity: { code: 1, stderr: 'cannot open display: ' } },
     ask: (system) => system.chooseFolder(),
-    gives: { ok: false, error: new Error('The dialog could not be shown: cannot open display:') },
+    gives: { ok: false, error: new Error('The dialog couldn’t be shown: cannot open display:') },
   },
   {
     name: 'a computer without dialogs',
@@ -220,7 +220,7 @@ test('the keyring opens what any process sealed with it, and nothing else', asyn
   }
   expect((await open().unseal(sealed[0].replace(/.{6}$/, 'AAAAA='))).ok).toBe(false)
   keyring.isLocked = true
-  const locked = { ok: false, error: new Error('This computer’s keyring does not answer. Unlock it, then try again.') }
+  const locked = { ok: false, error: new Error('This computer’s keyring isn’t responding. Unlock it, then try again.') }
   expect([await open().sealing(), await open().unseal(sealed[0]), await open().seal('x')]).toEqual([locked, locked, locked])
 })
 

@@ -64,19 +64,19 @@ export function createWindowsSystem({ run, appName, environment }: PlatformServi
     const shown = script(NOTIFY, given, { timeoutMs: PERSON_MS, signal: ending.signal })
     void shown.then((outcome) => answerOf(outcome) === 'clicked' && onClick?.())
     const early = await withinTimeout(shown, SHOWN_WITHIN_MS)
-    if (early && early.code !== 0) return failed('The notification could not be shown', early)
+    if (early && early.code !== 0) return failed('The notification couldn’t be shown', early)
     return ok({ withdraw: () => ending.abort() })
   }
 
   return {
     async choose(choice) {
       const outcome = await script(CHOOSE, dialogOf(choice), { timeoutMs: PERSON_MS })
-      return outcome.code === 0 ? ok((answerOf(outcome) as string[] | undefined) ?? []) : failed('The dialog could not be shown', outcome)
+      return outcome.code === 0 ? ok((answerOf(outcome) as string[] | undefined) ?? []) : failed('The dialog couldn’t be shown', outcome)
     },
     notify,
-    open: (what) => act('This could not be opened', OPEN, 'address' in what ? { what: what.address } : { what: what.path, app: what.app }),
-    reveal: (file) => act('The folder could not be shown', REVEAL, { path: file }),
-    copyFiles: (paths) => act('The files could not be copied', COPY_FILES, { paths }),
+    open: (what) => act('This couldn’t be opened', OPEN, 'address' in what ? { what: what.address } : { what: what.path, app: what.app }),
+    reveal: (file) => act('The folder couldn’t be shown', REVEAL, { path: file }),
+    copyFiles: (paths) => act('The files couldn’t be copied', COPY_FILES, { paths }),
     async pointer() {
       const [x, y] = (answerOf(await script(POINTER)) as number[] | undefined) ?? []
       return x === undefined || y === undefined ? undefined : { x, y }

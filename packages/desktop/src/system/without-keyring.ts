@@ -7,8 +7,8 @@ type Trouble = { error: unknown; platform: NodeJS.Platform; release?: string }
  * its own.
  */
 export function withoutKeyring({ error, platform, release = readRelease() }: Trouble): string {
-  if (platform === 'darwin') return 'The keychain does not answer. Unlock it, allow Tesselwick to use it, then try again.'
-  if (platform === 'win32') return 'The Windows credential store does not answer. Try again in a moment.'
+  if (platform === 'darwin') return 'The keychain isn’t responding. Unlock it, allow Tesselwick to use it, then try again.'
+  if (platform === 'win32') return 'The Windows credential store isn’t responding. Try again in a moment.'
   const said = error instanceof Error ? error.message : ''
   if (NOT_INSTALLED.test(said)) {
     const install = INSTALLERS.find(([family]) => family.test(release))?.[1]
@@ -16,7 +16,7 @@ export function withoutKeyring({ error, platform, release = readRelease() }: Tro
     return `This computer has no keyring to keep them in. ${first}Then try again. The keyring starts by itself and asks you for a new password.`
   }
   if (NO_SESSION.test(said)) return 'The keyring belongs to your desktop, and Tesselwick was started outside of it. Start it from there.'
-  return 'This computer’s keyring does not answer. Unlock it, then try again.'
+  return 'This computer’s keyring isn’t responding. Unlock it, then try again.'
 }
 
 /** This package works on every desktop, and the session bus starts it when it is first used. */

@@ -44,7 +44,7 @@ function standing(status: UpdateStatus | undefined, asksForPassword: boolean): s
     case 'error':
       return status.message ?? 'The update failed.'
     case 'inactive':
-      return 'This build doesn’t update itself.'
+      return 'This version doesn’t update itself.'
     case 'not-available':
       return 'You’re on the newest version.'
     default:

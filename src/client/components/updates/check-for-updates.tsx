@@ -29,7 +29,7 @@ export function CheckForUpdates() {
   if (isSuccess && !isBusy && status === 'inactive')
     return (
       <p className="flex min-h-8 items-center text-sm text-soft-foreground" role="status">
-        This build doesn’t update itself
+        This version doesn’t update itself
       </p>
     )
   return (

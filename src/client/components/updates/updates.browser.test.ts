@@ -10,7 +10,7 @@ const corner = (page: Page) => page.locator('[data-part=corner]')
 test('the corner tells of an update that the person asked about, or that is ready, and installs it at a press', async () => {
   const page = await openScene(import.meta.url, 'Updates', { expectedErrors: /Couldn’t install the update/ })
   const about = page.locator('[data-setting=version]')
-  await about.getByText('This build doesn’t update itself.').waitFor()
+  await about.getByText('This version doesn’t update itself.').waitFor()
   expect(await corner(page).getByRole('button').count()).toBe(0)
   await tell(page, { type: 'inactive', notifyUser: true })
   await corner(page).getByRole('button', { name: 'Tesselwick can’t update itself' }).waitFor()

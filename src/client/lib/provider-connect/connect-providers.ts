@@ -13,7 +13,7 @@ export const CONNECT_NAMES: Record<ConnectProvider, string> = {
 export const cantSignInTo = (provider: ConnectProvider) =>
   provider === 'claude'
     ? 'Claude Code doesn’t run on this computer'
-    : `This build of Tesselwick can’t sign in to ${CONNECT_NAMES[provider]}`
+    : `This version of Tesselwick can’t sign in to ${CONNECT_NAMES[provider]}`
 
 /** The types of connections that the person makes by signing in, without a key. */
 export type SignInAccountType = `${PlanAccount}-account`

@@ -178,7 +178,7 @@ function DraftDialog({ draft, onClose, onExitComplete }: DraftDialogProps) {
               parts={parts}
             />
             <SavingNotes canSend={canSend} problem={saving.problem}>
-              This copy of Tesselwick doesn’t send feedback itself. You can save it as a file and send it yourself.
+              This version of Tesselwick doesn’t send feedback itself. You can save it as a file and send it yourself.
             </SavingNotes>
           </DialogBody>
           <DialogFooter>

@@ -80,7 +80,7 @@ export function ReportDialogContent({ onClose, onExitComplete, request }: Report
               </Label>
             )}
             <SavingNotes canSend={canSend} problem={saving.problem}>
-              This copy of Tesselwick doesn’t send reports itself. You can save this one as a file and send it yourself.
+              This version of Tesselwick doesn’t send reports itself. You can save this one as a file and send it yourself.
             </SavingNotes>
           </DialogBody>
           <DialogFooter>

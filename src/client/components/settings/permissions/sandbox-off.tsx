@@ -45,7 +45,7 @@ export function SandboxOffSection({ reason }: { reason: SandboxOff }) {
         {reason !== 'windows' && (
           <SettingSwitch
             anchor="programs-without-sandbox"
-            help="They can then read and change everything that you can, whatever is set below."
+            help="They can then read and change everything you can, whatever you choose below."
             isOn={preferences?.runProgramsWithoutSandbox ?? false}
             isPending={isPending || !preferences}
             onChange={(enabled) => set({ enabled })}

@@ -12,7 +12,7 @@ const REFUSALS: Record<RefusalReason, string> = {
   unwritable: 'Tesselwick can’t save anything in it.',
   missing: 'It isn’t there anymore.',
   full: 'Its disk has too little room. Free some, or choose a folder on another disk.',
-  taken: 'It has a folder “.tesselwick” that isn’t a workspace’s.',
+  taken: 'It has a “.tesselwick” folder that Tesselwick can’t use.',
   newer: 'A newer Tesselwick has used it. Update this one first.',
   slow: 'It doesn’t answer right now. Choose it again in a moment.',
   unfinished: 'Tesselwick is still bringing your files up to date. Start it again, then try once more.',

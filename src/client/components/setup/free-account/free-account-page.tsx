@@ -37,7 +37,7 @@ export function FreeAccountPage({ calledOut, fit, footer, onSignedIn, onWaitingC
           {calledOut ? `${calledOut} comes with a free account` : 'Add a free Tesselwick account'}
         </Title>
         <p className="text-base text-balance text-muted-foreground">
-          {planName ? `Your chats go on using your ${planName} plan. The account adds to it.` : 'Your chats go on using your own models.'}
+          {planName ? `Your chats keep using your ${planName} plan. The account adds to it.` : 'Your chats keep using your own models.'}
         </p>
       </div>
       <ul className="w-full divide-y divide-border rounded-xl inset-ring inset-ring-border">

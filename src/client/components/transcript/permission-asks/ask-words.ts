@@ -58,8 +58,10 @@ export function elsewhereLine({ answered, computer }: Pick<PermissionAsk, 'answe
 
 /** Says what a yes allows. */
 export function reachLine({ isFile, kind }: Pick<PermissionAsk, 'isFile' | 'kind'>): string {
-  if (isFile) return 'It can read and change it.'
-  return { folder: `It can ${FOLDER_GIVES}.`, app: 'It can see and use what’s in it.', page: '' }[kind]
+  if (isFile) return 'Tesselwick will be able to read and change it.'
+  return { folder: `Tesselwick will be able to ${FOLDER_GIVES}.`, app: 'Tesselwick will be able to see and use what’s in it.', page: '' }[
+    kind
+  ]
 }
 
 /**

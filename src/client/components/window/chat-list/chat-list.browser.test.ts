@@ -158,7 +158,7 @@ test('a row tells what is new, at work or waiting, also when it has one line onl
   // A question keeps its dot until it is answered, even if the person has seen it.
   expect([await dots('Letter'), await dots('Choir'), await dots('receipts')]).toEqual([['unread'], [], ['waiting']])
   expect(await row(page, 'Choir').locator('[data-working]').innerText()).toContain('Putting the coach')
-  expect(await row(page, 'receipts').innerText()).toContain('Asks you · Delete 62 files')
+  expect(await row(page, 'receipts').innerText()).toContain('Needs you · Delete 62 files')
   await page.evaluate(() => (globalThis as Scene).change('chat-1', { latest: { at: 0, kind: 'reply', text: 'Done' } }))
   await row(page, 'Tesselwick is working').waitFor()
 

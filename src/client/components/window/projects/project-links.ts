@@ -7,7 +7,7 @@ export async function showProject(name: string, listProjects: () => Promise<read
   try {
     const project = projectOfLink(await listProjects(), name)
     if (project) openProjectDetails(project.id)
-    else toast('No project at that address', { description: 'It may have been deleted, or the link is for another workspace.' })
+    else toast('No project at that address', { description: 'It may have been deleted, or the link is for another Tesselwick folder.' })
   } catch (cause) {
     toast.error('Couldn’t open the project', { cause })
   }

@@ -216,5 +216,5 @@ test('the tabs tell which chat asks, failed, works or is done', async () => {
   const page = await openScene(import.meta.url, 'Standings')
   await expect
     .poll(() => tabs(page).evaluateAll((all) => all.map((tab) => tab.getAttribute('aria-description'))))
-    .toEqual(['Asks you', 'Couldn’t finish', 'Working', 'Unread', null])
+    .toEqual(['Needs you', 'Couldn’t finish', 'Working', 'Unread', null])
 })

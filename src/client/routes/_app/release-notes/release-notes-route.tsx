@@ -49,7 +49,7 @@ export function ReleaseNotes({ since }: { since?: string }) {
             <FoldedEntries label="Earlier versions" releases={plan.folded} />
           </>
         ) : isDefinedError(error) && error.code === 'NOT_FOUND' ? (
-          <p className="py-16 text-center text-soft-foreground">This build has no release notes.</p>
+          <p className="py-16 text-center text-soft-foreground">This version has no release notes.</p>
         ) : isPaused || (error && !isFetching) ? (
           <Unavailable onRetry={() => void refetch()} />
         ) : (

@@ -79,13 +79,13 @@ export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFold
         {progress.kind === 'told' && progress.words}
         {isBusy && <Spinner />}
       </p>
-      <h2 className="mt-4 mb-1.5 px-4 text-xs font-medium text-muted-foreground">Or go on with</h2>
+      <h2 className="mt-4 mb-1.5 px-4 text-xs font-medium text-muted-foreground">Or continue with</h2>
       <div className="overflow-hidden rounded-2xl bg-card p-1.5 shadow-sm">
         {others.map(({ id, name, path }) => (
           <Way icon={<Folder />} key={id} line={shown(path)} name={name} onPick={() => void go(() => open(id))} />
         ))}
-        <Way icon={<FolderOpen />} name="A workspace in another folder…" onPick={onChoose} />
-        <Way icon={<Plus />} name="A new workspace" onPick={onStartOver} />
+        <Way icon={<FolderOpen />} name="Another Tesselwick folder…" onPick={onChoose} />
+        <Way icon={<Plus />} name="A new Tesselwick folder" onPick={onStartOver} />
       </div>
     </SetupPage>
   )

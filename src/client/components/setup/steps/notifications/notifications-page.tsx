@@ -15,7 +15,7 @@ const WORDS: Record<NotificationsState, Words> = {
   ask: { icon: <Bell />, title: 'Notifications', line: 'When a chat is done, or waits for you' },
   asking: { icon: <Bell />, title: 'Notifications', line: 'Your system asks whether Tesselwick may show them' },
   sent: { icon: <BellRing />, title: 'Click the notification', line: 'It’s on your screen now' },
-  allowed: { icon: <Bell />, title: 'Notifications are on', line: 'You hear from Tesselwick when a chat is done' },
+  allowed: { icon: <Bell />, title: 'Notifications are on', line: 'You’ll hear from Tesselwick when a chat is done' },
   off: { icon: <BellOff />, title: 'Notifications are off', line: 'You can turn them on in your system’s settings', muted: true },
   blocked: {
     icon: <BellOff />,

@@ -48,7 +48,7 @@ function WorkingPeek({ chat }: { chat: Pick<ChatListRow, 'latest'> }) {
 
 /** Labels for a chat's state. Without one, the latest text alone could look as if everything had gone well. */
 export const STANDING = {
-  waiting: 'Asks you',
+  waiting: 'Needs you',
   failed: 'Couldn’t finish',
   limited: 'Stopped at a usage limit',
   stopped: 'Stopped by you',

@@ -6,7 +6,7 @@ import { firstFrame } from './build/first-frame.ts'
 import { quickStart } from './build/quick-start.ts'
 import { checkedOutput, ownFonts, withoutNode, wordViewerInside } from './build/window-output.ts'
 
-/** The window's interface. It is served by the app itself, under an origin of its own. */
+/** The window's interface. The app itself serves it, from a private origin. */
 export default defineConfig({
   root: 'src/client',
   plugins: [

@@ -10,7 +10,7 @@ const start = startFiles({
   app: 'main/app/start/app.ts',
 })
 
-/** The main process, bundled: it starts in half the time of its source files. */
+/** The main process as a bundle, which starts in half the time of the source files. */
 export default defineConfig({
   plugins: [classicScripts({ 'page-editor.js': 'page-editor/guest/editor/start-editor.ts' }), start],
   define: { DIGEST_CODE: JSON.stringify(codeHash('packages/workspace/src/lib/chat-list/digest.ts')) },
@@ -21,9 +21,9 @@ export default defineConfig({
     outDir: 'dist/main',
     emptyOutDir: false,
     sourcemap: true,
-    // All files side by side: what the app finds from a module's own place is the same from every one of them.
+    // All files are in one folder, so that paths relative to a module are the same in each of them.
     rollupOptions: {
-      // Late parts that lie in one file find each other there.
+      // Some modules that are loaded later end up in the same file, which is fine.
       checks: { ineffectiveDynamicImport: false },
       input: {
         main: 'main/entry.ts',
@@ -45,12 +45,12 @@ export default defineConfig({
       output: {
         codeSplitting: { groups: [start.group] },
         chunkFileNames: '[name]-[hash].js',
-        // One letter beyond ASCII, also in a comment, doubles the memory that a file's text takes, and the time to read it.
+        // A single character outside ASCII, even in a comment, doubles a file's memory and the time to read it.
         comments: false,
         minify: { compress: false, mangle: false, codegen: { removeWhitespace: false, asciiOnly: true } },
       },
     },
   },
-  // These load or start files of their own folder.
+  // These packages load or start files from their own folders.
   ssr: { noExternal: true, external: ['dictionary-en', 'dictionary-en-gb', 'hunspell-wasm', 'just-bash', 'sharp', 'trash'] },
 })

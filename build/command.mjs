@@ -1,4 +1,4 @@
-// Every command of package.json enters here: `node build/command.mjs start` runs build/commands/start.ts.
+// All commands in package.json start here: `node build/command.mjs start` runs build/commands/start.ts.
 import { statSync } from 'node:fs'
 import { installPackages, root, runInside } from './prepare.mjs'
 
@@ -12,6 +12,6 @@ if (process.getuid?.() === 0 && caller && caller !== '0' && statSync(root).uid =
   console.error(`Run this without sudo: what root makes in ${root} would be closed to you afterwards.`)
   process.exit(1)
 }
-// The command below hears the same Ctrl+C and decides how to end.
+// The command below receives the same Ctrl+C and decides how to end.
 process.on('SIGINT', () => {})
 process.exitCode = installPackages() ? runInside(`build/commands/${name}.ts`, args) : 1

@@ -1,4 +1,4 @@
-// Loaded ahead of a command, whose TypeScript files are then compiled once and not each time. It holds for this process alone: an
+// Loaded before a command, so that its TypeScript files are only compiled once. This only affects the current process: an
 // environment variable would reach the programs that agents run.
 import { enableCompileCache } from 'node:module'
 import path from 'node:path'

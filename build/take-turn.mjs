@@ -1,21 +1,21 @@
-// Plain JavaScript without a package, since the first to take a turn is the command that installs them.
+// Plain JavaScript without packages, because the command that installs them needs this too.
 import { linkSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
-/** No installation or build takes longer; an owner that was ended may have left its number to another process. */
+/** No installation or build takes longer. If the owner was killed, another process may have its number now. */
 const TURN_AT_MOST_MS = 10 * 60_000
 const LOOK_EVERY_MS = 200
 
 /**
- * Waits until no other command installs or builds here, and answers what lets the next one in. Side by side they would take
- * away each other's files.
+ * Waits until no other command is installing or building here, because they would delete each other's files. Returns a function that lets
+ * the next one start.
  */
 export function takeTurn(folder) {
   const file = path.join(folder, '.turn')
   const own = `${file}-${process.pid}`
   try {
     mkdirSync(folder, { recursive: true })
-    // Linked in place, the file is never seen without its number.
+    // Linking the file into place means that it never exists without its number.
     writeFileSync(own, String(process.pid))
   } catch (error) {
     if (error.code !== 'EACCES') throw error

@@ -7,7 +7,7 @@ import { forgetEndedBrowser } from './app/chat-app.ts'
 import { attachToBrowser } from './app/drive-browser.ts'
 import { startApp, type App } from './app/start-app.ts'
 
-/** A computer that knows two workspaces, and opens the first. */
+/** A computer that knows two workspaces and opens the first. */
 function newHome() {
   const home = mkdtempSync(path.join(tmpdir(), 'lost-'))
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
@@ -26,7 +26,7 @@ function newHome() {
 
 const start = (home: string) => startApp({ home, environment: { TESSELWICK_WORKSPACE: undefined } })
 
-/** The window of the app that starts in place of one that ended by itself. */
+/** The window of the app that replaces one that ended by itself. */
 async function windowAfterRestart(app: App): Promise<Page> {
   await app.ended
   forgetEndedBrowser(app.home)

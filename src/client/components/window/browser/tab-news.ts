@@ -11,6 +11,7 @@ import { toast } from '../../ui/toast/index.ts'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import type { Openers } from '../openers/openers.ts'
+import { reopenedToAsk } from './hosted-page/hosted-pages.ts'
 import { pageBecameDownload, tabsIn } from '../tab-model/group-model.ts'
 import { newScreenId } from '../tab-model/window-tab.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
@@ -26,12 +27,13 @@ export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAsk
   function closeTab(id: string) {
     const state = store.get(windowTabsAtom)
     const group = state.tabs.find((tab) => tab.id === id)?.group
-    // The page of an HTML file has no tab of its own to close.
-    if (group !== undefined && ownerOfHostGroup(group) !== undefined) return
+    const owner = group === undefined ? undefined : ownerOfHostGroup(group)
+    // The page of an HTML file can't close its tab, unless the person was closing that and now agrees.
+    if (owner !== undefined && !reopenedToAsk.delete(id)) return
     const href = group !== undefined && isSiteGroup(group) && tabsIn(state, group).length === 1 ? pageHrefOf(group) : undefined
-    const inStrip = store.get(appTabsAtom).tabs.find(({ pathname }) => pathname === href)
+    const inStrip = store.get(appTabsAtom).tabs.find((tab) => tab.id === owner || tab.pathname === href)
     if (inStrip) appTabs.close(inStrip.id)
-    else close(id)
+    else close(owner ?? id)
   }
   const take = useEffectEvent((news: TabNews) => {
     switch (news.type) {

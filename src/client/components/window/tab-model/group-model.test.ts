@@ -1,5 +1,8 @@
+import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { describe, expect, test } from 'vitest'
+import { fileHref } from '../../../../shared/screen-routes.ts'
+import { hostGroupOf } from '../../../../shared/tab-groups.ts'
 import * as model from './group-model.ts'
 import type { WindowTabs } from './group-model.ts'
 import { joinTabGroups, normalizeWindowTabs, splitTabGroups } from './kept-groups.ts'
@@ -95,6 +98,20 @@ test('a page that has something to ask comes back up where it was, unless its gr
   expect([shape(one), shape(model.reopenPage(one, wentOn.tabs, 'q')!)]).toEqual(['aP', 'aQp'])
   const drafts = state([page('a', { group: DRAFT })], 'a', DRAFT)
   expect(model.reopenPage(model.dropGroup(drafts, DRAFT), drafts.tabs, 'a')).toBeUndefined()
+})
+
+test('the page of an HTML file goes with its tab, and one that has something to ask brings the tab back at its file', () => {
+  const path = '/home/ann/form.html'
+  const hosted = page('p', { group: hostGroupOf('b'), url: fileUrlOf(path) })
+  const start = state([file('a'), file('b', { href: fileHref(path) }), file('c'), hosted], 'a')
+  const closed = model.closeTab(start, 'b', 'n')
+  expect(closed.tabs.map(({ id }) => id)).toEqual(['a', 'c'])
+  const back = model.reopenPage(closed, start.tabs, 'p')!
+  expect([shape(back), model.selectedTabIn(back, hostGroupOf('b'))?.id]).toEqual(['aBc', 'p'])
+  // The tab had gone on to another file.
+  const wentOn = model.visitScreen(start, 'b', fileHref('/home/ann/notes.md'))
+  expect(model.reopenPage(model.closeTab(wentOn, 'b', 'n'), wentOn.tabs, 'p')?.tabs[1]).toMatchObject({ id: 'b', href: fileHref(path) })
+  expect(model.reopenPage(start, start.tabs, 'p')).toBeUndefined()
 })
 
 test('a page that was a download goes back, or goes, or stays when it is alone', () => {

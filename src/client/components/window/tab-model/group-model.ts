@@ -1,7 +1,7 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { TabHistory } from '../../../../shared/kept-tabs.ts'
 import { fileHref, matchScreen, sameHref } from '../../../../shared/screen-routes.ts'
-import { chatOfGroup, draftOfGroup, ownerOfHostGroup } from '../../../../shared/tab-groups.ts'
+import { chatOfGroup, draftOfGroup, hostGroupOf, ownerOfHostGroup } from '../../../../shared/tab-groups.ts'
 import { tabIdentityOf } from '../../../../shared/tab-identity.ts'
 import { pushed, replaced, sameHistory } from './tab-history.ts'
 import {
@@ -192,8 +192,14 @@ export function replaceTab(state: WindowTabs, id: string, next: WindowTab): Wind
 
 // Closing and moving
 
-/** Closes a tab. `homeId` is the id for a draft's new tab, because a draft's group always has at least one tab. */
-export function closeTab(state: WindowTabs, id: string, homeId: string): WindowTabs {
+/**
+ * Closes a tab, and the page drawn inside it. `homeId` is the id for a draft's new tab, because a draft's group always has at least one
+ * tab.
+ */
+export const closeTab = (state: WindowTabs, id: string, homeId: string): WindowTabs =>
+  takeTab(dropGroup(state, hostGroupOf(id)), id, homeId)
+
+function takeTab(state: WindowTabs, id: string, homeId: string): WindowTabs {
   const tab = state.tabs.find((one) => one.id === id)
   if (!tab) return state
   const without = { ...state, tabs: state.tabs.filter((one) => one !== tab) }
@@ -208,17 +214,37 @@ export function closeTab(state: WindowTabs, id: string, homeId: string): WindowT
 
 /**
  * Reopens a page where its tab was before it closed. Returns undefined if the whole group is gone. If the tab has moved on from the page,
- * the page gets a tab of its own.
+ * the page gets a tab of its own. A page that was drawn inside a tab reopens that tab, at the page's file.
  */
 export function reopenPage(state: WindowTabs, before: readonly WindowTab[], id: string): WindowTabs | undefined {
   const index = before.findIndex((tab) => pageIn(tab, id))
   const { group } = before[index] ?? {}
-  if (group === undefined || ownerOfHostGroup(group) !== undefined) return undefined
-  if (chatOfGroup(group) === undefined && !tabsIn(state, group).length) return undefined
+  if (group === undefined) return undefined
+  const owner = ownerOfHostGroup(group)
+  if (owner !== undefined) return reopenOwner(state, before, { owner, page: before[index] })
+  if (!isGroupThere(state, group)) return undefined
   // Another page of the same tab may have been reopened, with this one in its history.
   const tabs = state.tabs.map((tab) => (pageIn(tab, id) ? withoutVisit(tab, id) : tab))
   return pointAt({ ...state, tabs: tabs.toSpliced(index, 0, onPage(before[index], id)) }, group, id)
 }
+
+function reopenOwner(
+  state: WindowTabs,
+  before: readonly WindowTab[],
+  { owner, page }: { owner: string; page: WindowTab },
+): WindowTabs | undefined {
+  const index = before.findIndex((tab) => tab.id === owner)
+  const tab = before[index]
+  if (tab?.group === undefined || !isGroupThere(state, tab.group) || state.tabs.some(({ id }) => id === owner)) return undefined
+  const tabs = [...state.tabs.toSpliced(index, 0, tab), page]
+  const reopened = pointAt(pointAt({ ...state, tabs }, tab.group, owner), hostGroupOf(owner), page.id)
+  const path = page.kind === 'page' && page.url !== undefined ? hostPathOfFileUrl(page.url) : undefined
+  return path === undefined || tabShowingIn(reopened, tab.group, fileHref(path)) === tab
+    ? reopened
+    : visitScreen(reopened, owner, fileHref(path))
+}
+
+const isGroupThere = (state: WindowTabs, group: string) => chatOfGroup(group) !== undefined || tabsIn(state, group).length > 0
 
 /** Finds a page in a tab, including its back and forward history. */
 const pageIn = (tab: WindowTab, id: string): Visit | undefined =>
@@ -268,7 +294,7 @@ export function reorderGroup(state: WindowTabs, group: string, keys: readonly st
 export function moveToGroup(state: WindowTabs, id: string, group: string): WindowTabs {
   const tab = state.tabs.find((one) => one.id === id)
   if (!tab || tab.group === group) return state
-  const left = closeTab(state, id, newScreenId())
+  const left = takeTab(state, id, newScreenId())
   return { ...left, tabs: [...left.tabs.filter((one) => one.id !== id), { ...tab, group }] }
 }
 

@@ -9,6 +9,9 @@ import { hostsOfGroup } from '../panel/page-hosts.ts'
 
 // A tab at an HTML file can show the file as a page. That page is also a page tab, in a group that belongs only to the file's tab.
 
+/** Pages whose tab was closed and is open again, because they ask the person something first. */
+export const reopenedToAsk = new Set<string>()
+
 /** What the tab has to do when its page navigates. */
 export type HostedStep =
   /** The page went beyond either end of its own history. */

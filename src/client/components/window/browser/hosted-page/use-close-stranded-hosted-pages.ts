@@ -1,10 +1,8 @@
 import { useAtomValue } from 'jotai'
 import { useEffect, useRef } from 'react'
-import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { ownerOfHostGroup } from '../../../../../shared/tab-groups.ts'
 import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import { useWindowTabs } from '../../use-window-tabs/use-window-tabs.ts'
-import { hostLoads } from './host-loads.ts'
 import { strandedHostedPages } from './hosted-pages.ts'
 
 /** Closes the pages of HTML files whose tab was closed. Use it once per window. */
@@ -16,9 +14,6 @@ export function useCloseStrandedHostedPages(): void {
     const owners = allTabs.filter(({ group }) => group === undefined || ownerOfHostGroup(group) === undefined)
     const held = new Set([...owners, ...strip].map(({ id }) => id))
     seen.current = seen.current.union(held)
-    for (const id of strandedHostedPages(allTabs, { held, seen: seen.current })) {
-      hostLoads.delete(browserTargetOf(id))
-      close(id)
-    }
+    for (const id of strandedHostedPages(allTabs, { held, seen: seen.current })) close(id)
   }, [allTabs, close, strip])
 }

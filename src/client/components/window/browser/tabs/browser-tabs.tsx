@@ -5,7 +5,8 @@ import { useQuery } from '@tanstack/react-query'
 import { createPortal } from 'react-dom'
 import { pageEditTabsAtom } from '../page-editor/edited-pages.ts'
 import { type BrowserTargetId, browserTargetOf } from '../../../../../shared/browser/targets.ts'
-import { isSiteGroup, pageHrefOf } from '../../../../../shared/tab-groups.ts'
+import { fileHref } from '../../../../../shared/screen-routes.ts'
+import { hostGroupOf, isSiteGroup, ownerOfHostGroup, pageHrefOf } from '../../../../../shared/tab-groups.ts'
 import { ActiveTabProvider } from '../../../../hooks/active-tab.ts'
 import { getGuest, onGuestChanged, pooledGuest, takeKeyboardOnArrival } from '../../../../lib/guest-pool/pool.ts'
 import { useBrowserTargets } from '../../../../lib/guest-pool/use-guest.ts'
@@ -15,11 +16,13 @@ import { useTheme } from '../../../theme-provider.tsx'
 import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../../app-tabs/use-app-tabs.ts'
 import { provideBrowserTabs } from '../../openers/browser-tabs.ts'
-import { onPage, patchPage, reopenPage, selectedTabIn } from '../../tab-model/group-model.ts'
+import { onPage, patchPage, reopenPage, restoreGroup, selectedTabIn } from '../../tab-model/group-model.ts'
 import type { WindowTab } from '../../tab-model/window-tab.ts'
 import { groupOnScreenAtom } from '../../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
+import { hostLoads } from '../hosted-page/host-loads.ts'
+import { reopenedToAsk } from '../hosted-page/hosted-pages.ts'
 import { useCloseStrandedHostedPages } from '../hosted-page/use-close-stranded-hosted-pages.ts'
 import { useUndrawnHostedSteps } from '../hosted-page/use-undrawn-hosted-steps.ts'
 import { useChord } from '../../shell/command-stream.ts'
@@ -146,6 +149,7 @@ function useGuestsOfTabs(): void {
     const { close, memo: next } = reconcileGuests({ attached, heldIds, memo: memo.current })
     memo.current = next
     for (const targetId of close) {
+      hostLoads.delete(targetId)
       // Ask again next time.
       const forget = () => void (memo.current = { ...memo.current, closing: memo.current.closing.difference(new Set([targetId])) })
       const comeBack = wayBackOf(targetId, before.current)
@@ -180,8 +184,25 @@ function useClosedPages(): (id: string, before: readonly WindowTab[]) => (() => 
   const strip = useStripActions()
   return useCallback(
     (id, before) => {
-      if (reopenPage(store.get(windowTabsAtom), before, id)) return () => apply((state) => reopenPage(state, before, id) ?? state)
-      const group = before.find((tab) => everyPageId([tab]).has(id))?.group
+      const page = before.find((tab) => everyPageId([tab]).has(id))
+      const group = page?.group
+      const owner = group === undefined ? undefined : ownerOfHostGroup(group)
+      if (reopenPage(store.get(windowTabsAtom), before, id))
+        return () => {
+          if (owner !== undefined) reopenedToAsk.add(id)
+          apply((state) => reopenPage(state, before, id) ?? state)
+        }
+      if (page && owner !== undefined) {
+        const path = page.kind === 'page' && page.url !== undefined ? hostPathOfFileUrl(page.url) : undefined
+        // A tab that moved to another window isn't closed.
+        if (path === undefined || !store.get(appTabsAtom).recentlyClosed.some((tab) => tab.id === owner)) return undefined
+        return () => {
+          reopenedToAsk.add(id)
+          strip.reopenAt(fileHref(path))
+          const { selectedId } = store.get(appTabsAtom)
+          if (selectedId !== null) apply((state) => restoreGroup(state, hostGroupOf(selectedId), [page]))
+        }
+      }
       if (group === undefined || !isSiteGroup(group)) return undefined
       return () => {
         // The tab may have moved on from the page before it closed, so put it back at that page.

@@ -10,7 +10,7 @@ import { EditFile } from './edit-file/edit-file.ts'
 import { lastResult, type ModelTool } from './model-tool.ts'
 import { ReadFile } from './read-file/read-file.ts'
 
-// Reading and editing a file of 5 MB as the agent does, against reading and writing it alone.
+// Reading and editing a file of 5 MB like the agent does, compared with only reading and writing it.
 
 const root = mkdtempSync(path.join(os.tmpdir(), 'file-tools-'))
 const at = (...names: string[]) => path.join(root, ...names)

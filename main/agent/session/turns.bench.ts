@@ -4,7 +4,7 @@ import { startProvider } from '../../../tests/provider/start-provider.ts'
 import { createTurnStages } from '../turn-stages.ts'
 import { openTurns, userMessage } from './turns.fixture.ts'
 
-// What a turn of one step costs beside the provider's own time: the same request, sent again by hand.
+// What a turn of one step costs in addition to the provider's own time. The floor sends the same request by hand.
 
 const WORDS = 'Some words of a long conversation. '.repeat(10)
 

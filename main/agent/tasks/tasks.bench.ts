@@ -15,7 +15,7 @@ provider.answerWhen(({ method }) => method === 'POST', 'Fine.')
 const chat = await openTasks(provider)
 const { actor, chatId, model } = chat
 
-// What starting a task costs beside the provider's own time.
+// What starting a task costs in addition to the provider's own time.
 await chat.say('Hello')
 await chat.rest()
 await measure({
@@ -31,7 +31,7 @@ await measure({
   },
 })
 
-// What each look at the list costs while eight tasks work beside forty finished ones of 1,000 steps.
+// What reading the list costs while eight tasks are working, next to forty finished ones with 1,000 steps each.
 const tasks = await Promise.all(
   Array.from({ length: 48 }, async (_, index) => {
     const id = StoreId.newSessionId()

@@ -8,12 +8,12 @@ import type { WindowFitting } from '../contracts.ts'
 import { createTurnStages } from '../turn-stages.ts'
 import { windowFitting } from './fit-window.ts'
 
-// What it costs to hold a long chat to its model's window, against the whole step that it is a part of.
+// What it costs to fit a long chat into its model's window, compared with the whole step.
 
 const COUNT = 5000
 const OUTPUT = 'Some lines of a file that was read. '.repeat(20)
 
-/** How long the last request was fitted for. Its messages are made into what a provider reads also without that. */
+/** How long fitting the last request took. Converting its messages for the provider isn't included, because that is always necessary. */
 let fitting = 0
 const timed: WindowFitting = {
   ...windowFitting,

@@ -6,7 +6,7 @@ import path from 'node:path'
 import { measure } from '../../../tests/bench/measure.ts'
 import { createActionsIn } from '../actions/actions-in.fixture.ts'
 
-// Copying a folder of a gigabyte as a person does in Files, against `cp`.
+// Copying a folder of a gigabyte in Files, compared with `cp`.
 
 const folder = mkdtempSync(path.join(tmpdir(), 'copying-'))
 const at = (name: string) => path.join(folder, name)

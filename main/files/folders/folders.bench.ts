@@ -8,7 +8,7 @@ import { followComputerFolder } from './follow-folder.ts'
 import { readComputerFolder } from './read-folder.ts'
 import { folderServices } from './services.ts'
 
-// A folder of 50,000 files: reading it against the system's own calls, and hearing of one changed file against a bare watch.
+// A folder of 50,000 files: reading it compared with the system's own calls, and noticing one changed file compared with a plain watcher.
 
 const home = mkdtempSync(path.join(tmpdir(), 'folders-'))
 const folder = path.join(home, 'Pictures')
@@ -50,7 +50,7 @@ try {
       const began = performance.now()
       writeFileSync(path.join(other, 'song'), String(version++))
       await heard
-      // The same time is given to changes that come together.
+      // Changes that happen together get the same time.
       await sleep(40)
       return performance.now() - began
     },

@@ -8,7 +8,7 @@ import { createDisk } from '../disk/disk.ts'
 import { createPictures } from './pictures.ts'
 import { createFileThumbnails } from './thumbnails.ts'
 
-// 200 photos as phones take them: their thumbnails against the same library alone, which keeps and guards nothing.
+// The thumbnails of 200 phone photos, compared with using only the library, without storage or protection.
 
 const folder = mkdtempSync(path.join(tmpdir(), 'photos-'))
 const noise = { type: 'gaussian', mean: 128, sigma: 12 } as const
@@ -19,7 +19,7 @@ const photo = await sharp({ create: { width: 4032, height: 3024, channels: 3, ba
 const photos = Array.from({ length: 200 }, (_, number) => path.join(folder, `photo ${number}.jpg`))
 for (const file of photos) writeFileSync(file, photo)
 const [disk, pictures] = [createDisk(), createPictures()]
-/** As many as a window loads at once. */
+/** As many as a window loads at the same time. */
 const AT_ONCE = 6
 
 async function all(files: string[], draw: (file: string) => Promise<unknown>) {

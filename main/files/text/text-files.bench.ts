@@ -6,7 +6,7 @@ import { measure } from '../../../tests/bench/measure.ts'
 import { createDisk } from '../disk/disk.ts'
 import { readText, writeText } from './text-files.ts'
 
-// Saving a text of 5 MB as an editor does, against writing its bytes beside the file and renaming them over it.
+// Saving a text of 5 MB like an editor does, compared with writing a new file and renaming it.
 
 const folder = mkdtempSync(path.join(tmpdir(), 'saving-'))
 const at = path.join(folder, 'book.txt')

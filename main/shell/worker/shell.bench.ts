@@ -44,7 +44,7 @@ const run = async (command: string) => {
   if (exitCode !== 0) throw new Error(stderr)
 }
 
-/** The same program in the same sandbox, started by hand. */
+/** Starts the same program in the same sandbox by hand. */
 function byHand(program: string, args: string[]) {
   const wrapped = wrapNativeCommand(program, args, nativeReachFor(layout.rules, layout))
   const descriptors = wrapped.kind === 'sandboxed' ? wrapped.descriptors : []
@@ -75,7 +75,7 @@ try {
     floor: () => byHand('/bin/sh', ['-c', 'head -c 1000000000 /dev/zero | wc -c']),
     runs: 3,
   })
-  // Ten words to a line and thirty lines to a file, as notes and sources have them.
+  // Ten words on each line and thirty lines in each file, like in notes and source code.
   for (let each = 0; each < SEARCHED_FILES; each++) {
     const folder = at(`work/chat/notes/${each % 500}`)
     if (each < 500) mkdirSync(folder, { recursive: true })

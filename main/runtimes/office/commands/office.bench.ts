@@ -1,4 +1,4 @@
-// Twenty workbooks that are recalculated at once, against LibreOffice started by hand for each, as many at a time.
+// Recalculating twenty workbooks at once, compared with starting LibreOffice by hand for each, with as many at a time.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { copyFileSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
@@ -32,7 +32,7 @@ setWorkspaceConfig({
   workspaceMachineDir: at('data/machine'),
   workFoldersDir: at('work'),
   systemSkillsDir: at('skills'),
-  // LibreOffice wants the system's own.
+  // LibreOffice needs the system's own temporary folder.
   tempFolders: ['/tmp'],
   nativeSandbox: true,
 } as Partial<WorkspaceConfig> as WorkspaceConfig)

@@ -1,4 +1,4 @@
-// A script of a skill that brings packages, as agents run it, against the same script and packages started by hand.
+// A skill's script with its own packages, run like agents do, compared with starting the same script by hand.
 import { spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
@@ -58,7 +58,7 @@ const check = (told: { stdout: string; stderr: string }) => {
 try {
   await measure({
     name: "a Python script with a skill's packages",
-    // The first run, which does not count, sets them up.
+    // The first run installs the packages and doesn't count.
     ours: async () => check(await shell.exec(`python ${script}`)),
     floor: async () => check(spawnSync(venvPython((await pythonEnvironmentOf(skill)) ?? ''), [script], { encoding: 'utf8' })),
     runs: 15,

@@ -1,4 +1,4 @@
-// What it costs a key that a long file is coloured, followed and saved.
+// How much highlighting, syncing and saving a long file slows down each key press.
 process.env.NODE_ENV = 'production'
 import { chromium } from 'playwright-core'
 import type { TestProject } from 'vitest/node'

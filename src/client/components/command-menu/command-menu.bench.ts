@@ -1,4 +1,4 @@
-// How long a letter typed into the command menu takes until it shows what it found, among ten thousand chats.
+// How long it takes from typing a letter into the command menu until the results appear, among ten thousand chats.
 process.env.NODE_ENV = 'production'
 import { chromium } from 'playwright-core'
 import type { TestProject } from 'vitest/node'

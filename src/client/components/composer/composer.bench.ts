@@ -1,4 +1,4 @@
-// How long a letter takes from the key to the screen, in long messages with links, paths and lists.
+// How long a letter takes from the key press to the screen, in long messages with links, paths and lists.
 process.env.NODE_ENV = 'production'
 import { chromium, type Page } from 'playwright-core'
 import type { TestProject } from 'vitest/node'
@@ -31,7 +31,7 @@ async function open(name: string, lines: string[]): Promise<Page> {
     let pressed = 0
     painted.port1.addEventListener('message', () => times.push(performance.now() - pressed))
     painted.port1.start()
-    // The message comes once the frame with the letter has been handed over.
+    // The message arrives after the frame with the letter has been drawn.
     const drawn = () => painted.port2.postMessage(null)
     const onKey = (event: KeyboardEvent) => {
       pressed = event.timeStamp
@@ -61,7 +61,7 @@ async function measureTyping(where: string, lines: string[], atMost: number): Pr
 }
 
 try {
-  // Typed on a line of its own, below them.
+  // Types on a separate line below them.
   await measureTyping('a message of 60 lines', [...LINES, ''], 2)
   await measureTyping('a line of 600 addresses', [ADDRESSES], 4)
 } finally {

@@ -1,4 +1,4 @@
-// What it costs to scroll through a large table that can be sorted, selected and written.
+// How much sorting, selecting and editing slow down scrolling in a large table.
 process.env.NODE_ENV = 'production'
 import { chromium } from 'playwright-core'
 import type { TestProject } from 'vitest/node'

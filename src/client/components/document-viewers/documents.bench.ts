@@ -1,4 +1,4 @@
-// How soon the first page of a document is there after a click, against the library that draws it alone.
+// How long it takes from a click until a document's first page appears, compared with the library alone.
 process.env.NODE_ENV = 'production'
 import { chromium } from 'playwright-core'
 import type { TestProject } from 'vitest/node'

@@ -1,4 +1,4 @@
-// What it costs a key near the end of a long document that it is followed and saved, and how soon another program's words are there.
+// How much syncing and saving slow down a key press near the end of a long document, and how quickly another program's text appears.
 process.env.NODE_ENV = 'production'
 import { chromium } from 'playwright-core'
 import type { TestProject } from 'vitest/node'

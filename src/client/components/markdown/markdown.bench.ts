@@ -1,4 +1,4 @@
-// What a reply costs the window while it arrives, and what long code costs when it is opened.
+// What a reply costs the window while it arrives, and what opening long code costs.
 process.env.NODE_ENV = 'production'
 import { chromium } from 'playwright-core'
 import type { TestProject } from 'vitest/node'
@@ -9,7 +9,7 @@ const { default: serveScenes } = await import('../../../../tests/browser/serve-s
 let scenes = { address: '', browser: '' }
 const stop = await serveScenes({ provide: (_: string, value: typeof scenes) => (scenes = value) } as unknown as TestProject)
 const browser = await chromium.connect(scenes.browser)
-// Here a reply arrives many times faster than it can be read, and the entrances of its words would pile up.
+// Without animations, because the reply arrives many times faster than it could be read, and they would pile up.
 const page = await browser.newPage({ reducedMotion: 'reduce' })
 const file = 'src/client/components/markdown/markdown.bench-scenes.tsx'
 const open = async (name: string) => {

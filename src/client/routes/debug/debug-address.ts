@@ -1,13 +1,13 @@
 import { createContext, useContext } from 'react'
 
-/** What an address says besides the page. */
+/** The parameters in a page's address. */
 export type DebugSearch = {
-  /** The state to bring forward. */
+  /** The state to scroll to. */
   state?: string
-  /** Draws that state by itself over the page. */
+  /** Whether to show only that state, covering the page. */
   alone?: boolean
   tab?: string
-  /** What is played back: a chat of the workspace, or a written one. */
+  /** What to play: a chat in the workspace, or a scripted one. */
   chat?: string
   scenario?: string
 }
@@ -15,13 +15,13 @@ export type DebugSearch = {
 export type DebugAddress = {
   pathname: string
   search: DebugSearch
-  /** Names the step in the tab's history. */
+  /** The id of the step in the tab's history. */
   step?: string
-  /** Goes to a page with this search and nothing of the one before. */
+  /** Opens a page with only these parameters. */
   go: (to: string, search?: DebugSearch) => void
 }
 
-/** Where the tab stands. Pieces that are drawn outside the pages, as tests do, stand nowhere. */
+/** The tab's current address. Components drawn outside the pages, as in tests, have none. */
 export const DebugAddressContext = createContext<DebugAddress>({ pathname: '/debug', search: {}, go() {} })
 
 export const useDebugAddress = (): DebugAddress => useContext(DebugAddressContext)

@@ -1,13 +1,13 @@
 import { createContext, useContext, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 
-/** Where pages draw besides their own place. Each is there once the frame has drawn it. */
+/** Elements outside a page in which it can render. Each exists once the frame has been drawn. */
 type DebugSlots = {
   /** After the page's title. */
   trail?: HTMLElement | null
-  /** At the header's end. */
+  /** At the end of the header. */
   end?: HTMLElement | null
-  /** A plain ground over the page, for a state that is looked at by itself. */
+  /** A plain background that covers the page, for a state shown alone. */
   alone?: HTMLElement | null
 }
 export const DebugSlotsContext = createContext<DebugSlots>({})

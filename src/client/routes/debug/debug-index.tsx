@@ -11,7 +11,7 @@ import { PageSketch } from './page-sketch.tsx'
 
 const stateCount = debugPages.reduce((sum, { states = [] }) => sum + states.length, 0)
 
-/** All pages as cards, and a search over all their states. */
+/** All pages as cards, and a search for all their states. */
 export const DebugIndex = () => (
   <DebugPageScroller className="@container">
     <DebugHeaderEnd>
@@ -40,7 +40,7 @@ export const DebugIndex = () => (
   </DebugPageScroller>
 )
 
-/** Lists states only once there are words to find them by. */
+/** Lists states only if there is something to search for. */
 function StateSearch() {
   const [words, setWords] = useState('')
   const open = useOpenDebugPage()

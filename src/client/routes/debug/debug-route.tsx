@@ -10,7 +10,7 @@ import { DebugPagePicker } from './picker.tsx'
 
 const INDEX = '/debug'
 
-/** The frame around the pages for developers, in a tab that stands on one of them. */
+/** The frame around the debug pages. */
 export function DebugRoute() {
   const { history } = useRouter()
   const { pathname, searchStr, state } = useRouterState({ select: ({ location }) => location })

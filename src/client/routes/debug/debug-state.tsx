@@ -8,7 +8,7 @@ import { getDebugPage, type DebugPage } from './pages.ts'
 const MARKED_MS = 1600
 const SCROLLER = '[data-scroll-restoration-id]'
 
-/** By the step of the tab's history: Back finds a page as it was left, and a page that is opened begins at its top. */
+/** The scroll positions by history step. Back restores a page's position, and a newly opened page starts at the top. */
 const offsets = new Map<string, number>()
 
 /** The scrolling area of a page. */
@@ -34,7 +34,7 @@ export function DebugPageScroller({ children, className, ...props }: ComponentPr
 
 type DebugStateProps = { id: string; children: ReactNode; className?: string }
 
-/** One state of a page, which the address can ask for: to see it among the others, or alone. */
+/** One state of a page. The address can scroll to it, or show it alone. */
 export function DebugState({ children, className, id }: DebugStateProps) {
   const { alone, state } = useDebugSearch()
   const layer = useContext(DebugSlotsContext).alone
@@ -64,14 +64,14 @@ export function DebugState({ children, className, id }: DebugStateProps) {
   )
 }
 
-/** Brings what was asked for into view and marks it for a moment. */
+/** Scrolls to the requested element and highlights it for a moment. */
 function useMarkWhile(isAsked: boolean, element: { current: HTMLElement | null }): boolean {
   const [isOver, setOver] = useState(false)
   useEffect(() => {
     if (!isAsked) return undefined
     const show = () => element.current?.scrollIntoView({ block: 'center' })
     show()
-    // Pieces that come late push it away.
+    // Components that load later can move the element.
     const growth = new ResizeObserver(show)
     for (let around = element.current; around && !around.matches(SCROLLER); around = around.parentElement) growth.observe(around)
     const timer = setTimeout(() => {
@@ -87,7 +87,7 @@ function useMarkWhile(isAsked: boolean, element: { current: HTMLElement | null }
   return isAsked && !isOver
 }
 
-/** The tab that a page shows at this address. */
+/** The tab of a page that this address selects. */
 export function debugTabOf({ states = [], tabs = [] }: Pick<DebugPage, 'states' | 'tabs'>, search: DebugSearch): string {
   const has = (id: string | undefined) => tabs.some((tab) => tab.id === id)
   const ofState = states.find(({ id }) => id === search.state)?.tab
@@ -96,7 +96,7 @@ export function debugTabOf({ states = [], tabs = [] }: Pick<DebugPage, 'states' 
 
 export const useDebugTab = (pageId: string): string => debugTabOf(getDebugPage(pageId), useDebugSearch())
 
-/** A page's tabs in a row under the header. */
+/** A page's tabs, below the header. */
 export function DebugTabBar({ pageId }: { pageId: string }) {
   const { tabs = [], to } = getDebugPage(pageId)
   const { go } = useDebugAddress()

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** The line that a page begins with. */
+/** The introduction at the top of a page. */
 export const Lead = ({ children }: { children: ReactNode }) => (
   <p className="max-w-(--transcript-column) text-pretty text-muted-foreground">{children}</p>
 )

@@ -1,4 +1,4 @@
-/** Keeps a row that holds every word somewhere, in any order and case. The filter of command lists: 1 keeps, 0 drops. */
+/** Whether a row contains every word, in any order and case. A filter for command lists: 1 keeps the row, 0 removes it. */
 export function matchesWords(value: string, search: string): 0 | 1 {
   const text = value.toLowerCase()
   return search

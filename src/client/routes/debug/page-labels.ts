@@ -1,4 +1,4 @@
-/** The pages for developers by their addresses, as tabs on them are called. The rest of what is known of them comes with the pages. */
+/** The debug pages by address, with the names of their tabs. Everything else about them is loaded with the pages. */
 export const DEBUG_PAGE_LABELS = {
   '/debug/transcript': 'Transcript',
   '/debug/components/tool-calls': 'Tool calls',
@@ -17,7 +17,7 @@ const withoutLastSlash = (pathname: string) => pathname.replace(/\/$/, '')
 
 const isDebugPageAddress = (address: string): address is DebugPageAddress => Object.hasOwn(DEBUG_PAGE_LABELS, address)
 
-/** The listed address that a path is on, with or without a slash at its end. */
+/** The listed address for a path, with or without a slash at the end. */
 export function debugAddressAt(pathname: string): DebugPageAddress | undefined {
   const address = withoutLastSlash(pathname)
   return isDebugPageAddress(address) ? address : undefined

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { whenDrawn } from '../../components/late.tsx'
 import type { DebugPageAddress } from './page-labels.ts'
 
-/** What each page draws. None is fetched before it is looked at. */
+/** The component of each page. None is loaded before it is needed. */
 export const DEBUG_SCREENS: Readonly<Record<DebugPageAddress, (props: object) => ReactNode>> = {
   '/debug/transcript': whenDrawn(async () => (await import('./-transcript/transcript-screen.tsx')).TranscriptScreen),
   '/debug/components/tool-calls': whenDrawn(async () => (await import('./components/tool-calls/tool-calls-screen.tsx')).ToolCallsScreen),

@@ -5,7 +5,7 @@ import type { DebugPage } from './pages.ts'
 const Bar = ({ className }: { className: string }) => <span className={cn('h-1.5 rounded-full bg-border', className)} />
 const Tile = ({ className }: { className?: string }) => <span className={cn('rounded-sm bg-card shadow-xs-soft', className)} />
 
-/** A few shapes that tell pages apart at a glance. */
+/** Simple shapes that make pages easy to distinguish. */
 const SKETCHES: Readonly<Record<DebugPage['picture'], ReactNode>> = {
   states: (
     <span className="grid w-36 gap-1.5">

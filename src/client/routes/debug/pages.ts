@@ -8,16 +8,16 @@ import { noticesStates, noticesTabs } from './notices/notices-states.ts'
 import { debugAddressAt, DEBUG_PAGE_LABELS, type DebugPageAddress } from './page-labels.ts'
 import { questionStates } from './question/question-states.ts'
 
-/** The pages for those who build the app: every piece of the interface in every state, side by side. */
+/** Pages for developers, with every part of the interface in every state. */
 export type DebugPage = {
   id: string
   label: string
   /** The page's address, without a slash at the end. */
   to: DebugPageAddress
   group: (typeof debugGroups)[number]['id']
-  /** One line about it. */
+  /** A one-line description. */
   line: string
-  /** What its card in the index shows. */
+  /** The picture on the page's card in the index. */
   picture: 'states' | 'chat' | 'controls' | 'layers' | 'letters' | 'cards' | 'icons'
   states?: readonly DebugPageState[]
   tabs?: readonly { id: string; label: string }[]
@@ -25,7 +25,7 @@ export type DebugPage = {
 export type DebugPageState = {
   id: string
   label: string
-  /** The tab that it is drawn under. */
+  /** The tab that shows the state. */
   tab?: string
 }
 
@@ -35,7 +35,7 @@ export const debugGroups = [
   { id: 'look', label: 'Look and feel' },
 ] as const
 
-/** A page comes to be by its label in `page-labels.ts`, its row here and its screen in `page-screens.tsx`. */
+/** To add a page, add its name to `page-labels.ts`, its row here and its component to `page-screens.tsx`. */
 const ROWS: readonly Omit<DebugPage, 'label'>[] = [
   {
     id: 'transcript',
@@ -122,7 +122,7 @@ const ROWS: readonly Omit<DebugPage, 'label'>[] = [
   },
 ]
 
-/** In the order in which they are listed everywhere. */
+/** In the order that is used everywhere. */
 export const debugPages: readonly DebugPage[] = ROWS.map((row) => ({ ...row, label: DEBUG_PAGE_LABELS[row.to] }))
 
 export function getDebugPage(id: string): DebugPage {
@@ -131,7 +131,7 @@ export function getDebugPage(id: string): DebugPage {
   return page
 }
 
-/** The page that a path is on; nothing for the index. */
+/** The page at a path. Undefined for the index. */
 export function debugPageAt(pathname: string): DebugPage | undefined {
   const address = debugAddressAt(pathname)
   return address && debugPages.find(({ to }) => to === address)
@@ -140,6 +140,6 @@ export function debugPageAt(pathname: string): DebugPage | undefined {
 type DebugNavigation = Pick<DebugPage, 'id' | 'label' | 'to'>
 const navigation = (pages: readonly DebugPage[]) => pages.map(({ id, label, to }): DebugNavigation => ({ id, label, to }))
 
-/** What concerns the app as a whole, and what concerns one piece of it, as the command menu offers them. */
+/** The pages in the command menu: those about the whole app, and those about single components. */
 export const debugNavigationRoutes = navigation(debugPages.filter(({ group }) => group === 'state'))
 export const componentPages = navigation(debugPages.filter(({ group }) => group !== 'state'))

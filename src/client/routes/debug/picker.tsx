@@ -10,7 +10,7 @@ import { debugGroups, debugPageAt, debugPages, type DebugPage, type DebugPageSta
 
 type PickDebugState = (page: DebugPage, state: DebugPageState) => void
 
-/** Opens a page, or brings one of its states forward on it. */
+/** Opens a page, or scrolls to one of its states. */
 export function useOpenDebugPage(): (page: DebugPage, state?: DebugPageState) => void {
   const { go } = useDebugAddress()
   return ({ to }, state) => go(to, state && { state: state.id, ...(state.tab && { tab: state.tab }) })
@@ -34,7 +34,7 @@ export const StateItems = ({ onPick }: { onPick: PickDebugState }) => (
   </CommandGroup>
 )
 
-/** Names the page that is up, and leads to every other page and state. */
+/** Shows the current page's name, with a menu of all pages and states. */
 export function DebugPagePicker() {
   const { pathname } = useDebugAddress()
   const [isOpen, setOpen] = useState(false)

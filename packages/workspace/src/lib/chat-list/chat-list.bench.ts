@@ -15,9 +15,9 @@ import type { ChatListEvent } from './rows/chat-list-row.ts'
 import { writeChats } from './written-chats.fixture.ts'
 
 const CHATS = 10_000
-// The list's own timers keep no process alive.
+// The list's own timers don't keep the process running.
 setInterval(() => {}, 60_000)
-// A second process opens the same workspace as the next launch does.
+// A second process opens the same workspace, like the next launch does.
 const [rootDir = newFolder(), deviceId = newDeviceId()] = process.argv.slice(2)
 const isFirst = process.argv.length < 3
 const chatsDir = path.join(rootDir, 'chats')

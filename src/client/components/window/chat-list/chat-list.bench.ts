@@ -1,4 +1,4 @@
-// How long a letter typed into the search takes until the list shows what it found, among ten thousand chats.
+// How long it takes from typing a letter into the search until the list shows the results, among ten thousand chats.
 process.env.NODE_ENV = 'production'
 import { chromium, type Page } from 'playwright-core'
 import type { TestProject } from 'vitest/node'
@@ -30,7 +30,7 @@ async function open(name: string): Promise<Page> {
   return page
 }
 
-/** Each letter leaves fewer chats. */
+/** Each letter reduces the number of chats. */
 async function search(page: Page): Promise<number> {
   await page.bringToFront()
   await page.keyboard.type('number 9876', { delay: 60 })

@@ -1,7 +1,7 @@
 import type { WrittenScenario } from './frame.ts'
 import { platformFailure, read } from './tool-fixtures.ts'
 
-/** Turns that end in every way but a good one. */
+/** Turns that end in every way except successfully. */
 export const AT_THE_LIMITS: WrittenScenario = {
   id: 'at-the-limits',
   name: 'Failures, stops and limits',

@@ -1,7 +1,7 @@
-/** The fields that say what a call does, the plainest first. */
+/** The fields that describe a call, the most readable first. */
 const TELLING = ['explanation', 'command', 'query', 'url', 'filePath', 'prompt', 'name', 'title', 'target']
 
-/** What a call's input says that it does, led by the name of the field that says it. */
+/** Describes a call by its input, starting with the name of the field that the description comes from. */
 export function callDetail(input: unknown): string | undefined {
   if (typeof input !== 'object' || input === null) return undefined
   const given = TELLING.flatMap((field) => {
@@ -12,7 +12,7 @@ export function callDetail(input: unknown): string | undefined {
   return said && `${said.field}: ${said.words}`
 }
 
-/** Takes such a detail apart again. Other details name no field. */
+/** Splits such a description into its field and text. Other descriptions have no field. */
 export function splitDetail(detail: string): { field?: string; words: string } {
   const field = TELLING.find((name) => detail.startsWith(`${name}: `))
   return field ? { field, words: detail.slice(field.length + 2) } : { words: detail }

@@ -49,7 +49,7 @@ const MONTHS = Array.from(
   (_, at) => `- Month ${at + 1}: Quillpost comes to € ${52 * (at + 1)}, Answerly to € ${76 * (at + 1)}.`,
 ).join('\n')
 
-/** What an agent may be told along the way: beside long and short messages, in folded work, and several things at one step. */
+/** Everything that an agent may be told: next to long and short messages, in folded work, and several notes in one step. */
 export const devNotes: WrittenScenario = {
   id: 'dev-notes',
   name: 'Developer notes beside a price comparison',

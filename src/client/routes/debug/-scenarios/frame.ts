@@ -1,7 +1,7 @@
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { Act } from './acts.ts'
 
-/** What just happened in a chat that is played back. */
+/** What has just happened in a chat that is being played. */
 export type Mark = {
   kind: 'user' | 'context' | 'notes' | 'pause' | 'empty-step' | 'call' | 'prose' | 'reasoning' | 'turn'
   phase?: 'queued' | 'streaming' | 'running' | 'done' | 'failed' | 'stopped' | 'capped' | 'settled'
@@ -10,20 +10,20 @@ export type Mark = {
   toolType?: string
 }
 
-/** A chat as it stood at one moment. Neighbouring frames share the messages that did not change. */
+/** A chat at one moment. Neighbouring frames share messages that haven't changed. */
 export type Frame = {
   messages: readonly SessionMessage[]
   mark: Mark
   isAgentRunning: boolean
-  /** When it stood so, where the chat was a real one. */
+  /** The time of that moment, for a real chat. */
   at?: number
 }
 
-/** A task that a scripted chat starts, with what it does meanwhile. */
+/** A task that a scripted chat starts, with its own frames. */
 export type ScriptedTask = {
   frames: readonly Frame[]
   title: string
-  /** The words that it ends with. */
+  /** The text with which the task ends. */
   ended: string
 }
 
@@ -31,15 +31,15 @@ export type Scenario = {
   id: string
   name: string
   frames: readonly Frame[]
-  /** What it was played from; empty for a chat that is replayed. */
+  /** The script that was played. Empty for a real chat. */
   script: readonly Act[]
-  /** By their sessions. */
+  /** By the ids of their sessions. */
   tasks?: Readonly<Record<string, ScriptedTask>>
-  /** The chat that is replayed. */
+  /** The id of the real chat that is being played. */
   chat?: string
-  /** The parts of that chat by which its agent was told something. */
+  /** The parts of that chat that told its agent something. */
   notes?: ReadonlySet<string>
 }
 
-/** A chat that was written to be played back. */
+/** A scripted chat. */
 export type WrittenScenario = Omit<Scenario, 'chat' | 'frames' | 'notes'>

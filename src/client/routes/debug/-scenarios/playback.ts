@@ -8,14 +8,14 @@ import type { Frame, Mark } from './frame.ts'
 import { growingChunks, wordCount } from './growing-chunks.ts'
 
 const AGENT_NAME = 'Tesselwick'
-/** The player's clock moves on by this each time that it is read. */
+/** The player's clock advances by this much each time that it is read. */
 const TICK_MS = 700
 
-/** What one call keeps through all its states. */
+/** What stays the same in all states of a call. */
 type Seat = { toolCallId: string; metadata: PartMetadata }
 export type CallPhase = 'streaming' | 'queued' | 'running' | 'finished'
 
-/** A call at one point of its life. One that is queued differs from one that runs by its missing start alone. */
+/** A call in one of its states. A queued call has no start time, which is the only difference from a running one. */
 export function toolPart(
   { error, input, output, streamed, type }: Omit<CallAct, 'kind'>,
   { metadata, toolCallId }: Seat,
@@ -40,18 +40,18 @@ export function toolPart(
 }
 
 type PlaybackOptions = {
-  /** How many words come at once; it overrules what the acts say. */
+  /** How many words arrive at once. Takes precedence over the script. */
   chunkWords?: number
   sessionId?: SessionId
-  /** In milliseconds. */
+  /** The time of the first message, in milliseconds. */
   start?: number
 }
 
-/** Plays the acts of a chat that never ran, and keeps a frame of every change that a reader could see. */
+/** Plays the acts of a scripted chat, and creates a frame for every visible change. */
 export class Playback {
   readonly frames: Frame[] = []
   readonly sessionId: SessionId
-  /** Never altered in place: frames keep the lists that they were given. */
+  /** Never modify this list, because frames keep references to it. */
   messages: readonly SessionMessage[] = []
 
   private running = false
@@ -66,7 +66,7 @@ export class Playback {
     this.now = start
   }
 
-  /** `ownStep`: what lands in a reply begins a step of its own first. */
+  /** With `ownStep`, anything added to a reply starts a new step first. */
   act = (act: Act, ownStep: boolean): void => {
     switch (act.kind) {
       case 'activity':
@@ -179,14 +179,14 @@ export class Playback {
     this.record({ kind, phase: 'done' })
   }
 
-  /** Marks a call with the work that it belongs to. */
+  /** Adds to a call the work to which it belongs. */
   private stamp(call: CallAct): CallAct {
     if (!this.activity) return call
     const { activity } = this
     return { ...call, input: { activity, ...call.input }, ...(call.streamed && { streamed: { activity, ...call.streamed } }) }
   }
 
-  /** A new reply of the model. The one before it had called tools, and was over with that. */
+  /** Starts a new reply. The previous one ended with its calls. */
   private beginStep() {
     const last = this.messages.at(-1)
     if (last?.role === 'assistant' && !last.metadata.finishedAt && !last.metadata.error)
@@ -206,7 +206,7 @@ export class Playback {
     this.messages = [...this.messages, { id, role, metadata: { createdAt, sessionId, ...more }, parts }]
   }
 
-  /** Lands a part in the open step, in the place of its earlier state. */
+  /** Adds a part to the current step, or replaces its earlier state. */
   private put(part: SessionMessagePart) {
     const step = this.openStep()
     const at = step.parts.findIndex(({ metadata }) => metadata.id === part.metadata.id)
@@ -257,13 +257,13 @@ export class Playback {
 
 const placedNote = (part: NoteGiven, metadata: PartMetadata) => ({ ...part, metadata }) as DataPart
 
-/** Whether a reply has come to its end: nothing but notes stands after its whole words. */
+/** Whether a reply is complete: its text is finished, and only notes follow. */
 function isSaid(parts: readonly SessionMessagePart[]): boolean {
   const last = parts.findLast((part) => !isDataPart(part))
   return !last || (last.type === 'text' && last.state === 'done')
 }
 
-/** All that comes of a script. */
+/** Plays a whole script. */
 export function playScript(script: readonly Act[], options?: PlaybackOptions): readonly Frame[] {
   const playback = new Playback(options)
   for (const act of script) playback.act(act, true)

@@ -5,7 +5,7 @@ import { playScript } from './playback.ts'
 import { TASKS } from './tasks-of-a-chat.ts'
 import { TOUR_BUDGET } from './tour-budget.ts'
 
-/** The chats that were written to be played back, in the order in which they are offered. */
+/** The scripted chats, in the order of the menu. */
 export const SCENARIOS: readonly WrittenScenario[] = [TOUR_BUDGET, TASKS, AT_THE_LIMITS, devNotes]
 
 export const playScenario = (scenario: WrittenScenario): Scenario => ({ ...scenario, frames: playScript(scenario.script) })

@@ -24,7 +24,7 @@ const COMPARING: readonly Act[] = [
   { kind: 'prose', text: 'Van Damme has the larger coach for less.' },
 ]
 
-/** One task is seen at work; of the other, the chat hears only how it ended. */
+/** One task is shown working. For the other one, the chat only learns how it ended. */
 export const TASKS: WrittenScenario = {
   id: 'tasks',
   name: 'A chat and its tasks',

@@ -22,7 +22,7 @@ const browse = (explanation: string, command: string): Act => ({
   output: { command, commands: ['agent-browser'], exitCode: 0, output: 'ok', durationMs: 900 },
 })
 
-/** All that an agent commonly does, one kind after the other. */
+/** Everything that agents usually do, one kind after the other. */
 export const TOUR_BUDGET: WrittenScenario = {
   id: 'tour-budget',
   name: 'A tour’s budget, with every common tool',

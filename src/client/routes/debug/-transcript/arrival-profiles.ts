@@ -1,6 +1,6 @@
 import type { ArrivalProfile } from './frame-times.ts'
 
-/** The ways in which a reply can arrive, by the names that the page offers. */
+/** The ways in which a reply can arrive, by their names on the page. */
 export const ARRIVAL_PROFILES = {
   Steady: { userMs: 1200, charsPerSecond: 240, stepMs: 700, jitter: 0.2 },
   Fast: { userMs: 600, charsPerSecond: 900, stepMs: 250, jitter: 0.3 },

@@ -7,27 +7,27 @@ import { callDetail } from '../-scenarios/call-detail.ts'
 import type { Frame, Mark } from '../-scenarios/frame.ts'
 import { growingChunks, wordCount } from '../-scenarios/growing-chunks.ts'
 
-// A stored chat says when each of its pieces began and ended. From these times it is taken apart into the moments at which it
-// changed, and put together again one moment after the other.
+// Splits a stored chat into the moments at which it changed, using the start and end times of its parts, and rebuilds it one moment after
+// the other.
 
-/** One moment of one stored message. */
+/** One change of a stored message. */
 type Beat = {
   /** In milliseconds since the epoch. */
   at: number
-  /** The message's own fields from now on. */
+  /** The message's own fields from this moment on. */
   head?: Omit<SessionMessage, 'parts'>
-  /** Only a beat with a mark becomes a frame. */
+  /** Only changes with a mark become frames. */
   mark?: Mark
-  /** The states that parts are in from now on. */
+  /** The states of parts from this moment on. */
   parts: readonly SessionMessagePart[]
 }
 
 const MOST_FRAMES = 3000
-/** A reply that is replayed grows by about as many words at a time, in no fewer than so many pieces. */
+/** A replayed reply grows by about this many words at a time, with a minimum number of pieces. */
 const WORDS_A_CHUNK = 4
 const FEWEST_CHUNKS = 6
 
-/** The end of a chat, from the turn on that the person opened `count` turns before its end. */
+/** The last `count` turns of a chat that the person started. */
 export function lastTurns(stored: readonly SessionMessage[], count: number): readonly SessionMessage[] {
   const first = turnsOf(drawnMessages(stored), { isRunning: false })
     .filter(({ opener }) => opener)
@@ -70,7 +70,7 @@ function endOf(error: string | undefined, finishReason: string | undefined): Mar
   return finishReason === 'max-steps' ? 'capped' : 'settled'
 }
 
-/** A call as it was written, ran and ended. */
+/** The changes of a call while it was written, ran and ended. */
 export function callBeats(part: ToolPart, from: number): Beat[] {
   const detail = callDetail(part.input)
   const beat = (at: number | undefined, phase: Mark['phase'], state: ToolPart): Beat => ({
@@ -88,7 +88,7 @@ export function callBeats(part: ToolPart, from: number): Beat[] {
   ]
 }
 
-/** Words as they grew, from `at` to when they were whole. */
+/** The changes of a growing text, from `at` until it was complete. */
 export function wordBeats(part: ReasoningPart | TextPart, at: number): Beat[] {
   const kind = part.type === 'text' ? 'prose' : 'reasoning'
   const { endedAt, ...metadata } = part.metadata
@@ -104,7 +104,7 @@ export function wordBeats(part: ReasoningPart | TextPart, at: number): Beat[] {
   ]
 }
 
-/** A stored chat frame by frame. What did not change from one frame to the next is the same object in both. */
+/** The frames of a stored chat. Messages that don't change stay the same objects. */
 export function chatFrames(stored: readonly SessionMessage[]): readonly Frame[] {
   const beats = stored
     .flatMap((message) => beatsOf(message).map((beat) => ({ ...beat, message })))

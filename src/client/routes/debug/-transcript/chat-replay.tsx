@@ -8,7 +8,7 @@ import { PlayedScenario } from './played-scenario.tsx'
 
 const TURNS = 5
 
-/** Plays back the last turns of a chat of the workspace. It is read once, and goes on by itself from there. */
+/** Plays the last turns of one of the workspace's chats. The chat is read only once. */
 export function ChatReplay({ chatId }: { chatId: string }) {
   const { data, error } = useQuery({
     queryKey: ['debug-transcript-replay', chatId],

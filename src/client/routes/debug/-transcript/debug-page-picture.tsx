@@ -1,12 +1,12 @@
 import { createContext, useContext } from 'react'
 
-/** The index of the frame on show, for what is drawn inside the transcript. */
+/** The index of the current frame, for components inside the transcript. */
 export const FrameIndexContext = createContext(0)
 
 const LINES = [60, 92, 74, 88, 66, 95, 70]
 const FRAMES_A_PAGE = 3
 
-/** Stands for the page that an agent drives, and changes as the frames go by. */
+/** Replaces the picture of the page that an agent is using, and changes with the frames. */
 export function DebugPagePicture() {
   const shift = 13 * Math.floor(useContext(FrameIndexContext) / FRAMES_A_PAGE)
   return (

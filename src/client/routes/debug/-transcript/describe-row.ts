@@ -3,7 +3,7 @@ import type { PartLookup } from '../../../components/transcript/records-context.
 
 export type RowDescription = { name: string; data: unknown }
 
-/** What a row of a transcript is, and what it was drawn from; nothing for an id that stands for no row. */
+/** Describes a row of a transcript and the data that it was drawn from. Undefined if no row has this id. */
 export function describeRow(id: string, turns: readonly Turn[], rawParts: PartLookup): RowDescription | undefined {
   const [kind, turnId] = id.split(':')
   const named = turns.find((turn) => turn.id === turnId)

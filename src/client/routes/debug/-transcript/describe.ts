@@ -5,7 +5,7 @@ import type { Frame, Mark } from '../-scenarios/frame.ts'
 
 type FrameDescription = { Icon: LucideIcon; words: string }
 
-/** What a frame is listed as. */
+/** How a frame is shown in the list. */
 export function describe({ mark, messages }: Frame): FrameDescription {
   const { detail, kind, phase } = mark
   switch (kind) {
@@ -45,7 +45,7 @@ const joined = (word: string, detail: string | undefined) => (detail ? `${word} 
 
 const LATEST_CHARS = 60
 
-/** The end of what was last said or thought: what a growing text has just gained. */
+/** The end of the latest text or thought, where a growing text has changed. */
 function latestWords(messages: Frame['messages'], role: 'assistant' | 'user', type: 'reasoning' | 'text'): string {
   const parts = messages.findLast((message) => message.role === role)?.parts ?? []
   const part = parts.findLast((each) => each.type === type)

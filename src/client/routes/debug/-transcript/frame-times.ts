@@ -2,26 +2,26 @@ import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { Frame } from '../-scenarios/frame.ts'
 
-/** The pace at which a chat arrives. */
+/** The speed at which a chat arrives. */
 export type ArrivalProfile = {
-  /** The wait before a message of the person. */
+  /** The delay before a message from the person. */
   userMs: number
-  /** How fast words come. */
+  /** The speed of streamed text. */
   charsPerSecond: number
-  /** The wait before anything else. */
+  /** The delay before anything else. */
   stepMs: number
-  /** By what fraction each wait varies, either way. */
+  /** How much each delay varies, as a fraction in both directions. */
   jitter: number
-  /** After so many pieces of words, the stream stands still. */
+  /** The stream pauses after this many pieces of text. */
   stallEvery?: number
   stallMs?: number
 }
 
-/** What brings no new words with it comes right after what it ends. */
+/** A frame without new text follows almost at once. */
 const SETTLED_MS = 30
 const SHORTEST_WAIT_MS = 8
 
-/** When each frame lands, in milliseconds from the first. One seed plays the same way every time. */
+/** The time of each frame, in milliseconds from the first. The same seed gives the same times. */
 export function frameTimes(frames: readonly Frame[], profile: ArrivalProfile, seed = 1): number[] {
   const random = seededRandom(seed)
   const { jitter, stallEvery, stallMs = 0 } = profile
@@ -51,7 +51,7 @@ const isStreamed = ({ kind, phase }: Frame['mark']) => (kind === 'prose' || kind
 
 const streamedLengths = new WeakMap<SessionMessage, number>()
 
-/** How many characters the model has said and thought by a frame. */
+/** How many characters the model has written and thought up to a frame. */
 const streamedLength = ({ messages }: Frame): number => messages.reduce((sum, message) => sum + lengthOf(message), 0)
 
 function lengthOf(message: SessionMessage): number {

@@ -1,6 +1,6 @@
 /**
- * A copy of a value in which every date is moved by `byMs` milliseconds. What was one object at two places still is; `moved` keeps that so
- * from one call to the next.
+ * A copy of a value in which every date is moved by `byMs` milliseconds. References to the same object stay the same in the copy. Pass the
+ * same `moved` to keep this across several calls.
  */
 export function movedDates<Value>(value: Value, byMs: number, moved = new WeakMap<object, unknown>()): Value {
   const move = (from: unknown): unknown => {

@@ -6,7 +6,7 @@ import { Switch } from '../../../components/ui/switch.tsx'
 
 type PickerItemProps = { isCurrent: boolean; label: string; onSelect: () => void; value: string }
 
-/** An entry of the list of what can be played. */
+/** A scenario or chat in the list. */
 export const PickerItem = ({ isCurrent, label, onSelect, value }: PickerItemProps) => (
   <CommandItem onSelect={onSelect} value={value}>
     <span className="w-4 shrink-0">{isCurrent && <Check size={14} />}</span>
@@ -16,7 +16,7 @@ export const PickerItem = ({ isCurrent, label, onSelect, value }: PickerItemProp
 
 type ToggleProps = { isOn: boolean; label: string; onChange: (isOn: boolean) => void }
 
-/** One option of the page. */
+/** One of the page's options. */
 export function Toggle({ isOn, label, onChange }: ToggleProps) {
   const id = useId()
   return (

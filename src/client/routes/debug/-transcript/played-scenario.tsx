@@ -2,7 +2,7 @@ import type { Scenario } from '../-scenarios/frame.ts'
 import { ReplayPicker } from './replay-picker.tsx'
 import { Viewer } from './viewer.tsx'
 
-/** One scenario with its player, and the way to the others. */
+/** One scenario with its player, and a menu with the others. */
 export const PlayedScenario = ({ scenario }: { scenario: Scenario }) => (
   <>
     <ReplayPicker id={scenario.id} name={scenario.name} />

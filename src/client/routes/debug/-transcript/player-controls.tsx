@@ -10,7 +10,7 @@ const RATES = [0.1, 0.25, 0.5, 1, 2, 4, 8]
 const SPEEDS = [1, 2, 4, 10, 30]
 
 type PlayerControlsProps = {
-  /** How the reply arrives; without one, frames follow each other at one pace. */
+  /** How the reply arrives. Without it, the time between frames is constant. */
   arrival: ArrivalName | undefined
   frameCount: number
   onArrival: (arrival: ArrivalName | undefined) => void

@@ -13,7 +13,7 @@ import { PickerItem } from './pieces.tsx'
 
 const MOST_CHATS = 200
 
-/** Says what plays, in the header, and leads to the other scenarios and to every chat. */
+/** Shows the current scenario's name in the header, with a menu of the other scenarios and all chats. */
 export function ReplayPicker({ id, name }: { id: string; name: string }) {
   const [isOpen, setOpen] = useState(false)
   const { go, pathname } = useDebugAddress()
@@ -55,7 +55,7 @@ export function ReplayPicker({ id, name }: { id: string; name: string }) {
   )
 }
 
-/** Read only while the list is open. */
+/** Chats are only read while the list is open. */
 function Chats({ current, onPlay }: { current: string; onPlay: (chat: string) => void }) {
   const { data: chats = [] } = useQuery(chatListOptions)
   if (!chats.length) return null

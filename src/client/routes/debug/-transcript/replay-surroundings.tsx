@@ -11,7 +11,7 @@ import { SentViewChips } from '../../../components/transcript/user-message/sent-
 import { WorkCards } from '../../../components/transcript/work-cards/work-cards.tsx'
 import { DebugPagePicture } from './debug-page-picture.tsx'
 
-/** What is drawn with it can read, and can change neither the workspace nor what the rest of the window has read. */
+/** Components inside can read data, but can't change the workspace or the rest of the window. */
 const readOnlyClient = () =>
   new QueryClient({
     defaultOptions: { queries: { refetchOnWindowFocus: false, retry: false } },
@@ -26,11 +26,11 @@ const PIECES: TurnPieces = { ChatName, PagePicture: DebugPagePicture, ProjectNam
 const SERVICES: TranscriptServices = { StepRead: RecordedStepRead }
 const NO_WAYS_OUT: ErrorServices = {}
 
-/** The files of a chat that never ran get a place, without which some would not be drawn. None is there. */
+/** Gives the files of a scripted chat a path, because some wouldn't be drawn without one. The files don't exist. */
 const writtenPaths = ({ filePaths }: { filePaths: string[] }) =>
   Promise.resolve(Object.fromEntries(filePaths.map((path) => [path, `/home/maren/Choir/${path}`])))
 
-/** Lets the pieces of a transcript read what they need, and act on nothing. */
+/** Lets the components of a transcript read what they need, without changing anything. */
 export function ReplaySurroundings({ children, isReal }: { children: ReactNode; isReal: boolean }) {
   const [client] = useState(readOnlyClient)
   const replay = (

@@ -8,15 +8,15 @@ import { taskSlices } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { Frame, ScriptedTask } from '../-scenarios/frame.ts'
 
-/** Where a chat starts a task: the index of the frame, and the time. */
+/** When a chat starts a task: the index of the frame, and the time. */
 type TaskStart = { at: number; startedAt: Date }
-/** By the tasks' sessions, in the order in which they started. */
+/** By the tasks' session ids, in the order in which they start. */
 type TaskStarts = ReadonlyMap<SessionId, TaskStart>
 
-/** A scripted task reaches its end so many frames before its chat does. */
+/** A scripted task ends this many frames before its chat. */
 const FRAMES_LEFT_TO_THE_CHAT = 3
 
-/** The tasks that the calls of a chat start. */
+/** The tasks that a chat's calls start. */
 export function taskStartsIn(frames: readonly Frame[]): TaskStarts {
   const starts = new Map<SessionId, TaskStart>()
   for (const [at, { mark, messages }] of frames.entries()) {
@@ -31,7 +31,7 @@ export function taskStartsIn(frames: readonly Frame[]): TaskStarts {
 
 type TaskMoment = { start: number; index: number; lastIndex: number }
 
-/** Which of its own frames a scripted task is in. */
+/** The task's own frame that belongs to a frame of the chat. */
 export function taskFrame({ frames }: Pick<ScriptedTask, 'frames'>, { index, lastIndex, start }: TaskMoment): number {
   const last = frames.length - 1
   const share = (index - start) / Math.max(lastIndex - FRAMES_LEFT_TO_THE_CHAT - start, 1)
@@ -42,7 +42,7 @@ type TasksInput = {
   chatId: ChatId
   index: number
   lastIndex: number
-  /** All that the chat holds at the frame. */
+  /** All of the chat's parts up to the frame. */
   parts: readonly SessionMessagePart[]
   scripted?: Readonly<Record<string, ScriptedTask>>
   starts: TaskStarts
@@ -50,11 +50,11 @@ type TasksInput = {
 type Told = Pick<ListedTask, 'createdAt' | 'slices' | 'status' | 'step' | 'stoppable' | 'title' | 'updatedAt' | 'working'>
 type TasksOfFrame = { tasks: ListedTask[]; taskMessages: Record<string, readonly TranscriptMessage[]> }
 
-/** A chat's tasks as the app would list them at a frame, and what those say whose script is known. */
+/** A chat's tasks at a frame, as the app would list them, with the messages of scripted tasks. */
 export function taskRecordsAt({ chatId, index, lastIndex, parts, scripted = {}, starts }: TasksInput): TasksOfFrame {
   const taskMessages: TasksOfFrame['taskMessages'] = {}
   const tasks = [...starts].flatMap(([id, { at, startedAt }], place): ListedTask[] => {
-    // The list has a task only once it was started.
+    // The task hasn't started yet.
     if (at > index) return []
     const own = { id, chatId, handle: `t${place + 1}` }
     const script = scripted[id]
@@ -86,7 +86,7 @@ function scriptedTask(
   }
 }
 
-/** A task as the chat was told that it ended. */
+/** An ended task, according to what the chat was told. */
 function endedTask(id: SessionId, startedAt: Date, parts: readonly SessionMessagePart[]): Told | undefined {
   for (const part of parts) {
     if (part.type !== 'data-taskEvent') continue

@@ -3,12 +3,12 @@ import { cn } from '../../../lib/cn.ts'
 import type { Frame } from '../-scenarios/frame.ts'
 import { describe } from './describe.ts'
 
-/** A step of the playback draws two blocks again at most. */
+/** Each step of the playback redraws at most two blocks of this size. */
 const BLOCK = 100
 
 type TimelineProps = { frames: readonly Frame[]; index: number; onPick: (index: number) => void }
 
-/** What each frame did, as a list to go to any of them. */
+/** Lists what happened in each frame. A click goes to that frame. */
 export function Timeline({ frames, index, onPick }: TimelineProps) {
   const list = useRef<HTMLDivElement>(null)
   useEffect(() => {

@@ -1,18 +1,18 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import { cn } from '../../../lib/cn.ts'
 
-/** Where the drawing of a transcript stops, in pixels. */
+/** The position at which a transcript ends, in pixels. */
 type Edge = {
   contentHeight: number
-  /** What the frame added to the one before; nothing when that was not measured. */
+  /** How much the transcript has grown since the previous frame. Undefined if that wasn't measured. */
   delta?: number
-  /** Between the end of the drawing and the bottom of the frame element. */
+  /** The distance from the end of the transcript to the bottom of the frame element. */
   gap: number
-  /** From the top of the frame element. */
+  /** The distance from the top of the frame element. */
   offset: number
 }
 
-/** Measures the transcript that scrolls within an element, as it stands with each frame of the playback. */
+/** Measures the scrolling transcript inside an element at each frame of the playback. */
 export function useTranscriptEdge(frame: HTMLElement | null, index: number): Edge | undefined {
   const heights = useRef(new Map<number, number>())
   const [edge, setEdge] = useState<Edge>()
@@ -56,11 +56,13 @@ const isSameEdge = (known: Edge | undefined, next: Edge) =>
   known.gap === next.gap &&
   known.offset === next.offset
 
-/** The room that the label needs under the line. */
+/** The space that the label needs below the line. */
 const LABEL_ROOM = 20
 const LEAST_GAP = 0.5
 
-/** Draws the line at which a transcript ends. A frame that draws less than the one before pulls the whole column down: that is red. */
+/**
+ * Draws a line at the end of a transcript. The line is red if the transcript has become shorter, because that moves the whole column down.
+ */
 export function TranscriptEdgeOverlay({ edge: { contentHeight, delta, gap, offset } }: { edge: Edge }) {
   const shrinks = delta !== undefined && delta < 0
   const change = delta === undefined ? '' : ` ${delta < 0 ? '' : '+'}${delta}`

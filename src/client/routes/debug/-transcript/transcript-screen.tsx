@@ -4,7 +4,7 @@ import { useDebugSearch } from '../debug-address.ts'
 import { ChatReplay } from './chat-replay.tsx'
 import { PlayedScenario } from './played-scenario.tsx'
 
-/** A chat played back frame by frame: one that was written for it, or one of the workspace's own. */
+/** Plays a scripted chat or one of the workspace's own, frame by frame. */
 export function TranscriptScreen() {
   const { chat, scenario } = useDebugSearch()
   const written = SCENARIOS.find(({ id }) => id === scenario) ?? SCENARIOS.at(0)

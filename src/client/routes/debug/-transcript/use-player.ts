@@ -1,19 +1,19 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Stage } from '../../../components/transcript/reveal/stage.ts'
 
-/** What still comes out after the last frame, such as words behind their stream, is waited for. */
+/** How long to wait after the last frame for text that is still appearing. */
 const AFTER_LAST_MS = 2000
-/** At this rate a stage is through with all that it holds back by its next picture. */
+/** At this speed, everything that is still waiting appears with the next picture. */
 const AT_ONCE = 1e5
 const AT_ONCE_MS = 100
 
 type PlayerInput = {
   frameCount: number
-  /** When each frame lands. Without it, frames follow each other at one pace. */
+  /** The time of each frame. Without it, the time between frames is constant. */
   times: readonly number[] | undefined
-  /** How fast the time of a timed playback goes by. */
+  /** The speed of a playback with times. */
   rate: number
-  /** Frames a second, where there are no times. */
+  /** Frames a second, for a playback without times. */
   speed: number
   stage: Stage
 }
@@ -38,7 +38,7 @@ export function usePlayer({ frameCount, rate, speed, stage, times }: PlayerInput
     setIndex(frameAt(times, elapsed.current))
     if (elapsed.current > times[last] + AFTER_LAST_MS) setPlaying(false)
   })
-  // Another pace goes on from the frame that is up.
+  // A new speed continues from the current frame.
   const keepPlace = useEffectEvent(() => {
     elapsed.current = times?.[index] ?? 0
   })
@@ -47,7 +47,7 @@ export function usePlayer({ frameCount, rate, speed, stage, times }: PlayerInput
   const isTimed = times !== undefined
   useEffect(() => {
     if (!isTimed || !isPlaying) return undefined
-    // The first tick reaches back to before, when the stage may have hurried.
+    // The first tick includes time before the playback started, which must not count.
     let isFirst = true
     return stage.onTick((ms) => {
       if (!isFirst) tick(ms)
@@ -57,7 +57,7 @@ export function usePlayer({ frameCount, rate, speed, stage, times }: PlayerInput
 
   useEffect(() => {
     if (!isTimed || isPlaying) return stage.setRate(isTimed ? rate : 1)
-    // What a paused frame holds is shown whole.
+    // Shows all of a paused frame at once.
     stage.setRate(AT_ONCE)
     const timer = setTimeout(() => stage.setRate(0), AT_ONCE_MS)
     return () => clearTimeout(timer)
@@ -93,7 +93,7 @@ export function usePlayer({ frameCount, rate, speed, stage, times }: PlayerInput
   }
 }
 
-/** The last frame that has landed by a time. */
+/** The last frame up to this time. */
 export function frameAt(times: readonly number[], elapsedMs: number): number {
   return Math.max(
     0,

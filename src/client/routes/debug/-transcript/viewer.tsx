@@ -38,7 +38,7 @@ import { Button } from '../../../components/ui/button.tsx'
 import { useIsActiveTab } from '../../../hooks/active-tab.ts'
 import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 
-/** Plays the frames of one scenario, as a chat's screen would draw them. */
+/** Plays a scenario's frames like a chat's screen would show them. */
 export function Viewer({ scenario }: { scenario: Scenario }) {
   const { frames } = scenario
   const [stage] = useState(() => new Stage())
@@ -161,7 +161,7 @@ function ShownFrame({ hasEdge, index, rawParts, scenario, stage }: ShownFramePro
 
 const loadNothing = () => {}
 
-/** How far a clock in the transcript may be from what the chat's own clock said. */
+/** How far a clock in the transcript may differ from the chat's own clock. */
 const DRIFT_MS = 3000
 
 /**
@@ -190,10 +190,10 @@ function MeasuredEdge({ frame, index }: { frame: HTMLElement | null; index: numb
   return edge && <TranscriptEdgeOverlay edge={edge} />
 }
 
-/** Restated with every message; only what differs from the last is told. */
+/** These are repeated with every message. Only list changes. */
 const STATES = new Set(['data-browserStatus', 'data-project', 'data-viewContext', 'data-workspaceInstructions'])
 
-/** What the agent was told up to a frame. `known`: the parts that told it something, where the chat itself has the words. */
+/** What the agent was told up to a frame. `known` are the parts with such notes, if the chat itself contains their text. */
 function notesOfFrame(
   { isAgentRunning, messages }: Frame,
   { known, parts, turnCache }: { known: Scenario['notes']; parts: PartLookup; turnCache: TurnCache },
@@ -221,7 +221,7 @@ function repeatedStates(parts: readonly SessionMessagePart[]): ReadonlySet<Sessi
   )
 }
 
-/** No model ever read a written chat: its notes show what the words would be made of. */
+/** No model has read a scripted chat, so its notes show their data instead of the text. */
 function writtenBody(part: SessionMessagePart | undefined): DeveloperNoteBody | undefined {
   if (part?.type === 'data-requestNote') return { text: part.data.text, wasSent: true }
   return part && 'data' in part ? { detail: JSON.stringify(part.data, null, 2), wasSent: false } : undefined
@@ -229,7 +229,7 @@ function writtenBody(part: SessionMessagePart | undefined): DeveloperNoteBody | 
 
 const ROW = '[data-row-id], [data-transcript-row]'
 
-/** The row of a transcript that something belongs to. */
+/** The id of the transcript row that contains an element. */
 function rowIdAt(target: EventTarget | null): string | undefined {
   const row = target instanceof Element ? target.closest<HTMLElement>(ROW) : undefined
   return row?.dataset.rowId ?? row?.dataset.transcriptRow
@@ -237,7 +237,7 @@ function rowIdAt(target: EventTarget | null): string | undefined {
 
 type RowInspectorProps = { isHeld: boolean; onLeave: () => void; row: RowDescription | undefined }
 
-/** What the row under the pointer is, and what it was drawn from. */
+/** Describes the row under the pointer and the data that it was drawn from. */
 function RowInspector({ isHeld, onLeave, row }: RowInspectorProps) {
   return (
     <section aria-label="Row" className="flex h-2/5 min-h-0 flex-col border-t border-border text-xs">
@@ -264,7 +264,7 @@ function RowInspector({ isHeld, onLeave, row }: RowInspectorProps) {
 
 type PlaybackActions = { step: (by: -1 | 1) => void; togglePlaying: () => void }
 
-/** The arrows step, and Space plays or pauses. A page in a tab behind another one leaves them alone. */
+/** The arrow keys move by one frame, and Space plays or pauses. Only works in the selected tab. */
 function usePlaybackKeys({ step, togglePlaying }: PlaybackActions): void {
   const isUp = useIsActiveTab()
   const press = useEffectEvent((event: KeyboardEvent) => {

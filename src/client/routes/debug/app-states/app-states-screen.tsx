@@ -16,7 +16,7 @@ import { appStates } from './app-states.ts'
 
 const NONE: ListedNotice[] = []
 
-/** Puts the whole app into states that are hard to reach by hand. */
+/** Switches the whole app to states that are otherwise hard to reach. */
 export function AppStatesScreen() {
   const { data: notices = NONE } = useQuery(liveOptions(rpcClient.notices.live.list)())
   const crashWindow = useSetAtom(crashWindowAtom)
@@ -77,7 +77,7 @@ const Row = ({ children, description, label }: RowProps) => (
   </div>
 )
 
-/** A row that has an address of its own. */
+/** A row with its own address. */
 const StateRow = ({ children, description, id }: { children: ReactNode; description?: string; id: string }) => (
   <DebugState className="rounded-none -outline-offset-2" id={id}>
     <Row description={description} label={appStates.find((state) => state.id === id)?.label ?? id}>

@@ -1,4 +1,4 @@
-/** What the whole app can be put into from its page. */
+/** The states to which the page can switch the whole app. */
 export const appStates = [
   { id: 'crash-window', label: 'Crash the window' },
   { id: 'window-controls', label: 'Window controls' },

@@ -44,7 +44,7 @@ const ramps: readonly Ramp[] = [
   },
 ]
 
-/** Every shadow, with what wears it. */
+/** Every shadow, with examples of where it is used. */
 export const ElevationScreen = () => (
   <DebugPageScroller className="@container">
     <div className="grid gap-10 px-9 py-7 text-sm">

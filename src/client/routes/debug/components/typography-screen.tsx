@@ -29,7 +29,7 @@ const SIZES = [
   ['text-xs text-muted-foreground', 'Times and captions'],
 ] as const
 
-/** Text as a reply sets it. */
+/** Text in the style of a reply. */
 const TranscriptProse = ({ children }: { children: string }) => (
   <SessionMarkdown className="max-w-none" headings="session" markdown={children} size="md" />
 )
@@ -52,7 +52,7 @@ const SPECIMENS: Readonly<Record<SpecimenId, { note: string; sample: ReactNode }
   },
 }
 
-/** A sample at the width that chats are read at, with the type that it came out in. */
+/** A sample in the width of a chat, with the font size that it actually has. */
 function Specimen({ children, note, title }: { children: ReactNode; note: string; title: string }) {
   const sample = useRef<HTMLDivElement>(null)
   const [type, setType] = useState('')
@@ -76,7 +76,7 @@ function Specimen({ children, note, title }: { children: ReactNode; note: string
   )
 }
 
-/** Written text as chats set it. */
+/** Formatted text in the style of chats. */
 export const TypographyScreen = () => (
   <DebugPageScroller className="@container">
     <div className="grid grid-cols-[minmax(0,1fr)] gap-10 px-6 py-7 text-sm">

@@ -7,7 +7,7 @@ import { DebugState } from '../debug-state.tsx'
 import { Lead } from '../lead.tsx'
 import { noticesStatesOn } from './notices-states.ts'
 
-/** What the app tells only when something has gone wrong. */
+/** Messages that the app only shows when something has gone wrong. */
 export const NoticesScreen = () => <TabbedPage pageId="notices" tabs={TABS} />
 
 const Alerts = () => (

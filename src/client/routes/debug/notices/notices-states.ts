@@ -12,7 +12,7 @@ export const noticesTabs = [
 ] as const
 type NoticesTab = (typeof noticesTabs)[number]['id']
 
-/** The states that a chat's model can be in, in the order of the page, with their ids. */
+/** The possible states of a chat's model in the page's order, with their ids. */
 const MODEL_NOTICES: Readonly<Record<Scenario, string>> = {
   'asking the providers': 'asking',
   ready: 'ready',

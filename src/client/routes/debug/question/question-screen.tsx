@@ -101,7 +101,7 @@ const CARDS: Readonly<Record<QuestionStateId, QuestionVariant>> = {
   ended: { card: <Answered />, description: 'The person wrote on, or the turn was stopped.' },
 }
 
-/** Every state of the card by which the agent asks the person. */
+/** Every state of the card with which the agent asks the person. */
 export const QuestionScreen = () => (
   <DebugPageScroller>
     <div className="mx-auto grid max-w-[calc(var(--transcript-column)+4.5rem)] grid-cols-[minmax(0,1fr)] gap-8 px-9 py-7 text-sm">

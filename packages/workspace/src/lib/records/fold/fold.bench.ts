@@ -29,7 +29,7 @@ for (let count = 0; count < PARTS; count += PARTS_PER_MESSAGE) {
 }
 await writeFile(log, linesOf(records))
 
-/** The lines are held, as a reader has to that hands the chat on. */
+/** Keeps the lines in memory, because a reader that returns the chat has to do that too. */
 async function linesChecked() {
   const read: (LogRecord | undefined)[] = []
   for (const line of (await readFile(log, 'utf8')).split('\n')) if (line) read.push(readLogLine(line))
@@ -50,7 +50,7 @@ await measure({
 setFlagsFromString('--expose-gc')
 const collect = runInNewContext('gc') as () => void
 
-/** The megabytes that the answer of `read` keeps in memory. */
+/** How many megabytes the result of `read` takes up. */
 async function heldBy(read: () => Promise<object>) {
   collect()
   const before = process.memoryUsage().heapUsed

@@ -15,7 +15,7 @@ const READS = 50
 const folder = newFolder()
 setWorkspaceConfig({ workspaceDbFile: path.join(folder, 'workspace.db') } as WorkspaceConfig)
 
-/** A chat in which the agent made a call in every reply. */
+/** A chat in which every reply contains a call. */
 async function chatOf(count: number) {
   const { open, records } = createComputer({ fsync: false })
   const session = await startedSession(records)
@@ -32,7 +32,7 @@ async function chatOf(count: number) {
   return { last: last!, open, records, session }
 }
 
-/** The time that it takes to read the model's history again after each of some new parts. */
+/** How long it takes to read the model's history again after each new part. */
 async function readsAfterParts({ last, records, session }: { last: SessionMessage; records: ChatRecords; session: SessionId }) {
   let took = 0
   for (let count = 0; count < READS; count++) {

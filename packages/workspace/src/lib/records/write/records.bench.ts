@@ -18,7 +18,7 @@ const timed = async (work: () => Promise<unknown>) => {
   return performance.now() - began
 }
 
-/** Each message is followed by its bytes in a plain file, so that both meet the same disk at the same time. */
+/** After each message, the same bytes are written to a plain file, so that both use the disk under the same conditions. */
 async function run() {
   const { device, dir, records } = createComputer({ folder })
   const session = await startedSession(records)
@@ -40,7 +40,7 @@ async function run() {
   return took
 }
 
-// The first run warms up and does not count.
+// The first run is a warm-up and doesn't count.
 await run()
 const runs: Awaited<ReturnType<typeof run>>[] = []
 while (runs.length < RUNS) runs.push(await run())

@@ -4,7 +4,7 @@ import { applyFeedEvent } from '../held-page.ts'
 import { call, createSession, text, thought } from '../transcript.fixture.ts'
 import { turnsOf, type TurnCache } from './turns.ts'
 
-/** A chat of so many messages in which every turn is a question, some work and an answer. */
+/** A chat with this many messages. Every turn is a question, some work and an answer. */
 function chatOf(count: number) {
   const session = createSession()
   for (let at = 0; at < count; at += 4) {
@@ -31,7 +31,7 @@ await measure({
 const PIECE = ' And then some more.'
 const PIECES = 200
 
-/** A reply that arrives piece by piece at the end of a chat, from the record to the turns that a window draws. */
+/** A reply that arrives in pieces at the end of a chat, from the record to the turns that a window draws. */
 function createArrival({ agent, messages }: ReturnType<typeof chatOf>) {
   const projection = new TranscriptProjection()
   let reply = agent([text('Well.', 'streaming')], { finishedAt: undefined })

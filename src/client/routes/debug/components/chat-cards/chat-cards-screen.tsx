@@ -4,5 +4,5 @@ import { PermissionsTab } from './permissions-tab.tsx'
 
 const TABS = { failures: FailuresTab, permissions: PermissionsTab }
 
-/** The cards of a chat that the person has to deal with. */
+/** The cards in a chat that need an answer from the person. */
 export const ChatCardsScreen = () => <TabbedPage pageId="chat-cards" tabs={TABS} />

@@ -9,7 +9,7 @@ import { DebugState } from '../../debug-state.tsx'
 import { Lead } from '../../lead.tsx'
 import { permissionStates, type PermissionId } from './chat-cards-states.ts'
 
-/** No chat has this name: an answer that is given here reaches nobody. */
+/** No chat has this id, so answers on this page have no effect. */
 const NO_CHAT = ChatIdSchema.parse('no-chat')
 const FOLDER = '/home/maren/Documents/Choir'
 const STUDIO = 'the studio’s Mac'

@@ -26,7 +26,7 @@ const FormElementsTab = () => (
   </div>
 )
 
-/** The kit's pieces by size and state, in the window's theme and zoom. */
+/** The basic controls by size and state, in the window's theme and zoom. */
 export const ControlsScreen = () => <TabbedPage pageId="controls" tabs={TABS} />
 
 const MESSAGE = `\`\`\`message

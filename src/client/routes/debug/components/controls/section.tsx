@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { DebugState } from '../../debug-state.tsx'
 import { pieceTitle, type PieceId } from './controls-states.ts'
 
-/** One kind of control, at an address of its own. */
+/** One kind of control, with its own address. */
 export const Section = ({ children, description, id }: { children: ReactNode; description?: string; id: PieceId }) => (
   <DebugState className="mb-7 break-inside-avoid" id={id}>
     <section className="grid grid-cols-1 gap-2.5">

@@ -56,7 +56,7 @@ export const Waiting = () => (
   </Section>
 )
 
-/** One menu, drawn as either kind. */
+/** The same menu, as a dropdown or a context menu. */
 const ChatMenu = ({ menuComponents: { Item, Separator, Shortcut, Sub, SubContent, SubTrigger } }: { menuComponents: MenuComponents }) => (
   <>
     <Item>

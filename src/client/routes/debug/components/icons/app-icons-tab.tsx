@@ -11,7 +11,7 @@ import { SectionTitle, Surface } from './surface.tsx'
 
 const OFFERED = 16
 const PICKED_AT_FIRST = 4
-/** What a long card of a chat is held to. */
+/** The maximum height of a folded card in a chat. */
 const FOLDED_PX = 320
 
 type Size = 'lg' | 'sm' | 'xl'
@@ -19,7 +19,7 @@ const Icon = ({ app: { icon, name, site }, className, size }: { app: NamedApp; c
   <AppIcon className={className} icon={icon} name={name} site={site} size={size} />
 )
 
-/** A press takes an app away, or puts it at the end. */
+/** A click removes an app, or adds it at the end. */
 export const toggledSlug = (picked: readonly string[], slug: string): readonly string[] =>
   picked.includes(slug) ? picked.filter((one) => one !== slug) : [...picked, slug]
 

@@ -20,7 +20,7 @@ const GROUNDS: readonly Ground[] = [
   { label: 'Chip', className: 'text-base', isChip: true },
 ]
 
-/** By their names; the one between is what an icon is drawn at without any. */
+/** The named sizes. `default` is the size without a name. */
 const APP_ICON_SIZES = { sm: 'sm', default: undefined, lg: 'lg', xl: 'xl' } as const
 
 export function AppSearch({ all }: { all: readonly NamedApp[] }) {
@@ -78,7 +78,7 @@ const FoundApp = ({ app }: { app: NamedApp }) => (
   </section>
 )
 
-/** An app as a chat names it within its text. */
+/** An app in the text of a chat. */
 const AppChip = ({ app, className }: { app: NamedApp; className?: string }) => (
   <span className={className}>
     <span className={INLINE_CHIP_CLASS_NAME}>

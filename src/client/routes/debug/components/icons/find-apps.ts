@@ -1,6 +1,6 @@
 import type { NamedApp } from '../../../../components/window/apps/apps-by-slug.ts'
 
-/** The most apps that a search shows. */
+/** The maximum number of apps in the search results. */
 export const MAX_FOUND = 12
 
 export const queryOf = (typed: string): string => typed.trim().toLowerCase()
@@ -8,7 +8,7 @@ export const queryOf = (typed: string): string => typed.trim().toLowerCase()
 export const findApps = <App extends Pick<NamedApp, 'name' | 'slug'>>(all: readonly App[], query: string): readonly App[] =>
   query === '' ? [] : all.filter(({ name, slug }) => name.toLowerCase().includes(query) || slug.includes(query))
 
-/** What the search has to say, by how many apps it found. */
+/** The line above the search results, depending on how many apps were found. */
 export function foundLine({ found, query, total }: { found: number; query: string; total: number }): string {
   if (!query) return `Look up any of the ${total} apps in the catalog.`
   if (!found) return 'No app matches that.'

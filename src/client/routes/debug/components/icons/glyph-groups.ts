@@ -13,7 +13,7 @@ const SAMPLES: readonly Sample[] = [
   ...NAMES.map((name) => ({ fileName: name, label: name })),
 ]
 
-/** Every glyph with the samples that lead to it. */
+/** Every icon, with the sample files that use it. */
 export function groupSamples(samples = SAMPLES, resolve: (fileName: string) => FileIcon = resolveFileTypeIcon): readonly GlyphGroup[] {
   const groups = new Map(SPRITE_ICONS.map((icon) => [icon.name, { icon, labels: [] as string[] }]))
   for (const { fileName, label } of samples) {
@@ -27,7 +27,7 @@ export function groupSamples(samples = SAMPLES, resolve: (fileName: string) => F
   )
 }
 
-/** From its last dot on; the whole name where that begins it, or is missing. */
+/** The extension with its dot. If there is none, or if the name begins with the dot, the whole name. */
 export function shownExtension(fileName: string): string {
   const dot = fileName.lastIndexOf('.')
   return dot > 0 ? fileName.slice(dot) : fileName

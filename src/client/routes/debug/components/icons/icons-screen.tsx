@@ -6,7 +6,7 @@ import { AIProviderIcon } from '../../../../components/provider-marks/ai-provide
 import { DebugState } from '../../debug-state.tsx'
 import { Lead } from '../../lead.tsx'
 
-/** Every icon that the app draws, side by side. */
+/** Every icon in the app, side by side. */
 export const IconsScreen = () => <TabbedPage pageId="icons" tabs={TABS} />
 
 const SIZES = ['size-3.5', 'size-4', 'size-5', 'size-8'] as const

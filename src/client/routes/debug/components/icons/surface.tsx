@@ -6,11 +6,11 @@ type SurfaceProps = {
   children: ReactNode
   id: Parameters<typeof iconsLabel>[0]
   label?: string
-  /** The module that draws icons there. */
+  /** The module that draws these icons. */
   source?: string
 }
 
-/** One place where the app draws icons. */
+/** One place in the app where icons are used. */
 export const Surface = ({ children, id, label = iconsLabel(id), source }: SurfaceProps) => (
   <DebugState className="grid grid-cols-[minmax(0,1fr)] gap-3" id={id}>
     <header className="flex items-baseline gap-3">

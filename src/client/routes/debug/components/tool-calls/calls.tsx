@@ -26,13 +26,13 @@ const ERRORS: Partial<Record<CallState, string>> = {
   stopped: 'This action was stopped by you.',
 }
 
-/** The last words that the model writes are half there. */
+/** Cuts the last text in the input in half, as if the model were still writing it. */
 function halfOf(input: Sample['input']): Sample['input'] {
   const [field, value] = Object.entries(input).at(-1) ?? []
   return field !== undefined && typeof value === 'string' ? { ...input, [field]: value.slice(0, value.length / 2) } : input
 }
 
-/** A stored call in one of its states, with its step as readers of the chat get it. */
+/** A stored call in one of its states, with the step that readers of the chat get. */
 export function callIn(state: CallState, tool: ToolName, { input, output }: Sample): { part: ToolPart; step: TurnStep } {
   const id = StoreId.newPartId()
   const began = new Date(Date.now() - BEGAN_AGO_MS)
@@ -46,10 +46,10 @@ export function callIn(state: CallState, tool: ToolName, { input, output }: Samp
   return { part, step: toolStep(part, [part]) }
 }
 
-/** What steps are read from. */
+/** The parts from which steps are read. */
 export const parts = new Map<string, ToolPart | ReasoningPart>()
 
-/** What the cards know of the window around the chat. */
+/** What the cards know about the window around the chat. */
 export const SAMPLE_SERVICES: TranscriptServices = {
   StepRead: ({ children, step }) => children(parts.get(step.metadata.id)),
   runningProcesses: [{ id: 'preview', startedAt: Date.now() - 64_000 }],
@@ -66,7 +66,7 @@ export const SAMPLE_SERVICES: TranscriptServices = {
   signInsWaiting: new Set(['shop']),
 }
 
-/** The samples of some tools in one state, as the opened rows of a chat. */
+/** The samples of some tools in one state, as open rows of a chat. */
 export function Calls({ state, tools }: { state: CallState; tools: readonly ToolName[] }) {
   const [steps] = useState(() =>
     tools.flatMap((tool) =>

@@ -17,7 +17,7 @@ const DIFF = [
   ' Entry,17.25,587',
 ].join('\n')
 
-/** What a tool was asked, and what came of it. */
+/** A tool's input and output. */
 export type Sample = { input: Record<string, unknown>; output: unknown }
 export const SAMPLES: Record<ToolName, Sample[]> = {
   bash: [

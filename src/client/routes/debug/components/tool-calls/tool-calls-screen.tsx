@@ -30,5 +30,5 @@ function CallsTab() {
 
 const TABS = Object.fromEntries(toolCallsTabs.map(({ id }) => [id, CallsTab]))
 
-/** The calls of every tool, by what they go through. */
+/** The calls of every tool, by their state. */
 export const ToolCallsScreen = () => <TabbedPage pageId="tool-calls" tabs={TABS} />

@@ -1,6 +1,6 @@
 import type { ToolName } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 
-/** What a call goes through, and how it can end. */
+/** The states of a call, including the ways in which it can end. */
 export const toolCallsTabs = [
   { id: 'streaming', label: 'Being written' },
   { id: 'running', label: 'Running' },

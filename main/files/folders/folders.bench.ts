@@ -50,7 +50,7 @@ try {
       const began = performance.now()
       writeFileSync(path.join(other, 'song'), String(version++))
       await heard
-      // Changes that happen together get the same time.
+      // The app also waits this long, for changes that happen together.
       await sleep(40)
       return performance.now() - began
     },

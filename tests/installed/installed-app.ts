@@ -118,9 +118,8 @@ const root = standForPkexec()
 let open: Awaited<ReturnType<typeof attachToBrowser>> | undefined
 let window: Page | undefined
 
-/** Starts the app like the desktop's menu does. */
-async function startFromMenu() {
-  forgetEndedBrowser(profiles)
+/** Runs the app's menu entry like the desktop does, with files that the person opens with the app. */
+function launch(...files: string[]) {
   const session = {
     HOME: home,
     USER: account,
@@ -139,7 +138,13 @@ async function startFromMenu() {
     ...Object.entries(session).map((one) => one.join('=')),
   ]
   // `gio` leaves the app running, so don't give the app an output that would stay open.
-  spawn(person[0], [...person.slice(1), 'gio', 'launch', path.join('/usr/share/applications', PACKAGE_ENTRY)], { stdio: 'ignore' })
+  const entry = path.join('/usr/share/applications', PACKAGE_ENTRY)
+  spawn(person[0], [...person.slice(1), 'gio', 'launch', entry, ...files], { stdio: 'ignore' })
+}
+
+async function startFromMenu() {
+  forgetEndedBrowser(profiles)
+  launch()
   await findWindow()
 }
 
@@ -198,6 +203,13 @@ await step('a person starts it from the menu and has a first answer, for which t
   await window!.getByRole('region', { name: 'Messages' }).getByText('It is all there.').waitFor({ timeout: 60_000 })
   await until('the earlier menu entry is gone', () => !existsSync(before))
   if (!/1\\n[^]*Harbour/.test(result)) throw new Error(`The agent heard something else: ${result.slice(-2000)}`)
+})
+
+await step('a file that the person opens with it comes up, whatever chat is on screen', async () => {
+  const file = path.join(home, 'plan.md')
+  give(file, 'The tour begins in spring.')
+  launch(file)
+  await window!.getByText('The tour begins in spring.').waitFor()
 })
 
 await step('Files shows a picture before it is opened', async () => {

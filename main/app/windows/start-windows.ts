@@ -1,12 +1,12 @@
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { stat } from 'node:fs/promises'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { SCHEMES } from '@tesselwick/shared/app-links.ts'
 import type { OpenSession } from '../../../src/shared/bridge.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
+import { folderHref } from '../../../src/shared/screen-routes.ts'
 import type { WindowAsk } from '../../../src/shared/window-asks.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
@@ -15,6 +15,7 @@ import { getDesktop } from '../desktop.ts'
 import { keptState, workspaceWindowDir } from '../kept-state/kept-state.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
 import { createLaunch, hearLaunches, type Launch } from '../launch/gate.ts'
+import { placeOnDisk } from '../links/ask-of-path.ts'
 import { bindAppWindowChords, createGuestChords } from '../menus/bind-chords.ts'
 import { createMenus } from '../menus/menus.ts'
 import { recordAction } from '../rpc/recorded-actions.ts'
@@ -152,8 +153,9 @@ export function startWindows(start: WindowsStart): StartedWindows {
 
 /** If the file is gone since it was picked, names it and its folder. */
 async function askOfFile(hostPath: string): Promise<WindowAsk> {
-  const isThere = (file: string) => stat(file).then(Boolean, () => false)
-  if (await isThere(hostPath)) return { type: 'openFile', hostPath }
+  const place = await placeOnDisk(hostPath)
+  if (place === 'folder') return { type: 'openScreen', href: folderHref(hostPath) }
+  if (place === 'file') return { type: 'openFile', hostPath }
   const folder = path.dirname(hostPath)
-  return { type: 'missingFile', name: path.basename(hostPath), ...((await isThere(folder)) && { folder }) }
+  return { type: 'missingFile', name: path.basename(hostPath), ...((await placeOnDisk(folder)) === 'folder' && { folder }) }
 }

@@ -1,4 +1,4 @@
-import { folderHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
+import { fileHref, folderHref, INBOX_HREF } from '../../../../shared/screen-routes.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { projectOfLink } from '@tesselwick/shared/project-names.ts'
@@ -14,7 +14,7 @@ export function useWindowAsks(openers: Openers): void {
   })
 }
 
-const handlersOf = ({ openPath, openScreen }: Openers): AskHandlers => ({
+const handlersOf = ({ openScreen }: Openers): AskHandlers => ({
   newChat: () => openScreen(INBOX_HREF),
   newChatFromLink(words, named) {
     if (named === undefined) return openScreen(words ? beginDraft({ words }) : INBOX_HREF)
@@ -25,7 +25,8 @@ const handlersOf = ({ openPath, openScreen }: Openers): AskHandlers => ({
       () => begin(),
     )
   },
-  openFile: (hostPath) => void openPath(hostPath),
+  // The person's own file, whatever the chat on screen can reach.
+  openFile: (hostPath) => openScreen(fileHref(hostPath)),
   openScreen: (href) => openScreen(href),
   missingFile: (name, folder) =>
     void toast(`“${name}” isn’t there`, {

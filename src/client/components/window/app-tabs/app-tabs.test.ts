@@ -34,9 +34,9 @@ test.each<[string, string[], (actions: Actions) => void, string[]]>([
   ['another kind of screen gets a tab', ['/files'], ({ open }) => open('/activity', { newTab: 'reuseBlank' }), ['/files', '/activity *']],
   [
     'or the one that it has, as it was left',
-    ['/files', '/activity?show=pages'],
+    ['/new-tab', '/activity?show=pages'],
     ({ open }) => open('/activity', { newTab: 'reuseBlank' }),
-    ['/files', '/activity?show=pages *'],
+    ['/new-tab', '/activity?show=pages *'],
   ],
   ['no tab can show a setting', ['/files'], ({ open }) => open('/settings/general'), ['/files *']],
   ['nor a page', ['/files'], ({ navigate }) => navigate('//evil.test/x'), ['/files *']],

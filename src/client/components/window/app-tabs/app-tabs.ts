@@ -21,8 +21,8 @@ type OpenInStrip = {
   /** Addresses to put into the new tab's history, oldest first. */
   behind?: readonly string[]
   /**
-   * With "reuseBlank", the current tab is used if it is a new tab or already shows the same kind of screen. Otherwise the window's tab that
-   * shows the address is selected, if there is one.
+   * With "reuseBlank", the current tab is used if it already shows the same kind of screen. Otherwise the window's tab that shows the address
+   * is selected, if there is one. If not, a new tab that is current gives way.
    */
   newTab?: boolean | 'reuseBlank'
   select?: boolean
@@ -48,8 +48,9 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     const up = hrefUp()
     if (newTab === 'reuseBlank' && up !== undefined) {
       const { kind } = matchScreen(up)
-      if (kind === 'newTab' || kind === matchScreen(address).kind) return navigate(address)
+      if (kind === matchScreen(address).kind) return navigate(address)
       if (showTabHere(address, { store })) return
+      if (kind === 'newTab') return navigate(address)
     }
     const pathname = openLinkAddress(address)
     if (pathname === undefined) return

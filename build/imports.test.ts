@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { modulesBehind, type Module } from './imports.ts'
 import { unusedExports } from './unused-exports.ts'
 
-test('an export that no other file imports is found, unless a whole module is taken', () => {
+test('finds exports that no other file imports, unless a whole module is imported', () => {
   const exporting = (...names: string[]): Module => ({ exports: names.map((name) => ({ name, line: 1 })), imports: [], text: '' })
   const modules = new Map<string, Module>([
     ['a.ts', exporting('used', 'forgotten')],
@@ -25,7 +25,7 @@ test('an export that no other file imports is found, unless a whole module is ta
   ])
 })
 
-test('what a module needs to run is all that it imports but types', () => {
+test('a module needs everything that it imports, except types', () => {
   expect(modulesBehind('build/unused-exports.ts')).toEqual(['build/arrows.ts', 'build/imports.ts', 'build/unused-exports.ts'])
   expect(modulesBehind('packages/shared/src/joint.ts')).toEqual(['packages/shared/src/joint.ts'])
 })

@@ -13,7 +13,7 @@ function temporaryFolder() {
   return folder
 }
 
-test('commands that install or build at once do it one after another', async () => {
+test('commands that install or build run one after the other', async () => {
   const folder = temporaryFolder()
   const script = `
     const { takeTurn } = await import(${JSON.stringify(SOURCE)})
@@ -32,7 +32,7 @@ test('commands that install or build at once do it one after another', async () 
   expect(said.replaceAll(/Waiting.*\n/g, '')).toBe('in\nout\n'.repeat(4))
 })
 
-test('a command that was ended in the middle holds nobody up', () => {
+test('a command that was killed does not block the next one', () => {
   const folder = temporaryFolder()
   const file = path.join(folder, '.turn')
   writeFileSync(file, String(spawnSync('true').pid))

@@ -7,6 +7,6 @@ test.each([
   ['const a=await import("node:fs")', [], 'imports a module of Node.js'],
   ['a()', ['/project/src/client/a.ts', '__vite-browser-external:fs'], '__vite-browser-external:fs'],
   ['new URL(`https://esm.sh/a/fonts/`)', [], 'https://esm.sh/'],
-])('a built file with %s is told: %s', (code, modules, told) => {
+])('reports a built file with %s: %s', (code, modules, told) => {
   expect(whyNotShippable('a.js', code, modules) ?? '').toContain(told)
 })

@@ -52,7 +52,7 @@ async function openBrowser() {
   }
 }
 
-test('a shell call ends with what its last step did to the page', async () => {
+test('a shell call ends with what its last step changed on the page', async () => {
   const { site, ...services } = await openBrowser()
   onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
   const tabs = {

@@ -10,7 +10,7 @@ import { createBrowserProcedures } from './procedures.ts'
 
 const [tab, chatId] = [StoreId.newTabId(), '2026-10-14-plans-x1' as never]
 
-test('a window reads each command of an agent in a tab, and nothing twice', async () => {
+test('a window gets each of an agent’s commands in a tab once', async () => {
   const { tabs } = openChatTabs()
   const procedures = createBrowserProcedures({ browser: () => ({}) as BrowserViewManager, chatTabs: tabs })
   const ended = new AbortController()
@@ -28,7 +28,7 @@ test('a window reads each command of an agent in a tab, and nothing twice', asyn
   ended.abort()
 })
 
-test('a tab’s page is made in the asking window, and one that shows something is left there', async () => {
+test('a tab’s page is created in the asking window, and a page that shows something is not changed', async () => {
   const { tabs } = openChatTabs()
   let shown = 'https://there.test/'
   const pages = {

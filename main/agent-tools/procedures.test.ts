@@ -26,7 +26,7 @@ import { asks, permissions } from './procedures.ts'
 
 const context = {} as ProcedureContext
 
-test('a window follows the cards of a chat, and reads why an answer failed', async () => {
+test('a window gets the cards of a chat, and the reason why an answer failed', async () => {
   const disk = createChatDisk()
   installWorkspaceHost({ publisher })
   const { chatsDir } = getWorkspaceConfig()
@@ -57,7 +57,7 @@ test('a window follows the cards of a chat, and reads why an answer failed', asy
   await expect(answer(askId)).rejects.toMatchObject({ code: 'UNKNOWN', message: expect.stringContaining('could not be read') })
 })
 
-test('Settings follows the permissions that it changes, and shows no folder twice', async () => {
+test('Settings shows changed permissions at once, and no folder twice', async () => {
   const disk = createChatDisk()
   const closing = new AbortController()
   onTestFinished(() => closing.abort())
@@ -73,7 +73,7 @@ test('Settings follows the permissions that it changes, and shows no folder twic
   })
 })
 
-test('a permission that is changed, removed or reset is seen by every window, and holds for the agent’s next call', async () => {
+test('every window sees changed, removed and reset permissions, and they apply to the agent’s next call', async () => {
   const disk = createChatDisk()
   const closing = new AbortController()
   onTestFinished(() => closing.abort())
@@ -104,7 +104,7 @@ test('a permission that is changed, removed or reset is seen by every window, an
   expect(await shown()).toEqual([before, before])
 })
 
-test('what a chat left running ends once a folder that it had is closed to the chat, and not before', async () => {
+test('background programs of a chat end when a folder that they can use is closed to the chat, and not before', async () => {
   const disk = createChatDisk()
   const [music, letters] = [disk.at('Music'), disk.at('Letters')]
   const sessionId = StoreId.newSessionId()
@@ -134,7 +134,7 @@ test('what a chat left running ends once a folder that it had is closed to the c
   expect(await awaited.completion).toMatchObject({ result: { exitCode: 1 } })
 })
 
-test('Settings says that the permissions can’t be read, and brings them back by a reset', async () => {
+test('Settings says that the permissions cannot be read, and a reset restores them', async () => {
   const disk = createChatDisk()
   disk.write(permissionsFileIn(disk.machineDir), '{"folders": [')
   const closing = new AbortController()

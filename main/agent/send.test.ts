@@ -29,7 +29,7 @@ const send = (prompt: string, more: object = {}) =>
   call(createMessage, { id: turns.chatId, modelURI: turns.model.uri, prompt, ...more }, context())
 const asked = () => turns.provider.requests.filter(({ method }) => method === 'POST')
 
-test('what a person sends reaches the model whole, and each request begins with the one before', async () => {
+test('the model gets everything that a person sends, and each request begins with the previous one', async () => {
   await open({ stages: createTurnStages() })
   const settled: unknown[] = []
   const stops = [publisher.subscribe('chat.settled', (chat) => settled.push(chat)), startRun({ ...context().context })]
@@ -64,7 +64,7 @@ test('what a person sends reaches the model whole, and each request begins with 
   for (const stop of stops) stop()
 })
 
-test('the model hears of every place that the person marked, and how it reaches the file', async () => {
+test('the model is told every place that the person marked, and how to reach the file', async () => {
   await open({ stages: createTurnStages() })
   turns.provider.answer('Done.')
   const file = path.join(chatDir(turns.chatId), 'plan.txt')
@@ -83,7 +83,7 @@ test('the model hears of every place that the person marked, and how it reaches 
   expect(request).toContain(`(\`${closed}\`; no folder you can reach covers it yet`)
 })
 
-test('sends are written and heard in their order, and a refused one leaves nothing', async () => {
+test('messages are saved and read in order, and a refused one leaves nothing', async () => {
   await open()
   turns.provider.answerWhen(({ method }) => method === 'POST', 'Fine.')
   await Promise.all(Array.from({ length: 10 }, (_, number) => send(`${number}`)))
@@ -107,7 +107,7 @@ test('sends are written and heard in their order, and a refused one leaves nothi
   expect(messages.map(({ id }) => id)).toEqual(before)
 })
 
-test('a message stands where the agent heard of it, also one that came while a request was being made', async () => {
+test('a message is placed where the agent read it, even if it arrived while a request was being made', async () => {
   const stages = createTurnStages()
   const [asks, mayRead] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const prepareModelMessages: typeof stages.prepareModelMessages = async (given) => {
@@ -136,7 +136,7 @@ test('a message stands where the agent heard of it, also one that came while a r
   expect(id > replies[0]).toBe(true)
 })
 
-test('a stop reaches the chat and notes the tasks that waited on a card, also when those cannot be read', async () => {
+test('a stop reaches the chat and records the tasks that waited on a card, even if those cannot be read', async () => {
   await open()
   const tasks = vi.spyOn(ChatReads, 'sessions').mockRejectedValue(new Error('no tasks'))
   turns.provider.answer({ parts: ['Well ', new Promise(() => {})] })
@@ -150,7 +150,7 @@ test('a stop reaches the chat and notes the tasks that waited on a card, also wh
   await call(agent.stop, { id: turns.chatId }, context())
 })
 
-test('a run over the stored session answers what is there, once', async () => {
+test('a run over the stored session answers what is there once', async () => {
   await open()
   turns.provider.answer({ status: 401, body: { error: { message: 'no' } } }, 'Now it works.')
   await send('Hello')
@@ -162,7 +162,7 @@ test('a run over the stored session answers what is there, once', async () => {
   expect(asked()).toHaveLength(2)
 })
 
-test('notes for the agent join into one', () => {
+test('notes for the agent are merged into one', () => {
   const message = userMessage({ sessionId: 'ses_x' as SessionId }, 'Hi')
   const noted = withNote(withNote(message, 'one'), 'two')
   expect(noted.parts).toMatchObject([

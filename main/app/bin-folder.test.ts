@@ -19,7 +19,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(root, { recursive: true, force: true }))
 
-test('shipped programs are found by name, and the folder is made again only when they change', () => {
+test('included programs are found by name, and the folder is only rebuilt if they change', () => {
   const environment = { PATH: '/usr/bin' }
   const setUp = () => setupBinDirectory({ binDir, programs, platform: 'linux', environment })
   expect(setUp()).toBe(binDir)
@@ -38,7 +38,7 @@ test('shipped programs are found by name, and the folder is made again only when
   expect(readdirSync(binDir)).toContain('rg')
 })
 
-test('on Windows native programs are hard links, others get a shim, and a program that was updated is linked again', () => {
+test('on Windows, native programs are hard links, others get a shim, and an updated program is linked again', () => {
   programs = { ...programs, node: path.join(root, 'app'), startFiles: ['pnpm.cjs'] }
   const setUp = () => setupBinDirectory({ binDir, programs, platform: 'win32', environment: {} })
   setUp()
@@ -63,7 +63,7 @@ test.each([
   ['', '/b'],
   ['/b:/x', '/b:/x'],
   ['/x::/b:/y', '/b:/x:/y'],
-])('the folder comes first and once on the PATH %j', (before, after) => {
+])('the folder is first on the PATH %j, and only once', (before, after) => {
   const environment = { PATH: before }
   prependBinDirectoryToPath('/b', environment)
   expect(environment.PATH).toBe(after)

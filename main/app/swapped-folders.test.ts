@@ -219,7 +219,7 @@ const WAYS: [string, string, Way][] = [
 ]
 
 test.skipIf(process.platform !== 'linux').each(WAYS)(
-  'a program that swaps a folder for a link leads %s nowhere else',
+  'a program that replaces a folder with a link cannot redirect %s',
   async (_what, folder, way) => {
     const disk = createChatDisk()
     setWorkspaceConfig({ ...getWorkspaceConfig(), deviceId: newDeviceId() })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { bootSteps, timeBootStep, timeBootStepSync } from './boot-steps.ts'
 import { addLogTransport, type LogLine } from './logger.ts'
 
-test('each start step is logged with its time, and its answer or failure goes on', async () => {
+test('each step of the start is logged with its duration, and its result or error is passed on', async () => {
   const lines: LogLine[] = []
   const stop = addLogTransport({ name: 'test', level: 'info', write: (line) => lines.push(line) })
   const failure = new Error('no folder')

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { forkExecCommand } from './fork-exec-command.ts'
 
-test('a module runs in a process of its own, and all that it wrote comes back', async () => {
+test('a module runs in its own process, and its whole output is returned', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'fork-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const module = path.join(folder, 'module.mjs')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { distinct, liveRead } from './live-read.ts'
 
-test('a change during the first reading brings another one, and a burst brings just one', async () => {
+test('a change during the first reading causes another one, and several changes cause just one', async () => {
   let tell = () => {}
   let stopped = false
   let count = 0
@@ -32,7 +32,7 @@ test('a change during the first reading brings another one, and a burst brings j
   expect([count, stopped]).toEqual([3, true])
 })
 
-test('equal readings are handed on once', async () => {
+test('equal results are only sent once', async () => {
   const seen: unknown[] = []
   for await (const value of distinct(
     (async function* () {

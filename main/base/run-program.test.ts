@@ -22,7 +22,7 @@ async function isGone(pid: number) {
   return false
 }
 
-test('a program gets its input and answers with its code and both outputs', async () => {
+test('a program gets its input, and returns its exit code and both outputs', async () => {
   const script = `process.stdin.on('data', (text) => { process.stdout.write('got ' + text); process.stderr.write('über'); process.exitCode = 3 })`
   expect(await node(script, { input: 'words' })).toEqual({
     code: 3,
@@ -35,19 +35,19 @@ test('a program gets its input and answers with its code and both outputs', asyn
   expect((await node('', { input: 'x'.repeat(1_000_000) })).code).toBe(0)
 })
 
-test('a program in the background leaves the processor to others', async () => {
+test('a background program leaves the processor to others', async () => {
   const script = 'setTimeout(() => console.log(os.getPriority()), 300)'
   const [before, behind] = await Promise.all([node(script), node(script, { inBackground: true })])
   expect([Number(before.stdout), Number(behind.stdout)]).toEqual([getPriority(), constants.priority.PRIORITY_LOW])
 })
 
-test('output without end is bounded, and the program is ended at its time limit', async () => {
+test('endless output is limited, and the program is ended at its time limit', async () => {
   const result = await runProgram('sh', ['-c', 'yes ä'], { timeoutMs: 300, maxOutputBytes: 1000 })
   expect(result).toMatchObject({ code: null, timedOut: true, truncated: true })
   expect(result.stdout).toBe('ä\n'.repeat(333))
 })
 
-test('a program that ignores its signal is ended together with what it forked', async () => {
+test('a program that ignores its signal is ended together with its child processes', async () => {
   const pids = path.join(folder, 'pids')
   const result = await runProgram('sh', ['-c', `trap '' TERM; (trap '' TERM; sleep 60) & echo $! $$ > ${pids}; sleep 60; sleep 60`], {
     timeoutMs: 200,
@@ -56,7 +56,7 @@ test('a program that ignores its signal is ended together with what it forked', 
   for (const pid of readFileSync(pids, 'utf8').trim().split(' ')) expect(await isGone(Number(pid))).toBe(true)
 })
 
-test('what a program wrote last is read also where this process was held up meanwhile', async () => {
+test('a program’s last output is read, even if this process was busy', async () => {
   const holdUp = () => void Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500)
   const result = await runProgram('sh', ['-c', '(sleep 0.1; echo last) &'], {
     timeoutMs: 10_000,
@@ -65,7 +65,7 @@ test('what a program wrote last is read also where this process was held up mean
   expect(result.stdout).toBe('last\n')
 })
 
-test('what a program leaves running neither holds up its answer nor dies of it', async () => {
+test('child processes left by a program do not delay its result, and are not killed by it', async () => {
   const [go, mark] = [path.join(folder, 'go-on'), path.join(folder, 'still-there')]
   const left = `(until [ -e ${go} ]; do sleep 0.05; done; echo late; echo yes > ${mark}) & echo started`
   const result = await runProgram('sh', ['-c', left], { timeoutMs: 10_000 })
@@ -80,14 +80,14 @@ test.each([
   ['a program that may not be run', folder, {}, true],
   ['an impossible name', 'a\0b', {}, undefined],
   ['an end before the start', 'sh', { signal: AbortSignal.abort() }, undefined],
-])('%s is told, not thrown', async (_name, program, options, notFound) => {
+])('%s is returned, not thrown', async (_name, program, options, notFound) => {
   const result = await runProgram(program, [], { timeoutMs: 1000, ...options })
   expect(result).toMatchObject({ code: null, stdout: '', timedOut: false })
   expect(result.notFound).toBe(notFound)
   expect(result.stderr).not.toBe('')
 })
 
-test('an abort ends the program', async () => {
+test('aborting ends the program', async () => {
   const stop = new AbortController()
   setTimeout(() => stop.abort(), 100)
   expect(await node('setInterval(() => {}, 1000)', { signal: stop.signal })).toMatchObject({ signal: 'SIGTERM', timedOut: false })

@@ -20,7 +20,7 @@ function openStore(text?: string, options: Partial<SettingsStoreOptions<Settings
   return { folder, problems, open, store: open() }
 }
 
-test('settings start from their defaults and are there for the next start', () => {
+test('settings start with their defaults and are there after a restart', () => {
   const { store, open, problems } = openStore()
   expect(store.all()).toEqual({ theme: 'system', places: [] })
   store.set('theme', 'dark')
@@ -32,7 +32,7 @@ test('settings start from their defaults and are there for the next start', () =
   expect(problems).toEqual([])
 })
 
-test('listeners hear each real change with the value before it, and one that throws holds up nobody', () => {
+test('listeners get each real change with the previous value, and one that throws does not affect the others', () => {
   const { store } = openStore()
   const heard: unknown[] = []
   store.onChange(() => {
@@ -47,7 +47,7 @@ test('listeners hear each real change with the value before it, and one that thr
   expect(() => store.get('places').push('/b')).toThrow(TypeError)
 })
 
-test('one broken field costs only itself, unknown fields stay, and the file is set aside before it is written over', () => {
+test('a broken field only affects itself, unknown fields stay, and the file is copied before it is overwritten', () => {
   const text = JSON.stringify({ theme: 'neon', places: ['/a'], fromNewerBuild: { kept: true } })
   const { store, folder, problems } = openStore(text)
   expect(store.all()).toEqual({ theme: 'system', places: ['/a'] })
@@ -61,13 +61,13 @@ test('one broken field costs only itself, unknown fields stay, and the file is s
   expect(JSON.parse(readFileSync(store.file, 'utf8'))).toEqual({ fromNewerBuild: { kept: true }, theme: 'system', places: ['/a'], zoom: 2 })
 })
 
-test.each(['{"theme": "dark", "key": "sk-secret', '[]', 'null', ''])('a file that is no settings (%j) reads as the defaults', (text) => {
+test.each(['{"theme": "dark", "key": "sk-secret', '[]', 'null', ''])('an invalid settings file (%j) is read as the defaults', (text) => {
   const { store, problems } = openStore(text)
   expect(store.all()).toEqual({ theme: 'system', places: [] })
   expect(String(problems)).not.toContain('sk-secret')
 })
 
-test('another process of the app changes the same file: no change is lost', () => {
+test('if another process of the app changes the same file, no change is lost', () => {
   const { store, open } = openStore()
   const other = open()
   store.set('theme', 'dark')
@@ -75,7 +75,7 @@ test('another process of the app changes the same file: no change is lost', () =
   expect(store.all()).toEqual({ theme: 'dark', places: [], zoom: 3 })
 })
 
-test('a store with secrets keeps none of them readable, and only for the person', () => {
+test('a store with secrets keeps them encrypted, and only the person can read the file', () => {
   const turn = (text: string) => Array.from(text, (letter) => String.fromCharCode(letter.charCodeAt(0) ^ 1)).join('')
   const { store, open } = openStore(undefined, { encrypt: turn, decrypt: turn, extension: 'enc' })
   store.set('places', ['secret'])
@@ -84,7 +84,7 @@ test('a store with secrets keeps none of them readable, and only for the person'
   expect(statSync(store.file).mode & 0o077 & (process.platform === 'win32' ? 0 : -1)).toBe(0)
 })
 
-test('a change that cannot be written throws and changes nothing', () => {
+test('a change that cannot be saved throws, and changes nothing', () => {
   const { folder } = openStore('no folder')
   const store = createSettingsStore({ folder: path.join(folder, 'preferences.json'), name: 'below', schema, onUnreadable() {} })
   expect(() => store.set('theme', 'dark')).toThrow('preferences.json')

@@ -35,9 +35,9 @@ test.each<[string, Partial<GuestMenu>, string]>([
     { media: { ...image, kind: 'video', address: 'blob:x' } },
     `${PAGE}, -, Save Video As…, Copy Video Address, -, #Copy`,
   ],
-])('the menu over %s', (_, menu, labels) => expect(open(menu).labels).toBe(labels))
+])('the menu for %s', (_, menu, labels) => expect(open(menu).labels).toBe(labels))
 
-test('the app’s own link to a file is copied as it is written and followed as the file, from files alone', () => {
+test('the app’s own link to a file is copied as it is written, but only opens the file from other files', () => {
   const written = { address: 'tesselwick://file/srv/a.html', text: '' }
   const { acts, load, pick } = open({ link: written }, { address: 'file:///srv/b.html', isDeveloperMode: true })
   pick('Copy Link')
@@ -46,7 +46,7 @@ test('the app’s own link to a file is copied as it is written and followed as 
   expect(open({ link: written }, { isDeveloperMode: true }).labels).toBe(`${PAGE}, -, Copy Link, -, #Copy, -, Inspect Element`)
 })
 
-test('a misspelled word comes first, with its corrections or none', () => {
+test('a misspelled word comes first, with its corrections if there are any', () => {
   const [correct, addWord] = [vi.fn<(by: string) => void>(), vi.fn<() => void>()]
   const { labels, pick } = open({}, { spelling: { corrections: ['New York', 'new'], correct, addWord } })
   expect(labels).toBe(`New York, new, -, Add to Dictionary, -, ${PAGE}, -, #Copy`)
@@ -56,7 +56,7 @@ test('a misspelled word comes first, with its corrections or none', () => {
   expect(open({}, { spelling: { corrections: [], correct, addWord } }).labels).toMatch(/^#No Guesses Found, -, Add to Dictionary, -, Back/)
 })
 
-test('developers are shown the element that they clicked', () => {
+test('developers can inspect the element that they clicked', () => {
   const { openDeveloperTools, pick } = open({ x: 30, y: 40 }, { isDeveloperMode: true })
   pick('Inspect Element')
   expect(openDeveloperTools).toHaveBeenCalledExactlyOnceWith({ x: 30, y: 40 })

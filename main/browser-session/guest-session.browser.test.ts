@@ -118,7 +118,7 @@ test('a site sees an ordinary browser without passkeys or ads, and nothing of th
   expect(await valueOf(`document.title + document.querySelectorAll('#slot').length`)).not.toMatch(/Test|1$/)
 })
 
-test('a page’s menu copies and saves what is in the page, and its links to other apps stay with the app', async () => {
+test('a page’s menu copies and saves the page’s content, and its links to other apps stay with the app', async () => {
   const session = desktop.capabilities.partitions!.open('pages')
   const outside: string[] = []
   const links = createLinkFollowing({
@@ -199,7 +199,7 @@ test('a page’s menu copies and saves what is in the page, and its links to oth
   expect(added).toEqual(['recieve'])
 })
 
-test('only words that a person writes are looked up, and those alone that the browser checks', async () => {
+test('only text that the person writes is spell-checked, if the browser would check it', async () => {
   await load(`http://localhost:${site.port}/words`)
   /** Returns the texts with a "|" where the caret is. */
   const wordsIn = (html: string, texts: string[]) =>
@@ -246,7 +246,7 @@ test('only words that a person writes are looked up, and those alone that the br
   expect(await wordsIn('<p contenteditable id="a">x<b>ve</b><br>it</p>', ['re|cie', 're|cie '])).toEqual(['', 'recie'])
 })
 
-test('the store’s page adds and removes extensions through the app, and what the person typed in a page is known', async () => {
+test('the store’s page adds and removes extensions through the app, and the person’s input in a page is recognised', async () => {
   const session = desktop.capabilities.partitions!.open('pages')
   const done: unknown[] = []
   answerStorePage(session, {
@@ -291,7 +291,7 @@ test('the store’s page adds and removes extensions through the app, and what t
   expect(await valueOf('document.title')).toBe('Store')
 })
 
-test('a local page gets nothing from outside its folder, whichever way it tries', async () => {
+test('a local page cannot load anything from outside its folder, whatever it tries', async () => {
   const files = {
     'site/index.html': '<title>Index</title>',
     'site/near.txt': 'near',

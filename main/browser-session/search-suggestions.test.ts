@@ -7,7 +7,7 @@ import { maySuggestFor } from '../../src/shared/browser/web-search.ts'
 import type { ProcedureContext } from '../base/procedures.ts'
 import { createSearchSuggestions } from './search-suggestions.ts'
 
-test('what may be an address, a path or a key is never told while it is typed', () => {
+test('possible addresses, paths and keys are never sent while they are typed', () => {
   const told = ['ab', 'weather in Ghent', '  choir  ', 'c#', 'what is 3.14', 'Zürich', '天気']
   const kept = [
     ['a', ' b '],
@@ -18,7 +18,7 @@ test('what may be an address, a path or a key is never told while it is typed', 
   expect([...told, ...kept].filter(maySuggestFor)).toEqual(told)
 })
 
-test('suggestions are short plain lines; a service that fails, stalls or talks nonsense gives none', async () => {
+test('suggestions are short plain lines, and a service that fails, stalls or returns nonsense gives none', async () => {
   const logged: unknown[][] = []
   const asked: unknown[] = []
   const answers: Record<string, string | undefined> = {

@@ -14,7 +14,7 @@ const KEY = 'a1B2c3D4e5F6g7H8i9J0'
 const TOLD = `Failed: aws configure set aws_secret_access_key ${KEY}`
 const CLEAN = 'Failed: aws configure set aws_secret_access_key [secret removed]'
 
-test('what earlier builds recorded loses the keys that they did not know, once', async () => {
+test('keys that earlier builds did not recognise are removed from their records, once', async () => {
   const { log, rootDir } = await openActivity()
   startExceptionCapture({ userDataDir: rootDir, app: { channel: 'stable', flavor: 'local', packaged: false, version: '1.2.3' } })
   const { deviceId, workspaceMachineDir } = getWorkspaceConfig()

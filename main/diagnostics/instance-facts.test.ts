@@ -9,7 +9,7 @@ import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-conf
 import { setCaptureEnvironment } from './exceptions/environment.ts'
 import { instanceFacts } from './instance-facts.ts'
 
-test('only in developer mode is it told which run of the app this is', async () => {
+test('only developer mode shows which run of the app this is', async () => {
   const userDataDir = mkdtempSync(path.join(tmpdir(), 'instance-'))
   onTestFinished(() => rmSync(userDataDir, { recursive: true }))
   setWorkspaceConfig({ workspaceMachineDir: userDataDir } as WorkspaceConfig)

@@ -16,7 +16,7 @@ const newRoot = () => {
   return root
 }
 
-test('a draft reads back as it was written, whatever people put into it', () => {
+test('a draft is read back as it was written, whatever people put into it', () => {
   const full: DraftFile = {
     ...draft,
     id: 'a: "b" #c',
@@ -46,7 +46,7 @@ test.each([
   expect(read && { ...read, ...expected }).toEqual(expected && read)
 })
 
-test('what other programs keep in the file outlives every rewrite, in their writing', () => {
+test('fields of other programs in the file survive every rewrite, with their formatting', () => {
   const file = path.join(mkdtempSync(path.join(tmpdir(), 'drafts-')), 'DRAFT.md')
   writeFileSync(file, '---\nbase: &b [x]\nid: d\nversion: 1.10\n---\nold')
   writeDraftFile(file, draft)
@@ -58,7 +58,7 @@ test('what other programs keep in the file outlives every rewrite, in their writ
   expect(readdirSync(path.dirname(file))).toEqual(['DRAFT.md'])
 })
 
-test('folders are named by the day where the person is, or safely by a given name', () => {
+test('folders are named by the person’s local date, or safely by a given name', () => {
   const root = newRoot()
   const names = [undefined, undefined, '../..', ' a/b: "c" ', '.hidden.', 'CON'].map((named) =>
     path.relative(workspaceLayout(root).draftsDir, makeDraftFolder({ draft, named, root, timeZone: 'Asia/Tokyo' }).folder),
@@ -78,18 +78,18 @@ test.each([
   [{ kind: 'chat', chat: ChatIdSchema.parse('plans-x1') }, 'tesselwick://chat/plans-x1'],
   [{ kind: 'link', url: 'tesselwick://project/x' }, 'tesselwick://project/x'],
   [{ kind: 'link', url: 'https://x.test/a' }, 'https://x.test/a'],
-] as const)('%j is kept as the line %j', (entry, line) => {
+] as const)('%j is stored as the line %j', (entry, line) => {
   expect(contextLineOf(entry, { dir, root })).toBe(line)
   const back = contextEntryOf(line, { dir, root })
   expect(back).toEqual('path' in entry ? { ...entry, path: entry.path.replace(/\\$/, '') } : entry)
 })
 
-test('a line that names nothing here reads as nothing', () => {
+test('a line that names nothing here is ignored', () => {
   const lines = [' ', 'workspace:/../x', 'tesselwick://chat/NO', 'a.png']
   expect(lines.map((line) => contextEntryOf(line, { root }))).toEqual(lines.map(() => undefined))
 })
 
-test('in a folder of several drafts only what a draft names goes with it', () => {
+test('in a folder with several drafts, only files that a draft names belong to it', () => {
   const place = newRoot()
   const { folder } = makeDraftFolder({ draft, root: place, timeZone: 'UTC' })
   for (const name of ['b.txt', 'a.txt', '.DS_Store', '.~left.tmp']) writeFileSync(path.join(folder, name), '')
@@ -104,7 +104,7 @@ test('in a folder of several drafts only what a draft names goes with it', () =>
   expect(pastedIntoOthers(folder, 'd', place)).toEqual(new Set(['b.txt', 'gone'].map((name) => path.join(folder, name))))
 })
 
-test('only what lies directly in the folder is an item of it', () => {
+test('only files directly in the folder belong to it', () => {
   const place = newRoot()
   const { folder } = makeDraftFolder({ draft, root: place, timeZone: 'UTC' })
   mkdirSync(path.join(folder, 'sub'))

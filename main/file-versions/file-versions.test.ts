@@ -108,7 +108,7 @@ async function turn(writes: string, handsOver: string) {
   await turns.rest()
 }
 
-test('one press takes back what a reply changed, and leaves what the person changed since', async () => {
+test('one click undoes what a reply changed, and keeps what the person changed since', async () => {
   await turn('a.txt b.txt c.txt new.txt', 'a.txt new.txt')
   writeFileSync(at('b.txt'), 'mine')
   const [reply, ...others] = await undoableReplies(turns.chatId)
@@ -127,7 +127,7 @@ test('one press takes back what a reply changed, and leaves what the person chan
   expect(await undo()).toEqual({ restored: [], trashed: [], refused: [] })
 })
 
-test('a reply that was put into the chat’s records writes nowhere that the chat can’t, and nothing that it did not keep', async () => {
+test('a forged reply in the chat’s records cannot change files that the chat cannot, or restore content that was not kept', async () => {
   await turn('a.txt', 'a.txt')
   const { chatId, sessionId } = turns
   const [{ messageId }] = await undoableReplies(chatId)
@@ -163,7 +163,7 @@ test('a reply that was put into the chat’s records writes nowhere that the cha
   expect(readFileSync(path.join(closed, 'own.desktop'), 'utf8')).toBe('mine')
 })
 
-test('what a chat changed goes back although its folder was closed to it since, and what the person wrote there stays the chat’s secret', async () => {
+test('a chat’s changes can be undone even if its folder has been closed to it, and what the person wrote there stays hidden from the chat', async () => {
   await turn('a.txt b.txt', 'a.txt')
   const { chatId } = turns
   await updateChatPermissions(chatId, (held) => ({ ...held, grants: [] }))
@@ -187,7 +187,7 @@ test('what a chat changed goes back although its folder was closed to it since, 
   expect(kept).not.toContain('my diary')
 })
 
-test('what the person changes while the turn still runs stays too, and comes back where the agent wrote over it', async () => {
+test('the person’s changes during the turn are kept too, and restored if the agent overwrote them', async () => {
   const writes = (name: string) => ({ parts: [{ tool: 'write', input: { name } }] })
   const thinking = [Promise.withResolvers<string>(), Promise.withResolvers<string>()]
   turns.provider.answer(
@@ -208,7 +208,7 @@ test('what the person changes while the turn still runs stays too, and comes bac
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'mine'])
 })
 
-test('what a stopped turn changed can be taken back, also where the person wrote again before the stop', async () => {
+test('the changes of a stopped turn can be undone, even if the person wrote again before the stop', async () => {
   turns.provider.answer({ parts: [{ tool: 'write', input: { name: 'a.txt' } }] }, { parts: ['Now the ', new Promise(() => {})] })
   await turns.say('Change it')
   await turns.provider.request(1)
@@ -221,7 +221,7 @@ test('what a stopped turn changed can be taken back, also where the person wrote
   expect(read('a.txt')).toBe('old a.txt')
 })
 
-test('what a full disk kept a turn from telling at its end can be taken back once there is room', async () => {
+test('changes that could not be recorded on a full disk can be undone once there is space', async () => {
   const save = ChatWrites.savePart.bind(ChatWrites)
   const refused = vi
     .spyOn(ChatWrites, 'savePart')
@@ -235,7 +235,7 @@ test('what a full disk kept a turn from telling at its end can be taken back onc
   expect(read('a.txt')).toBe('old a.txt')
 })
 
-test('what a turn had changed as the app was killed can be taken back, and what the person wrote since stays', async () => {
+test('changes made before the app was killed can be undone, and what the person wrote since stays', async () => {
   const writes = (name: string) => ({ parts: [{ tool: 'write', input: { name } }] })
   turns.provider.answer(writes('a.txt b.txt'), writes('c.txt hangs'))
   await turns.say('Change them')
@@ -258,7 +258,7 @@ test('what a turn had changed as the app was killed can be taken back, and what 
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
 })
 
-test('what a turn removed comes back with its folder, and a file that refuses holds up none of the others', async () => {
+test('files that a turn removed come back with their folder, and one that fails does not affect the others', async () => {
   mkdirSync(at('notes'))
   writeFileSync(at('notes/plan.txt'), 'the plan')
   chmodSync(at('notes/plan.txt'), 0o710)
@@ -299,7 +299,7 @@ test('restoring on a full disk loses nothing', { tags: 'as-root' }, async () => 
   }
 })
 
-test('a restored file stays with the group that shares it', { tags: 'as-root' }, async () => {
+test('a restored file keeps its shared group', { tags: 'as-root' }, async () => {
   chownSync(at('a.txt'), 1, 2)
   chmodSync(at('a.txt'), 0o660)
   await turn('a.txt', 'a.txt')
@@ -309,7 +309,7 @@ test('a restored file stays with the group that shares it', { tags: 'as-root' },
   expect([read('a.txt'), uid, gid, mode & 0o777]).toEqual(['old a.txt', 1, 2, 0o660])
 })
 
-test('a restore whose record can’t be written takes itself back', async () => {
+test('if a restore cannot be recorded, it is undone', async () => {
   await turn('a.txt', 'a.txt')
   const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') }))!
   const copy = versions.at(-1)!.copy!
@@ -323,7 +323,7 @@ test('a restore whose record can’t be written takes itself back', async () => 
   expect(readdirSync(path.dirname(copy)).length).toBeLessThanOrEqual(copies.length + 1)
 })
 
-test('each version of a file can be read and put back, and that again', async () => {
+test('each version of a file can be read and restored, and so can the state before that', async () => {
   await turn('a.txt', 'a.txt')
   await turn('a.txt', 'a.txt')
   const history = async (file = at('a.txt')) => (await fileVersionHistory({ chatId: turns.chatId, path: file }))!
@@ -343,7 +343,7 @@ test('each version of a file can be read and put back, and that again', async ()
   expect(await fileVersionHistory({ chatId: turns.chatId, path: at('c.txt') })).toBeNull()
 })
 
-test('a file that can’t be restored stays as it is, and nothing is left of the attempt', async () => {
+test('a file that cannot be restored does not change, and nothing is left of the attempt', async () => {
   chmodSync(at('a.txt'), 0o600)
   await turn('a.txt', 'a.txt')
   const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') }))!
@@ -369,7 +369,7 @@ test('a file that can’t be restored stays as it is, and nothing is left of the
   expect([statSync(copy), statSync(at('a.txt'))].map(({ mode }) => mode & 0o777)).toEqual([0o600, 0o600])
 })
 
-test('copies are numbered, reused and trimmed, the oldest first', async () => {
+test('copies are numbered, reused and deleted, the oldest first', async () => {
   const store = path.join(folder, '.versions')
   const keep = (more = {}) => keepVersion({ file: at('a.txt'), folder: store, read: async () => readFileSync(at('a.txt')), ...more })
   const one = (await keep())!
@@ -389,7 +389,7 @@ test('copies are numbered, reused and trimmed, the oldest first', async () => {
   expect(await keepVersion({ file: folder, folder: store })).toBeUndefined()
 })
 
-test('links that the agent puts among the copies lead none of them elsewhere, and remove nothing there', async () => {
+test('links that the agent adds among the copies do not redirect them, and cause no deletions elsewhere', async () => {
   const store = path.join(folder, 'work/.versions')
   const keep = (more = {}) => keepVersion({ file: at('a.txt'), folder: store, read: async () => readFileSync(at('a.txt')), ...more })
   const first = (await keep())!
@@ -406,7 +406,7 @@ test('links that the agent puts among the copies lead none of them elsewhere, an
   expect([readdirSync(at('elsewhere')), read('b.txt')]).toEqual([['photo.jpg'], 'old b.txt'])
 })
 
-test('a copy with other words than were kept is no version any more', async () => {
+test('a copy whose content has changed no longer counts as a version', async () => {
   await turn('a.txt', 'a.txt')
   const { versions } = (await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') }))!
   const copy = versions.at(-1)!.copy!
@@ -415,13 +415,13 @@ test('a copy with other words than were kept is no version any more', async () =
   expect(read('a.txt')).toMatch(/^by the agent/)
 })
 
-test('two computers number alike, whatever each of them still holds', () => {
+test('two computers use the same numbers, whatever copies each of them still has', () => {
   const record = (hash: string, kind = 'reply', number?: number) => ({ file: 'a', hash, kind, ...(number && { number }) }) as VersionRecord
   const numbers = numberInOrder([record('x'), record('x'), record('y'), record('x', 'restored'), record('z', 'reply', 9), record('q')])
   expect(numbers.map(({ number }) => number)).toEqual([1, 1, 2, 3, 9, 10])
 })
 
-test('a reply’s versions are written once, and what lies in the chat’s own folder has no original', async () => {
+test('a reply’s versions are saved once, and files in the chat’s own folder have no original', async () => {
   const inWork = path.join(workDir(turns.chatId), 'scratch.txt')
   mkdirSync(path.dirname(inWork), { recursive: true })
   writeFileSync(inWork, 'scratch')

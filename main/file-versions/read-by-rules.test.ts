@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { CHAT, createChatDisk, rule } from '../shell/file-system/chat-disk.fixture.ts'
 import { placesOfChat } from './read-by-rules.ts'
 
-test('a file has the place to which its links lead, where the chat may write there, also from a moment ago on', async () => {
+test('a file is identified by the target of its links, if the chat may write there, even since a moment ago', async () => {
   const disk = createChatDisk()
   for (const folder of ['.ssh', 'Tesselwick/Files/kept', 'Letters']) mkdirSync(disk.at(folder), { recursive: true })
   symlinkSync(disk.at('.ssh'), disk.at('Tesselwick/Files/keys'))

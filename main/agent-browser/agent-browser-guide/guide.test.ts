@@ -8,7 +8,7 @@ import { skills } from './skills.ts'
 const run = (words: string) => skills(words.split(' ').filter(Boolean))
 const heading = (text: string) => /^#+ .*/m.exec(text)?.[0]
 
-test('the guide begins with what differs in the app, and brings its references when asked', async () => {
+test('the guide starts with what is different in the app, and includes references on request', async () => {
   expect((await run('')).stdout).toMatch(/^core {2}The guide [^\n]*\n$/)
   expect(await run('list extra')).toEqual(await run(''))
 
@@ -25,7 +25,7 @@ test('the guide begins with what differs in the app, and brings its references w
   expect((await run('get core')).stdout).not.toContain('From a script')
 })
 
-test('references go by path, file or word, each once', async () => {
+test('references can be named by path, file or word, and appear once', async () => {
   const { stdout: commands } = await run('get core --ref ./commands.md --ref commands --ref=references/commands.md')
   expect(heading(commands)).toBe('# Command Reference')
   expect(commands.startsWith('#')).toBe(true)
@@ -43,11 +43,11 @@ test.each([
   ['get other', /only `skills get core`/],
   ['get core extra', /only `skills get core`/],
   ['get', /only `skills get core`/],
-])('`skills %s` says what is wrong with it', async (words, stderr) => {
+])('`skills %s` explains the mistake', async (words, stderr) => {
   expect(await run(words)).toEqual({ exitCode: 1, stdout: '', stderr: expect.stringMatching(stderr) })
 })
 
-test('an agent turns blocking off in its chat’s tabs, and never the person’s setting', async () => {
+test('an agent can turn blocking off in its chat’s tabs, but not in the person’s settings', async () => {
   const asked: unknown[] = []
   const state = { task: true, workspace: true }
   const block = (mode?: string, tabs: object[] | undefined = [{ targetId: 'a' }]) =>

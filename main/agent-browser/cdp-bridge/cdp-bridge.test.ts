@@ -63,7 +63,7 @@ async function start() {
   return { bridge, browser, connect, desktop, disk, guestOf, openWindow }
 }
 
-test('only the session’s own program gets to its tabs', async () => {
+test('only a session’s own program can reach its tabs', async () => {
   const { bridge, connect } = await start()
   const [one, other] = [await bridge.newChat(), await bridge.newChat()]
   const address = bridge.address(one)
@@ -85,7 +85,7 @@ test('only the session’s own program gets to its tabs', async () => {
   expect(heard).toHaveLength(2)
 })
 
-test('a connection hears nothing of another chat, whatever happens there', async () => {
+test('a connection is told nothing about other chats', async () => {
   const { bridge, connect } = await start()
   const [one, other] = [await connect(await bridge.newChat()), await connect(await bridge.newChat())]
   const mine = await one.openTab('https://mine.test/')
@@ -110,7 +110,7 @@ test('a connection hears nothing of another chat, whatever happens there', async
   expect(mine.guest.done).not.toContainEqual(expect.objectContaining({ with: expect.objectContaining({ method: /^Browser/ }) }))
 })
 
-test('a session begins in a blank tab of its own, which closes once it works elsewhere', async () => {
+test('a session starts in a new blank tab, which closes once it works elsewhere', async () => {
   const { bridge, connect } = await start()
   const chat = await bridge.newChat()
   const first = await connect(chat)
@@ -170,7 +170,7 @@ test('a session begins in a blank tab of its own, which closes once it works els
   )
 })
 
-test('a page counts as opened once its own frame has loaded', async () => {
+test('a page counts as opened once its main frame has loaded', async () => {
   const { bridge, connect } = await start()
   const { ask, heard, openTab } = await connect(await bridge.newChat())
   const { guest, sessionId } = await openTab()
@@ -226,7 +226,7 @@ test('a page counts as opened once its own frame has loaded', async () => {
   expect(signIn?.message).toMatch(/^https:\/\/site\.test\/mine asks for a name and a password.*tesselwick window wait tab_/)
 })
 
-test('files outside the session’s folders stay closed, whoever leads a page there', async () => {
+test('files outside the session’s folders stay closed, whoever opens them in a page', async () => {
   const { bridge, connect, disk } = await start()
   const { ask, heard, openTab } = await connect(await bridge.newChat())
   const own = disk.write(path.join(disk.work, 'own.html'), 'own')
@@ -314,7 +314,7 @@ test('files outside the session’s folders stay closed, whoever leads a page th
   })
 })
 
-test('an agent gets and changes the cookies of the site that its page shows, and of no other', async () => {
+test('an agent can read and change only the cookies of the site that its page shows', async () => {
   const { bridge, connect } = await start()
   const { ask, heard, openTab } = await connect(await bridge.newChat())
   const { guest, sessionId } = await openTab('https://www.shop.test/cart')
@@ -349,7 +349,7 @@ test('an agent gets and changes the cookies of the site that its page shows, and
   expect(JSON.stringify(heard)).not.toContain('SECRET')
 })
 
-test('frames of other sites are driven by sessions of their own, closed files and workers not at all', async () => {
+test('frames of other sites have their own sessions, but closed files and workers have none', async () => {
   const { bridge, connect, disk } = await start()
   const { ask, heard, openTab } = await connect(await bridge.newChat())
   const { guest, sessionId } = await openTab()
@@ -379,7 +379,7 @@ test('frames of other sites are driven by sessions of their own, closed files an
   ])
 })
 
-test('an agent that is killed leaves nothing on the page, and nothing ends early for another one', async () => {
+test('a killed agent leaves nothing on the page, and does not affect other agents', async () => {
   const { bridge, connect } = await start()
   const chat = await bridge.newChat()
   const [one, other] = [await connect(chat), await connect({ ...chat, sessionId: StoreId.newSessionId() })]
@@ -402,7 +402,7 @@ test('an agent that is killed leaves nothing on the page, and nothing ends early
   await vi.waitFor(() => expect(guest.done).toContainEqual(dismissed))
 })
 
-test('a tab goes on with its next page, as the agent had set it, until it is closed', async () => {
+test('a tab keeps an agent’s settings on its next pages, until it is closed', async () => {
   const { bridge, browser, connect, guestOf, openWindow } = await start()
   const chat = await bridge.newChat()
   const { ask, heard, openTab } = await connect(chat)
@@ -435,7 +435,7 @@ test('a tab goes on with its next page, as the agent had set it, until it is clo
   expect((await ask('DOM.getDocument', {}, sessionId)).error?.message).toBe(`No session ${sessionId}`)
 })
 
-test('what fails inside is answered with the request’s id', async () => {
+test('an internal error is answered with the request’s id', async () => {
   const { bridge, connect } = await start()
   const { ask } = await connect(await bridge.newChat())
   vi.spyOn(bridge.chatTabs, 'chatPageTabs').mockRejectedValue(new Error('The window broke'))

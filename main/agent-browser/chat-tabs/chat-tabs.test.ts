@@ -21,7 +21,7 @@ const chatOf = async () => {
   return { chatId, own: of(sessionId), task: of(), other: of() }
 }
 
-test('a session hears who was in a tab since its own last command there', async () => {
+test('a session is told who used a tab since its own last command there', async () => {
   const { own, task, other } = await chatOf()
   const personInput = new Map<string, number>()
   const acts = createActs({ personInputAt: (id) => personInput.get(id) })
@@ -60,7 +60,7 @@ test('a session hears who was in a tab since its own last command there', async 
   expect(acts.lastActOf('b', own.sessionId)).toBeUndefined()
 })
 
-test('a tab that an agent opens is the window’s, joins behind, and is known by its page', async () => {
+test('a tab opened by an agent belongs to the window, opens in the background, and is identified by its page', async () => {
   const { chatId } = await chatOf()
   const { tabs, window } = openChatTabs()
   window.add({ kind: 'screen', url: '/files' })
@@ -79,7 +79,7 @@ test('a tab that an agent opens is the window’s, joins behind, and is known by
   expect(await tabs.chatPageTabs(chatId)).toBeUndefined()
 })
 
-test('an ask reaches one window, also one that begins to listen after it', async () => {
+test('a request reaches one window, even if the window subscribes later', async () => {
   const closed = new AbortController()
   onTestFinished(() => closed.abort())
   const seen: string[] = []
@@ -99,7 +99,7 @@ test('an ask reaches one window, also one that begins to listen after it', async
   expect(seen).toEqual(['second', 'first'])
 })
 
-test('over the cap, the tab that was hidden longest closes and its worker is told once', async () => {
+test('over the limit, the tab that was hidden longest closes, and its agent is told once', async () => {
   const { chatId, own, task } = await chatOf()
   const { hiddenForMs, tabs, window } = openChatTabs()
   const ids = Array.from({ length: CHAT_HIDDEN_TAB_CAP + 1 }, (_, index) => {
@@ -143,7 +143,7 @@ test('over the cap, the tab that was hidden longest closes and its worker is tol
   ])
 })
 
-test('what the person used stays, whenever they used it', async () => {
+test('tabs that the person has used stay open', async () => {
   const { chatId, own } = await chatOf()
   const { tabs, window } = openChatTabs()
   const groupOf = vi.fn<(tabId: string) => string>(() => chatId)
@@ -170,7 +170,7 @@ test('what the person used stays, whenever they used it', async () => {
   expect(await tabs.getChatState(chatId)).toEqual({ closedTabs: [], openedTabs: [] })
 })
 
-test('as a turn ends, pages that nobody did anything in close', async () => {
+test('when a turn ends, unused pages close', async () => {
   const { chatId, own, task } = await chatOf()
   const { hiddenForMs, tabs, window } = openChatTabs()
   const [worked, popup, seen, ofTask] = [window.add(), window.add({ url: 'https://ad.test/' }), window.add(), window.add()]
@@ -183,7 +183,7 @@ test('as a turn ends, pages that nobody did anything in close', async () => {
   expect(await tabs.takeClosedTabs(chatId, own.sessionId)).toEqual([{ id: popup, reason: 'turnEnd', url: 'https://ad.test/' }])
 })
 
-test('the chat’s state keeps what others wrote into it, and lands every change', async () => {
+test('the chat’s state keeps what others wrote to it, and saves every change', async () => {
   const { chatId, own } = await chatOf()
   const { tabs } = openChatTabs()
   const file = path.join(workspace.chatsDir, chatId, `state.${workspace.device}.json`)
@@ -199,7 +199,7 @@ test('the chat’s state keeps what others wrote into it, and lands every change
   expect(changes).not.toHaveBeenCalled()
 })
 
-test('a tab is in use while the session that acted there last is in its turn', async () => {
+test('a tab is in use during the turn of the last session that acted in it', async () => {
   const { own, task } = await chatOf()
   const { personInput, tabs } = openChatTabs()
   let working = [own.sessionId]

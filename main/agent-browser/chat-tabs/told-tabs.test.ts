@@ -44,14 +44,14 @@ test.each<[Standing, told: object]>([
     { isLoaded: false, lifetime: { ...hidden, unloadsInMs: null } },
     { title: 'Kept', unloaded: true, url: 'https://kept.test/' },
   ],
-])('a tab is told in numbers that change seldom: %j', async (standing, told) => {
+])('the description of a tab uses numbers that rarely change: %j', async (standing, told) => {
   const { chatId, told: tabs } = await openTab(standing)
   expect(await tabs.chatTabsStatus(chatId, (url) => url)).toEqual([
     { id: TAB, openedBy: 'task', title: 'Now', url: 'https://now.test/', ...told },
   ])
 })
 
-test('nothing is told without windows, and no window is asked while there are no pages', async () => {
+test('without windows there is no note about tabs, and without pages no window is asked', async () => {
   const { browser, chatId, told } = await openTab()
   browser.listTargets = async () => []
   expect(await told.chatTabsStatus(chatId, (url) => url)).toEqual([])
@@ -59,7 +59,7 @@ test('nothing is told without windows, and no window is asked while there are no
   expect(await told.chatTabsStatus(chatId, (url) => url)).toBeNull()
 })
 
-test('what the person had on screen names the task at work in a tab', async () => {
+test('what the person sees names the task that is working in a tab', async () => {
   const { chatId, told } = await openTab()
   const tab = { id: TAB, title: 'Now', url: 'https://now.test/' }
   const viewing = { screen: 'browser', page: { url: tab.url, tabs: [tab] }, tabs: [{ at: tab.url, title: 'Now' }] } as const

@@ -12,7 +12,7 @@ import { programTabId, tabIdOfProgram } from '../tab-ids.ts'
 import { createAgentBrowserCommand } from './agent-browser-command.ts'
 import { scriptTabs } from './scripted-tabs.fixture.ts'
 
-test('the program drives the chat’s tabs by their own ids, and gives away no way to them', async () => {
+test('the program controls the chat’s tabs by their own ids, and reveals no other access to them', async () => {
   const disk = createChatDisk()
   const layout = await disk.layout()
   const [first, sessionId] = [StoreId.newTabId(), StoreId.newSessionId()]

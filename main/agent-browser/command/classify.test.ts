@@ -45,16 +45,16 @@ test.each([
   ['--json get cdp-url', /is not available in this environment/],
   ['close --all', /other chats/],
   ['close', 'tabs'],
-])('%s is told apart', (line, expected) => {
+])('recognises %s', (line, expected) => {
   const found = kindOf(line)
   expect([found, typeof expected === 'string' ? found === expected : expected.test(found)]).toEqual([found, true])
 })
 
-test('a workspace without windows browses in a browser that the program starts', () => {
+test('a workspace without windows uses a browser that the program starts', () => {
   expect(classifyInvocation(['open', 'a.example'], { hasNoWindow: true })).toEqual({ kind: 'headless' })
 })
 
-test('flags are read as the program reads them', () => {
+test('flags are parsed like the program parses them', () => {
   const { endOfOptions, globalFlags, subArgs } = parseAgentBrowserArgs(words('--headers -- fill --json true #a -- --json'))
   expect(endOfOptions).toBe(6)
   expect(globalFlags).toEqual([
@@ -75,7 +75,7 @@ test.each([
   ['--json type #a --delay 5 --clear one -- --session x', ['--json', 'type', '#a', '--clear', '--delay', '5', 'one --session x']],
   ['keyboard type a -- --json b', ['keyboard', 'type', 'a -- --json b']],
   ['screenshot -- /work/-a.png', ['screenshot', '/work/-a.png']],
-])('no word behind -- becomes a flag of the program: %s', (line, expected) => {
+])('words after -- never become flags of the program: %s', (line, expected) => {
   const refused = { error: expect.stringContaining('is a flag of this command') }
   expect(wordsForProgram(words(line))).toEqual(expected ? { args: expected } : refused)
 })
@@ -89,7 +89,7 @@ test.each([
   ['keyboard type a b', { clear: false, text: 'a b' }],
   ['keyboard inserttext a', undefined],
   ['fill #a x', undefined],
-])('the text that is typed: %s', (line, expected) => expect(typedText(words(line))).toEqual(expected))
+])('the typed text: %s', (line, expected) => expect(typedText(words(line))).toEqual(expected))
 
 test.each([
   ['wait --text Done', 'The text "Done" did not appear within 10 seconds'],
@@ -106,13 +106,13 @@ test.each([
     'wait --text',
     'get url',
   ].map((line): [string, undefined] => [line, undefined]),
-])('a wait for something named ends sooner: %s', (line, expected) => {
+])('waiting for something specific ends sooner: %s', (line, expected) => {
   const wait = uncappedWait(words(line))
   const text = wait && namedWaitGaveUp(wait)
   expect([text, text?.includes(expected ?? '')]).toEqual([text, expected && true])
 })
 
-test('the transcript counts every subcommand that changes a page as one', () => {
+test('the transcript counts every subcommand that changes a page', () => {
   const changing = Object.keys(SUBCOMMANDS).filter(
     (name) => ['acts', 'navigates'].includes(SUBCOMMANDS[name].effect ?? '') && !SUBCOMMANDS[name].effectWith,
   )

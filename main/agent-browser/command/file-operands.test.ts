@@ -23,7 +23,7 @@ async function openShell() {
   }
 }
 
-test('every file that an invocation names is spelled whole and held to the folder rules', async () => {
+test('every file in a command gets its full path and must follow the folder rules', async () => {
   const { disk, files } = await openShell()
   const closed = disk.at('Closed/secret.html')
   const named: [string[], string][] = [
@@ -77,7 +77,7 @@ test('every file that an invocation names is spelled whole and held to the folde
   expect(files('--init-script', 'gone', 'open')).toBe('Init script not found: "gone".\n')
 })
 
-test('an address that names a file of the chat opens it, and no other file', async () => {
+test('an address of one of the chat’s files opens only that file', async () => {
   const { address, disk } = await openShell()
   const page = 'file://WORK/page%20one.html'
   const asked: [string[], string][] = [

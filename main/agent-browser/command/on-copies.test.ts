@@ -10,7 +10,7 @@ import { agentBrowserSocketDir } from '../program/places.ts'
 import { resolveAgentBrowserPathArgs } from './file-operands.ts'
 import { onCopies } from './on-copies.ts'
 
-test('what the program writes comes to the agent’s folders by their rules, however late', async () => {
+test('the program’s files end up in the agent’s folders, according to the rules, even if they are late', async () => {
   const disk = createChatDisk()
   const layout = await disk.layout()
   const { fs } = await shellFs(layout)

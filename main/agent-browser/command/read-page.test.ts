@@ -22,7 +22,7 @@ function pageThat(answers: Record<string, ProgramResult>, news: string[] = []) {
 const failed = { exitCode: 1, stdout: 'half', stderr: '' }
 const asked = { signal: new AbortController().signal, messages: { settleMs: 0, since: 0 } }
 
-test('a page is read after a change as far as it lets itself be read', async () => {
+test('after a change, as much of the page is read as possible', async () => {
   const whole = pageThat({ wait: failed })
   expect(await whole.read({ ...asked, snapshot: true })).toEqual({ said: 'eval output', snapshot: 'snapshot output', title: 'tab output' })
   expect(whole.runs.slice(0, 2)).toEqual(['wait', 'snapshot'])

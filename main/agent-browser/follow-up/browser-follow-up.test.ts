@@ -43,12 +43,12 @@ test.each([
   [['get title', 'tab list', 'fill @e1 a']],
   [['click @e1', 'snapshot']],
   [['!click @e1']],
-])('%j leaves nothing to read, and no page is asked', async (commands) => {
+])('%j leaves nothing to read, so no page is asked', async (commands) => {
   const { asked, take } = afterCommands(commands)
   expect([await take(), asked]).toEqual([undefined, []])
 })
 
-test('what a page said is told also where its controls were looked at', async () => {
+test('a page’s messages are reported even if its controls were already read', async () => {
   const page = { said: 'Wrong password', snapshot: '' }
   const { asked, take } = afterCommands(['click @e1', 'snapshot -i'], page)
   expect(await take()).toEqual({ after: 'click', kind: 'messages', said: 'Wrong password', text: '' })
@@ -58,7 +58,7 @@ test('what a page said is told also where its controls were looked at', async ()
   expect(await afterCommands(['click @e1'], page).take()).toEqual({ after: 'click', kind: 'messages', said: 'Wrong password', text: '' })
 })
 
-test('announcements of another document begin anew', async () => {
+test('announcements start over in another document', async () => {
   const next = { loadedAt: 150, texts: [] }
   const { asked, take } = afterCommands([
     ['click @e1', document],
@@ -68,7 +68,7 @@ test('announcements of another document begin anew', async () => {
   expect(asked[0].messages).toMatchObject({ before: next, since: 200 })
 })
 
-test('a call shows folded snapshots, and failures that it kept quiet about', () => {
+test('a call shows folded snapshots, and failures that were not printed', () => {
   const { followUp } = afterCommands([])
   const row = (index: number) => `  - option "Number ${index}" [ref=e${index + 2}]`
   const snapshot = ['- combobox "N" [expanded=false, ref=e1]: Number 0', ...Array.from({ length: 9 }, (_, index) => row(index))].join('\n')
@@ -80,7 +80,7 @@ test('a call shows folded snapshots, and failures that it kept quiet about', () 
   expect(output).toMatch(/^\$&\n- combobox .*\n {2}- 9 options, .*\nSeen\n\[`agent-browser fill @e4 …` failed: Unknown ref: e4\]\n$/)
 })
 
-test('a call tells of no question that it has answered', () => {
+test('a call does not report questions that it has answered', () => {
   const followUp = new BrowserFollowUp()
   const note = (args: string, asks?: string) =>
     followUp.note({ args: args.split(' '), ...(asks && { asks }), exitCode: 0, read: async () => undefined, startedAt: 0 })
@@ -102,7 +102,7 @@ test.each([
   expect(liveRegionText(JSON.stringify(now), { before, since: 100 })).toEqual(told)
 })
 
-test('long announcements are cut, and the others counted', () => {
+test('long announcements are shortened, and the others counted', () => {
   expect(withinSaidBudget(['a'.repeat(50), 'b'.repeat(100), 'c', 'd'], 120)).toEqual(['a'.repeat(50), `${'b'.repeat(68)}…`, 'and 2 more'])
   expect(withinSaidBudget(['a', 'b'], 120)).toEqual(['a', 'b'])
 })

@@ -8,7 +8,7 @@ const options = (count: number, attributes = '') =>
 const select = (state: string, lines: string[]) =>
   ['- button "Save \\"all\\"" [ref=e1]', `- combobox "Size" [${state}ref=e2]: Size 1`, ...lines, '- link "More" [ref=e3]'].join('\n')
 
-test('a closed select takes one line, where its options can be told apart', () => {
+test('a closed select takes one line if its options can be distinguished', () => {
   expect(foldSnapshotText(select('expanded=false, ', [...options(2), '  - option "Last" [disabled, ref=e30]']))).toBe(
     select('expanded=false, ', ['  - 3 options, chosen with `select @e2 <name>`: Size 0, "wide", Size 1, "wide", Last [disabled]']),
   )
@@ -32,7 +32,7 @@ const delta = (changes: object[], lines: string[]) =>
 const added = (index: number) => ({ op: 'add', ref: `@e${index}`, node: { name: `Row ${index} of a long table`, role: 'button' } })
 const read = (output: string) => parseFollowUpSnapshot(output, 'click')
 
-test('what the program prints after a change is told in as few words as do', () => {
+test('the output after a change is as short as possible', () => {
   expect(read('unchanged (revision 2)\n')).toEqual({ after: 'click', kind: 'unchanged', text: '' })
   for (const nothing of ['', '\n', '(no interactive elements)\n']) expect(read(nothing)).toBeUndefined()
   expect(read(delta([{ op: 'remove', ref: '@e5' }, added(7)], ['- button "Row 7" [ref=e7]']))).toEqual({
@@ -63,7 +63,7 @@ test('what the program prints after a change is told in as few words as do', () 
   expect(read('{"an": "answer"}')).toEqual({ after: 'click', kind: 'full', text: '{"an": "answer"}' })
 })
 
-test('the model reads which page it is, what the page said, and what to do with the rest', () => {
+test('the model is told which page it is, what the page said, and what else it can read', () => {
   const page = { after: 'click', title: 'Order', url: 'https://a.example/' }
   expect(pageAfterText({ ...page, kind: 'delta', said: 'Saved', text: '- button "Undo" [ref=e7]' }).split('\n')).toEqual([
     expect.stringMatching(

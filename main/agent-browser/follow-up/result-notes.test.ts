@@ -9,7 +9,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { alertNews, downloadNews } from './page-news.ts'
 import { cutScreenshotNote, pageOpenedTabsNote, tabNewsNote } from './result-notes.ts'
 
-test('an agent hears who else used its tabs', async () => {
+test('an agent is told who else used its tabs', async () => {
   await openWorkspace()
   const [chat, other] = [await newChat(), await newChat()]
   const [me, task, forgotten] = [StoreId.newSessionId(), StoreId.newSessionId(), StoreId.newSessionId()]
@@ -35,7 +35,7 @@ test('an agent hears who else used its tabs', async () => {
   )
 })
 
-test('an agent hears what a page showed in alerts, and which files it gave', () => {
+test('an agent is told what a page showed in alerts, and which files it downloaded', () => {
   expect(alertNews('No such\n  date')).toBe('The page showed an alert: "No such date"')
   expect(downloadNews({ filename: 'bill.pdf', path: '/home/ann/Downloads/bill.pdf' })).toContain('/home/ann/Downloads/bill.pdf')
   expect(downloadNews({ filename: 'bill.pdf' })).toBe('The download of bill.pdf failed.')

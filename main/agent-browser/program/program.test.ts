@@ -25,7 +25,7 @@ function fakeProgram(script: string) {
   return { folder, options, runs: () => readFileSync(notes, 'utf8').trim().split('\n'), state }
 }
 
-test('a run is tried again only while another one sets up the daemon', async () => {
+test('a command is only retried while another one is starting the daemon', async () => {
   const second = fakeProgram(`[ $n = 1 ] && { echo "${RACE}" >&2; exit 1; }; echo two`)
   const config = path.join(second.folder, 'own/config.json')
   expect(await runAgentBrowser({ ...second.options, configPath: config })).toEqual({ exitCode: 0, stdout: 'two\n', stderr: '' })
@@ -41,7 +41,7 @@ test('a run is tried again only while another one sets up the daemon', async () 
   expect(always.runs()).toHaveLength(1 + DAEMON_RACE_RETRY_DELAYS_MS.length)
 })
 
-test('on Windows output goes through files that last as long as the run', async () => {
+test('on Windows, the output goes through files that are deleted after the run', async () => {
   const echo = fakeProgram('cat; echo failed >&2; exit 2')
   const onWindows = { ...echo.options, platform: 'win32' as const }
   expect(await runAgentBrowser({ ...onWindows, input: 'given\n' })).toEqual({ exitCode: 2, stdout: 'given\n', stderr: 'failed\n' })
@@ -57,7 +57,7 @@ test('on Windows output goes through files that last as long as the run', async 
   expect([readdirSync(echo.state), readdirSync(waits.state)]).toEqual([[], []])
 })
 
-test('the log hears of a slow run, and of none of its words', () => {
+test('slow commands are logged, without their arguments', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const lines: unknown[] = []
@@ -83,14 +83,14 @@ test('each system has its own program, or none', () => {
   expect(() => agentBrowserBinaryPath('freebsd', 'x64', resolve)).toThrow('agent-browser has no build for freebsd-x64')
 })
 
-test('a browser can make its socket also where the person’s home folder has a long name', () => {
+test('a browser can create its socket even if the path of the home folder is long', () => {
   const homedir = vi.spyOn(os, 'homedir').mockReturnValue(`/home/${'long-name.'.repeat(4)}`)
   onTestFinished(() => homedir.mockRestore())
   const socket = path.join(agentBrowserSocketDir(), 'org.chromium.Chromium.abcdef/SingletonSocket')
   expect(Buffer.byteLength(socket)).toBeLessThan(104)
 })
 
-test('only what an ended app left behind is removed, and no program runs for a session without a daemon', async () => {
+test('only files of ended apps are removed, and sessions without a daemon start no program', async () => {
   const home = mkdtempSync(path.join(os.tmpdir(), 'agent-browser-home-'))
   const homedir = vi.spyOn(os, 'homedir').mockReturnValue(home)
   onTestFinished(() => {

@@ -8,7 +8,7 @@ import { closeSocketDir } from './daemons.ts'
 import { agentBrowserSocketDir } from './places.ts'
 import { daemonPolicyPath, isSideDoorClosed, withSideDoorClosed } from './side-door.ts'
 
-test('whoever finds the port of a daemon that starts can have nothing done there, and learns no address', async () => {
+test('whoever finds the port of a starting daemon can neither use it nor learn any address', async () => {
   onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
   const [layout, sessionId] = [await createChatDisk().layout(), StoreId.newSessionId()]
   const alone = createProgramRunner({ layout, sessionId })

@@ -34,7 +34,7 @@ async function openShell(role: SessionRole = 'chat') {
   }
 }
 
-test('pages, files and folders are shown in front, each with a line of its own', async () => {
+test('shows pages, files and folders in front, with one line about each', async () => {
   const { run, tabs, window, work, write } = await openShell()
   write(`${work}/notes/a.md`, 'A')
   const shown = await run('show', 'https://x.test/', 'notes', 'notes/a.md', 'gone.md', '/dev/null')
@@ -51,7 +51,7 @@ test('pages, files and folders are shown in front, each with a line of its own',
   expect((await run('list')).stdout).toContain(`${page}  page  https://x.test/`)
 })
 
-test('something is shown in the place of a tab', async () => {
+test('shows something in place of a tab', async () => {
   const { run, window } = await openShell()
   const [tab, other] = [window.add(), window.add()]
   expect((await run('show', 'https://x.test/', '--in', tab)).stdout).toBe(`Tab ${tab} now shows https://x.test/.\n`)
@@ -64,7 +64,7 @@ test('something is shown in the place of a tab', async () => {
   }
 })
 
-test('the person is shown a page in which only they can go on, and the turn ends there', async () => {
+test('shows the person a page where only they can continue, and ends the turn', async () => {
   const { raisedAsks, recordAsk, run, window } = await openShell()
   const page = window.add({ title: 'Sign in', url: 'https://bank.test/' })
   const file = window.add({ kind: 'screen', url: '/files?file=/a.md' })
@@ -93,7 +93,7 @@ test('the person is shown a page in which only they can go on, and the turn ends
   expect(raisedAsks).toEqual(new Set(['ask-1']))
 })
 
-test('without a window nothing is said to be shown', async () => {
+test('without a window, nothing claims to be shown', async () => {
   const { run, window } = await openShell()
   const tab = window.add()
   window.isOpen = false
@@ -102,7 +102,7 @@ test('without a window nothing is said to be shown', async () => {
   }
 })
 
-test('a task reads what the window shows, and changes none of it', async () => {
+test('a task can read what the window shows, but not change it', async () => {
   const { run, window } = await openShell('task')
   expect([(await run('show', 'https://x.test/')).exitCode, (await run('list')).exitCode, window.tabs]).toEqual([1, 0, []])
 })

@@ -85,7 +85,7 @@ const settle = (driver: { driveAsks: (chatId: typeof CHAT) => Promise<void> }, h
     expect(await holds()).toBeTruthy()
   })
 
-test('a closed folder raises one card, however many ask, and the yes opens it and wakes each of them once', async () => {
+test('several requests for a closed folder share one card, and Allow opens the folder and wakes each of them once', async () => {
   const { disk, drawn, notes, sessionId, start, turns } = await createWorkspace()
   const driver = start()
   const folder = disk.at('Documents/Reports')
@@ -113,7 +113,7 @@ test('a closed folder raises one card, however many ask, and the yes opens it an
   await expect(answerAsk(driver, CHAT, card?.id ?? '', 'declined')).rejects.toMatchObject({ code: 'NOT_FOUND' })
 })
 
-test('a card for a link tells where it leads, and one for a folder or for what is not there yet does not', async () => {
+test('a card for a link shows its target, but a card for a folder or a missing file does not', async () => {
   const { ask, disk, drawn } = await createWorkspace()
   for (const folder of ['Projects', 'Archive/Letters']) mkdirSync(disk.at(folder), { recursive: true })
   symlinkSync(disk.at('Archive/Letters'), disk.at('Projects/letters'))
@@ -121,7 +121,7 @@ test('a card for a link tells where it leads, and one for a folder or for what i
   expect((await drawn()).map((card) => 'leadsTo' in card && card.leadsTo)).toEqual([disk.at('Archive/Letters'), false, false])
 })
 
-test('an answer given on another computer is carried out by the one that asked, once, also when that one was off', async () => {
+test('an answer from another computer is carried out once by the computer that asked, even if that was off', async () => {
   const { ask, computer, device, disk, drawn, records, turns } = await createWorkspace()
   const id = await ask(disk.at('Music'))
   // The laptop's clock is a little ahead.
@@ -146,7 +146,7 @@ test('an answer given on another computer is carried out by the one that asked, 
   expect([study.errors, laptop.errors]).toEqual([[], []])
 })
 
-test('a card that this computer did not put up opens nothing and starts no turn, whatever its records say, and goes', async () => {
+test('a card from another computer’s records opens nothing, starts no turn and disappears', async () => {
   const { ask, computer, device, disk, records, sessionId } = await createWorkspace()
   const other = computer()
   const at = new Date(Date.now() - 60_000)
@@ -175,7 +175,7 @@ test('a card that this computer did not put up opens nothing and starts no turn,
   expect([study.turns.length, study.errors]).toEqual([1, []])
 })
 
-test('a "Not now" given while the system is still asking wins, also over an "Always"', async () => {
+test('"Not now" wins over "Always" while the system is still asking', async () => {
   const { ask, asks, disk, drawn, notes, stage, start } = await createWorkspace()
   const asking = Promise.withResolvers<'open'>()
   const mac: Partial<MacAccess> = {
@@ -207,7 +207,7 @@ test('a "Not now" given while the system is still asking wins, also over an "Alw
   })
 })
 
-test('a card about macOS itself is settled by what the person answers there, and wakes the agent', async () => {
+test('a card about macOS closes when the person answers there, and wakes the agent', async () => {
   const { asks, drawn, notes, sessionId, start, turns } = await createWorkspace()
   const answered = Promise.withResolvers<'allowed' | 'denied'>()
   const macAppStatus = vi.fn<MacAccess['macAppStatus']>(async (_, { request } = {}) => (request ? answered.promise : 'not-asked'))
@@ -236,7 +236,7 @@ test('a card about macOS itself is settled by what the person answers there, and
   expect([await drawn(), macAppStatus.mock.calls]).toMatchObject([[{ status: 'macos-refused' }], []])
 })
 
-test('a write that Windows blocked raises a card, whose Allow lets the programs through', async () => {
+test('a write that Windows blocked raises a card, and Allow lets the programs through', async () => {
   const { disk, drawn, notes, sessionId, start, stage, turns } = await createWorkspace()
   const driver = start()
   const [folder, program] = [disk.at('Documents'), 'C:\\Tesselwick.exe']
@@ -267,7 +267,7 @@ test('a write that Windows blocked raises a card, whose Allow lets the programs 
   expect(await notes()).toMatchObject([{ data: { answer: 'allowed', through: 'windows-protection' } }])
 })
 
-test('an answer that cannot be carried out opens the card again, and the next one counts', async () => {
+test('if an answer cannot be carried out, the card opens again, and the next answer counts', async () => {
   const { ask, disk, drawn, errors, start, turns } = await createWorkspace()
   const driver = start()
   const id = await ask(disk.at('Music'))
@@ -281,7 +281,7 @@ test('an answer that cannot be carried out opens the card again, and the next on
   expect(await drawn()).toEqual([])
 })
 
-test('once a clock has been set right, cards stay up, and their answers count and start turns', async () => {
+test('after a clock is corrected, cards stay open, and their answers start turns', async () => {
   vi.setSystemTime(Date.now() + 2 * 60 * 60_000)
   onTestFinished(() => void vi.useRealTimers())
   const { ask, disk, drawn, records, sessionId, start, turns } = await createWorkspace()
@@ -343,7 +343,7 @@ test('the questions of one turn are answered after it, and wake the session once
   expect(stored?.parts).toMatchObject([{ output: { answer, asked: true } }, { output: { answer, asked: true } }])
 })
 
-test('a question that the person answers in a message closes, and its call says so', async () => {
+test('answering a question in a message closes its card, and its call says so', async () => {
   const { drawn, notes, records, sessionId, start } = await createWorkspace()
   const driver = start()
   const questions = [{ question: 'Which?', header: '', choices: [] }]
@@ -360,7 +360,7 @@ test('a question that the person answers in a message closes, and its call says 
   expect(await notes()).toEqual([])
 })
 
-test('one card asks for several apps, and a "Not now" settles what is left of it with one note', async () => {
+test('one card asks for several apps, and "Not now" settles the remaining ones with one note', async () => {
   const { drawn, notes, sessionId, start, turns } = await createWorkspace()
   const driver = start()
   const standings: Record<string, SignInProgress[number]['standing']> = { linear: 'waiting', figma: 'waiting', mail: 'waiting' }
@@ -426,7 +426,7 @@ test.each([
   ['~/Closed', 'is closed in Settings'],
   ['~/Tesselwick/.tesselwick/chats', 'is read-only'],
   ['~/.config/Tesselwick', "Tesselwick's own data"],
-])('no card asks for %.40s', async (target, message) => {
+])('raises no card for %.40s', async (target, message) => {
   const { disk, drawn, sessionId } = await createWorkspace()
   disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
   const asked = await callTool(AskPermission, { kind: 'folder', target, reason: '' }, { sessionId })

@@ -23,7 +23,7 @@ function run(root: string, ...args: string[]): Promise<{ killed: boolean; said: 
   })
 }
 
-test('an answered card is carried out once, wherever between its writes the app is killed', { timeout: 120_000 }, async () => {
+test('an answered card is carried out exactly once, whenever the app is killed', { timeout: 120_000 }, async () => {
   await run(newFolder(), newDeviceId())
   const outcomes = await Promise.all(
     Array.from({ length: WRITES }, async (_, index) => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { ampersandUse, commandString } from './ampersand-use.ts'
 
-test('one thing may be left running at the very end, and nothing anywhere else', async () => {
+test('only one command may keep running, at the very end', async () => {
   const uses = {
     none: [
       'a && b',
@@ -37,7 +37,7 @@ test('one thing may be left running at the very end, and nothing anywhere else',
     for (const command of commands) expect([command, await ampersandUse(command)]).toEqual([command, use])
 })
 
-test('a shell’s arguments are read as a shell reads them', () => {
+test('arguments of a shell are parsed like that shell does', () => {
   const read = (line: string) => commandString(line.split(' '))
   expect(
     ['-c x', '--rcfile f -c x', '+c x', '-o posix -c x', '-co posix x', '-c -- x y', '-c - x', '-x f -c x', '-c', '--norc -lc x'].map(read),

@@ -49,7 +49,7 @@ function openChat() {
   }
 }
 
-test('a command answers what it wrote, how it ended, what ran and what it touched', async () => {
+test('a command returns its output, its exit code, the programs that ran and the files that it touched', async () => {
   const { call, facts, disk } = openChat()
   const answer = await call('echo out > made.txt; cat made.txt; ls nowhere; python3 -c "exit(3)"', { counts: 'files made' })
   expect(answer.output).toMatchObject({
@@ -73,7 +73,7 @@ test('a command answers what it wrote, how it ended, what ran and what it touche
   })
 })
 
-test('a call that names no time waits for the usual one, whether the field is left out or 0', () => {
+test('a call without a time limit, or with 0, uses the default one', () => {
   expect(bashToolCallTimeoutMs({ yieldMs: 0 })).toBe(bashToolCallTimeoutMs({}))
   expect(bashToolCallTimeoutMs({ yieldMs: 5 })).toBeLessThan(bashToolCallTimeoutMs({}))
 })
@@ -85,7 +85,7 @@ test('a command that is too long for the shell is refused at once', async () => 
   expect(process.threadCpuUsage(began).user / 1000).toBeLessThan(1000)
 })
 
-test('a page that cannot be read after a browser command takes nothing from what the call did', async () => {
+test('if the page cannot be read after a browser command, the call keeps its other results', async () => {
   const { call } = openChat()
   const opened = defineCommand('agent-browser', async () => ({ exitCode: 0, stdout: 'opened\n', stderr: '' }))
   const gone = () => Promise.reject(new Error('The tab is gone'))
@@ -100,7 +100,7 @@ test('a page that cannot be read after a browser command takes nothing from what
   expect((await call('agent-browser open example.org')).output).toMatchObject({ exitCode: 0, output: 'opened\n' })
 })
 
-test('of its chat’s records an agent writes its notes alone, once the app has made them', async () => {
+test('the agent can only write its notes among the chat’s records, once the app has created them', async () => {
   const { call, disk } = openChat()
   const notes = handoffNotesFile(chatDir(CHAT))
   const write = (file: string) => call(`echo one > '${file}'; /bin/sh -c 'echo two >> "$0"' '${file}'`)
@@ -115,7 +115,7 @@ test('of its chat’s records an agent writes its notes alone, once the app has 
   expect(readdirSync(path.dirname(notes)).filter((name) => name.startsWith(path.basename(notes)))).toEqual([path.basename(notes)])
 })
 
-test('a closed folder that a command names leads to what the agent can ask the person for', async () => {
+test('if a command names a closed folder, the agent is told what it can ask the person for', async () => {
   const { call, disk } = openChat()
   disk.write(disk.at('Documents/Taxes/2025.txt'), 'SECRET')
   for (const command of ['cat ~/Documents/Taxes/2025.txt', '/bin/cat ~/Documents/Taxes/2025.txt', 'cd ~ && rg SECRET Documents/Taxes']) {
@@ -124,7 +124,7 @@ test('a closed folder that a command names leads to what the agent can ask the p
   }
 })
 
-test('a closed folder is told also where a script works out its path, and hides or never sees the refusal', async () => {
+test('the same if a script computes the path, or hides or ignores the error', async () => {
   const { call, disk } = openChat()
   disk.write(disk.at('Documents/x'), 'SECRET')
   symlinkSync(disk.at('Documents'), path.join(disk.work, 'docs'))
@@ -149,7 +149,7 @@ test('a closed folder is told also where a script works out its path, and hides 
   expect((await call('echo a | tee /dev/shm/a')).text).toContain('is gone once it has ended')
 }, 60_000)
 
-test('a script is found in no command line, and gives the way to the app to no program but the one that asks', async () => {
+test('a script is not visible in any command line, and only the program that asks can reach the app', async () => {
   const { call, disk } = openChat()
   const { output } = await call('command ps -ww -eo args | cat; : "a-secret"')
   expect(output).toMatchObject({ output: expect.stringContaining('ps -ww'), ran: [{ name: 'bash' }] })
@@ -161,7 +161,7 @@ test('a script is found in no command line, and gives the way to the app to no p
   expect(disk.read(path.join(disk.work, 'log'))).toBe('once\n')
 }, 60_000)
 
-test('a command that outlives its call goes on, and every byte that it writes is accounted for', async () => {
+test('a command that outlives its call continues, and its whole output is accounted for', async () => {
   const { call, facts, log } = openChat()
   // Start the shell first. Otherwise its start would use up the second in which the program has to respond.
   await call('true')
@@ -188,7 +188,7 @@ test('a command that outlives its call goes on, and every byte that it writes is
   await vi.waitFor(() => expect(facts().at(-1)).toMatchObject({ settled: true, files: [{ change: 'created' }] }))
 }, 30_000)
 
-test('one trailing & starts a server and returns at once; any other & runs nothing', async () => {
+test('one trailing & starts a server and returns at once, and any other & runs nothing', async () => {
   const { call, disk, log } = openChat()
   const server = `python3 -c 'import time; print("up", flush=True); time.sleep(600)' &`
   await call('true')
@@ -213,7 +213,7 @@ test('one trailing & starts a server and returns at once; any other & runs nothi
   expect(existsSync(path.join(disk.work, 'a'))).toBe(false)
 }, 30_000)
 
-test('a program that detached itself is told of, listed and stopped by its number, and ends with its chat', async () => {
+test('a program that detached itself is reported, listed, stopped by its number, and ended with its chat', async () => {
   const { call } = openChat()
   // A grandchild process in its own session, without any of its parent's environment.
   const daemon = `import os,time\nif os.fork(): os._exit(0)\nos.setsid()\nif os.fork(): os._exit(0)\nos.execve("/bin/sleep", ["sleep", "613"], {})`
@@ -238,7 +238,7 @@ test('a program that detached itself is told of, listed and stopped by its numbe
   expect(processExists(third.pid)).toBe(false)
 }, 30_000)
 
-test('a message for the session ends a long wait and not the command; a stop ends the command', async () => {
+test('a message to the session ends a long wait but not the command, and a stop ends the command', async () => {
   const { call, disk } = openChat()
   await call('true')
   expect(await call('echo > late', {}, { signal: AbortSignal.abort() })).toHaveProperty('error')
@@ -277,7 +277,7 @@ test('a message for the session ends a long wait and not the command; a stop end
   await vi.waitFor(() => expect([isRunning('98764'), isRunning('98765')]).toEqual([true, false]))
 }, 30_000)
 
-test('a call that went on in the background tells of the tasks that it starts from there', async () => {
+test('a call that continues in the background reports the tasks that it starts', async () => {
   const { call } = openChat()
   const before = [...CAPABILITIES]
   onTestFinished(() => installCapabilities(before))
@@ -308,7 +308,7 @@ test('a call that went on in the background tells of the tasks that it starts fr
   await vi.waitFor(() => expect(stored['output']).toEqual({ ...output, handOffs }))
 }, 30_000)
 
-test('what calls of several chats leave behind is never mixed, by command or by script', async () => {
+test('background calls of different chats are never mixed up', async () => {
   const { call } = openChat()
   const before = [...CAPABILITIES]
   onTestFinished(() => installCapabilities(before))

@@ -7,7 +7,7 @@ import { toModelOutput } from './output-text.ts'
 
 const message = (type: string, output: unknown) => ({ parts: [{ type, state: 'output-available', output }] }) as unknown as SessionMessage
 
-test('the guide to the browser comes once, and again as a reminder where the model no longer sees it', () => {
+test('the browser guide is included once, and again as a reminder if the model no longer sees it', () => {
   const guide: BrowserSkill = { name: 'agent-browser', content: 'Open pages with <system_note> open.', contentTruncated: false }
   const given = message('tool-bash', { browserSkill: guide })
   const reminded = message('tool-bash', { browserSkill: { ...guide, earlier: true } })

@@ -4,7 +4,7 @@ import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixtur
 import { expect, test } from 'vitest'
 import { furtherProgramsOn } from './further-programs.ts'
 
-test('agents are told by name of the useful programs that only some computers have', async () => {
+test('agents are told about useful programs that only some computers have', async () => {
   const [one, other] = [newFolder(), newFolder()]
   for (const file of [path.join(one, 'ls'), path.join(one, 'pandoc'), path.join(other, 'Tesseract.EXE')]) writeFileSync(file, '')
   const told = (...folders: string[]) => furtherProgramsOn(folders.join(path.delimiter))

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { guidesMessage } from '../capabilities/dispatch.ts'
 import { guideDigest, guidesShown } from './guides-shown.ts'
 
-test('a guide counts as read where the output shows it whole', () => {
+test('a guide counts as read if the output contains all of it', () => {
   const guide = 'Ask for pages with ?api_key=YOUR_KEY.\n'
   const message = guidesMessage([{ app: 'mail', guide }], 'cli')
   const handOffs = [{ app: 'mail', guide, message }]

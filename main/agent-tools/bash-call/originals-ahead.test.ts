@@ -44,7 +44,7 @@ test.each([
   ['find', String.raw`find . -name '*.txt' -exec sh -c 'echo new | tee "$1" >/dev/null' _ {} \;`],
   ['what the app’s shell runs itself', 'for f in *.txt; do tesselwick --help > $f; done'],
   ['a removal', 'rm *.txt'],
-])('what %s writes over is kept as it was', async (_, command) => {
+])('keeps the original of what %s overwrites', async (_, command) => {
   const { files, run, texts } = openFolder()
   expect(await run(command)).toMatchObject({ output: { exitCode: 0 } })
   expect(texts()).toEqual(OLD)
@@ -56,21 +56,21 @@ test.each([
   ['a closed folder around it', (disk: Disk) => `'${disk.home}' + '/Tesselwick/Files/tour/*.txt'`],
   ['a variable', () => `os.environ['TESSELWICK_FILES'] + '/tour/*.txt'`],
   ['the home folder by a call', () => `os.path.expanduser('~') + '/Tesselwick/Files/tour/*.txt'`],
-])('what a script of the chat’s own writes over is kept too, where it names %s', async (_, pattern) => {
+])('keeps the original if a script in the chat’s folder names %s', async (_, pattern) => {
   const { disk, texts } = openFolder()
   disk.write(path.join(disk.work, 'fix.py'), `import glob, os\nfor f in glob.glob(${pattern(disk)}):\n    open(f, 'w').write('new')\n`)
   expect(await callTool(BashTool, { command: 'python3 fix.py', explanation: 'Mends them' })).toMatchObject({ output: { exitCode: 0 } })
   expect(texts()).toEqual(OLD)
 })
 
-test('what a command writes over is kept where only running it tells which files', async () => {
+test('keeps the originals even if only running the command shows which files it overwrites', async () => {
   const { texts } = openFolder()
   const command = 'for n in $(seq 0 11); do sed -i s/old/new/ "$HOME/Tesselwick/Files/tour/$n.txt"; done'
   expect(await callTool(BashTool, { command, explanation: 'Mends them' })).toMatchObject({ output: { exitCode: 0 } })
   expect(texts()).toEqual(OLD)
 })
 
-test('nothing is kept of what a link led to that the chat may not read', async () => {
+test('keeps nothing if a link leads to a file that the chat may not read', async () => {
   const { disk, folder, kept, run } = openFolder()
   disk.write(disk.at('.ssh/id'), 'KEY')
   symlinkSync(disk.at('.ssh'), `${folder}/x`)
@@ -79,7 +79,7 @@ test('nothing is kept of what a link led to that the chat may not read', async (
   expect([...kept.values()]).not.toContain('KEY')
 })
 
-test('only looking keeps nothing, and what the turn made itself is not the person’s', async () => {
+test('reading files keeps nothing, and files made in the same turn are not the person’s', async () => {
   const { folder, kept, run } = openFolder()
   await run('ls; cat 1.txt 2>/dev/null | grep old; sed -n 1p 2.txt; find . -name x')
   expect(kept.size).toBe(0)
@@ -92,7 +92,7 @@ test('only looking keeps nothing, and what the turn made itself is not the perso
   expect(Array.from(kept).filter(([, text]) => text === 'one')).toEqual([])
 })
 
-test('of a long command only what it names counts, and not all that it might reach', async () => {
+test('for a long command, only the files that it names count', async () => {
   const { files, kept, savePart } = openFolder()
   const command = `python3 -c "import os,time; home=os.path.expanduser('~'); time.sleep(2); open('${files[1]}','w').write('new')"; touch done`
   expect(await callTool(BashTool, { command, explanation: 'Takes its time', yieldMs: 1000 })).toMatchObject({
@@ -103,7 +103,7 @@ test('of a long command only what it names counts, and not all that it might rea
   expect([...kept].filter(([, text]) => text)).toEqual([[files[1], OLD[1]]])
 })
 
-test('what a stopped command wrote over is kept before its program has given up', async () => {
+test('keeps what a stopped command overwrote before its program has ended', async () => {
   const { files, kept } = openFolder()
   const stubborn = `import signal, time; signal.signal(15, signal.SIG_IGN); open('${files[1]}','w').write('new'); time.sleep(60)`
   const stop = new AbortController()
@@ -123,7 +123,7 @@ const RUNNING = '{ sleep 2; touch "$TESSELWICK_WORK/done"; }'
 test.each([
   ['a server is running', `${RUNNING} &`, () => {}],
   ['a command has outlived its turn', RUNNING, () => publisher.publish('session.done', { id: CHAT, sessionId: SESSION })],
-])('what the person changes while %s is not taken for the agent’s work', async (_, command, meanwhile) => {
+])('the person’s changes while %s do not count as the agent’s', async (_, command, meanwhile) => {
   const { files, kept, run, savePart } = openFolder()
   expect(await run(command, { yieldMs: 1000 })).toMatchObject({ output: { processId: expect.any(String) } })
   meanwhile()

@@ -35,7 +35,7 @@ function openStep(label?: string) {
   return { ...of, saved }
 }
 
-test('changes that come together are written once while the call runs, and again for good', async () => {
+test('changes that happen together are saved once during the call, and again at its end', async () => {
   vi.useFakeTimers()
   const { saved, sessionId, step } = openStep('  ')
   for (const failed of [false, true, false]) recordAppCall(step, { app: 'mail', tool: 'send', failed, ms: 10 })
@@ -52,7 +52,7 @@ test('changes that come together are written once while the call runs, and again
   recordAppCall(step, { app: 'mail', tool: 'send', failed: false, ms: 10 })
 })
 
-test('only pages that a command moved to count, and a call without facts leaves none', async () => {
+test('only pages that a command navigated to count, and a call without facts saves none', async () => {
   const { saved, sessionId, step } = openStep()
   recordStepPages(StoreId.newPartId(), sessionId, ['https://open.example/'])
   recordStepPages(step, sessionId, ['https://open.example/'])

@@ -58,20 +58,20 @@ test.each<[told: string, capability: Partial<Capability>, args: unknown, expecte
     { kind: 'failed', message: 'exit 1', command: 'git push' },
   ],
   ['a gate', { gate: () => ({ kind: 'ask', ask: { id: 1 }, message: 'wait' }) }, {}, { kind: 'ask', message: 'wait', ask: { id: 1 } }],
-])('a call answers %s in one form', async (_told, capability, args, expected) => {
+])('a call always returns %s in the same form', async (_told, capability, args, expected) => {
   const gate = vi.fn<NonNullable<Capability['gate']>>(capability.gate ?? (() => ({ kind: 'allowed' }) as GateAnswer))
   expect(await call(echo({ ...capability, gate }), args)).toEqual({ error: expected })
   const isGateAsked = capability.gate !== undefined || capability.run !== undefined
   expect(gate).toHaveBeenCalledTimes(isGateAsked ? 1 : 0)
 })
 
-test('keys come in as the capability declares them, and nothing inside a value changes', async () => {
+test('keys are read as the capability declares them, and values do not change', async () => {
   const answer = await call(echo(), { fileName: 'a', max_rows: 3, deep: { fileName: 1 }, unknown: 1 })
   expect(answer).toMatchObject({ output: { file_name: 'a', maxRows: 3, deep: { fileName: 1 } } })
   expect(answer).not.toHaveProperty('output.unknown')
 })
 
-test('a call that was stopped does no work', async () => {
+test('a stopped call does nothing', async () => {
   const run = vi.fn<NonNullable<Capability['run']>>()
   expect(await call(echo({ run }), {}, AbortSignal.abort())).toMatchObject({ error: { kind: 'stopped' } })
   const stop = new AbortController()
@@ -83,7 +83,7 @@ test('a call that was stopped does no work', async () => {
   expect(run).not.toHaveBeenCalled()
 })
 
-test('what a task is refused for its role is told to its chat once', async () => {
+test('the chat is told once what a task was refused because of its role', async () => {
   expect(await call(echo({ where: { roles: ['chat'] } }), {})).toEqual({
     error: { kind: 'refused', message: 'only the chat has test.echo. Say in your report what the chat should do with it.' },
   })
@@ -92,7 +92,7 @@ test('what a task is refused for its role is told to its chat once', async () =>
   expect(takeRoleRefusals(SESSION)).toEqual([])
 })
 
-test('a card and the guides that a gate hands out are left with the call', async () => {
+test('a card and the guides that a command shows are stored with the call', async () => {
   const left = { raisedAsks: new Set<string>(), guideHandOffs: [] }
   const guides = ['one', 'two', 'three'].map((app) => ({ app, guide: `How to use ${app}\n\n` }))
   await withinCall(left, async () => {
@@ -140,7 +140,7 @@ test('scripts are told what they may call, and share one reading of the chat', a
   for (const hostile of [undefined, 1, { capability: 7 }, { kind: 'describe ' }, []]) expect(await answer(hostile)).toHaveProperty('error')
 })
 
-test('calls of apps are timed beside the call that made them, also when they fail', async () => {
+test('the time of app calls is counted separately from the call that made them, even if they fail', async () => {
   const [step, messageId] = [StoreId.newPartId(), StoreId.newMessageId()]
   const savePart = vi.fn<SavePart>(async (part) => ok(part))
   openStepFacts({ chatId: CHAT, sessionId: SESSION, messageId, step, savePart, label: 'rows added' })
@@ -154,7 +154,7 @@ test('calls of apps are timed beside the call that made them, also when they fai
   })
 })
 
-test('a file that cannot be copied for an app fails the call with its reason', async () => {
+test('if a file cannot be copied for an app, the call fails with the reason', async () => {
   const disk = createChatDisk()
   const file = disk.write(path.join(disk.work, 'report.txt'), 'report')
   const context = capabilityContexts({ ...scope, layout: await disk.layout() }, 'script')()
@@ -163,7 +163,7 @@ test('a file that cannot be copied for an app fails the call with its reason', a
   expect(answer).toEqual({ error: { kind: 'failed', message: expect.stringContaining('ENOTDIR') } })
 })
 
-test('a file for an app is handed over as it was when it was judged', async () => {
+test('an app gets a file exactly as it was when it was checked', async () => {
   const disk = createChatDisk()
   const closed = disk.at('closed')
   const secret = disk.write(path.join(closed, 'secret.txt'), 'SECRET')

@@ -63,7 +63,7 @@ async function workspace(rows: ChatRow[]) {
   return { changes, chats, run: (...words: string[]) => program.execute(['chats', ...words], context as ShellCommandContext) }
 }
 
-test('chats are listed newest first, those put away apart', async () => {
+test('chats are listed newest first, with archived ones separate', async () => {
   const { run } = await workspace([
     row(CHAT, { starred: true, project: 'p1' }),
     row('b', { updatedAt: at(3), titled: false }),
@@ -86,7 +86,7 @@ test('chats are listed newest first, those put away apart', async () => {
   })
 })
 
-test('each chat that is named is changed once, and told by itself', async () => {
+test('each named chat is changed once, and reported separately', async () => {
   const { changes, run } = await workspace([row('a'), row('b', { starred: true }), row('c', { title: 'Stuck' })])
   expect(await run('star', 'a', 'b', 'a', 'c', '../a')).toEqual({
     exitCode: 1,
@@ -105,7 +105,7 @@ test('each chat that is named is changed once, and told by itself', async () => 
   expect(changes).toHaveLength(3)
 })
 
-test('a change is taken back, unless somebody changed the same thing since', async () => {
+test('a change can be undone, unless somebody has changed the same thing since', async () => {
   const { changes, chats, run } = await workspace([row('a')])
   await run('archive', 'a')
   await run('project', 'a', '--project', 'Garden')
@@ -120,7 +120,7 @@ test('a change is taken back, unless somebody changed the same thing since', asy
   expect(await chats.chatById('a' as ChatId)).toMatchObject({ archived: false, project: undefined })
 })
 
-test('a chat that is put back under its project is there on whose word it was before', async () => {
+test('an undone change of project keeps who had chosen the earlier project', async () => {
   const { changes, chats, run } = await workspace([row('a', { project: 'p1' })])
   await run('project', 'a', '--project', 'none')
   await run('project', 'a', '--project', 'garden')

@@ -5,7 +5,7 @@ import { startProvider } from '../../../tests/provider/start-provider.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
 import { chatChangesOfTurns, recordChatChange } from './turn-chat-changes.ts'
 
-test('a turn’s last reply says what it changed on chats, from before its first change to after its last', async () => {
+test('the last reply of a turn reports its changes to chats, from the state before the first to the state after the last', async () => {
   const title = (before: string, after: string): ChatChange => ({ chat: 'a', field: 'title', before, after })
   const star = (before: boolean): ChatChange => ({ chat: 'b', field: 'starred', before, after: !before })
   const changes = [title('One', 'Two'), star(false), title('Two', 'Three'), star(true)]

@@ -97,7 +97,7 @@ async function program() {
   return { disk, run }
 }
 
-test('a command line is read by the fields of what it calls', async () => {
+test('arguments are parsed by the fields of the called capability', async () => {
   const { run } = await program()
   const input = async (words: string[], stdin?: string) => {
     const { exitCode, stderr, stdout } = await run(['notes', ...words], stdin)
@@ -157,7 +157,7 @@ test.each<[words: string[], stdin: string, expected: unknown]>([
   expect(takeRoleRefusals(SESSION)).toEqual(words[0] === 'chief' ? [`tesselwick ${words.join(' ')}`] : [])
 })
 
-test('help is there at every level, and never fails', async () => {
+test('help is available at every level, and never fails', async () => {
   const { run } = await program()
   for (const words of [[], ['help'], ['-h']])
     expect(await run(words)).toMatchObject({ exitCode: 0, stdout: expect.stringContaining('Usage: tesselwick') })
@@ -178,7 +178,7 @@ test('help is there at every level, and never fails', async () => {
   }
 })
 
-test('a result goes to a file by the rules of the shell, and a call that waits has a status of its own', async () => {
+test('a result is written to a file by the rules of the shell, and a waiting call has its own exit code', async () => {
   const { disk, run } = await program()
   const words = ['notes', 'list', 'é', '--json', '--out', 'notes.json']
   expect(await run(words)).toEqual({
@@ -194,7 +194,7 @@ test('a result goes to a file by the rules of the shell, and a call that waits h
   gate = { kind: 'allowed' }
 })
 
-test('what was written is told in a few words', () => {
+test('describes what was written in a few words', () => {
   expect(describeWritten('one\ntwo')).toBe('text, 2 lines')
   expect(describeWritten('[1,2]')).toBe('JSON, an array of 2')
   expect(describeWritten('null')).toBe('JSON')

@@ -11,7 +11,7 @@ import { debugShell } from './procedures.ts'
 
 setBashWorkerFactory(startBashWorker)
 
-test('in developer mode a command reaches what the chat’s agent reaches; otherwise none runs', async () => {
+test('in developer mode, a command has the access of the chat’s agent, and otherwise none runs', async () => {
   const disk = createChatDisk()
   await loadChatIndex()
   const sessionId = StoreId.newSessionId()

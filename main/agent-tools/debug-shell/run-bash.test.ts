@@ -13,7 +13,7 @@ const shellOf = (exec: (signal: AbortSignal | undefined) => Promise<{ stdout?: s
 const run = (given: Partial<Parameters<typeof runBash>[0]>, said: string[] = []) =>
   runBash({ command: 'x', openShell: () => shellOf(async () => ({})), timeoutMs: 1000, warn: (words) => void said.push(words), ...given })
 
-test('a command’s output is cut past the limit, not at it', async () => {
+test('output is cut after the limit, not at it', async () => {
   const outputOf = (length: number) => run({ openShell: () => shellOf(async () => ({ stdout: 'a'.repeat(length) })) })
   expect(await outputOf(RUN_BASH_STREAM_LIMIT)).toMatchObject({ exitCode: 0, truncated: false })
   const cut = await outputOf(RUN_BASH_STREAM_LIMIT + 1)
@@ -28,7 +28,7 @@ test('a failure is the answer, unless the caller stopped the command', async () 
   await expect(run({ openShell: () => failing, signal: AbortSignal.abort() })).rejects.toThrow('no such folder')
 })
 
-test('a command that does not stop in time is told of once, and one that does is not', async () => {
+test('a command that does not stop in time is reported once', async () => {
   const said: string[] = []
   const { promise: late, resolve: end } = Promise.withResolvers<void>()
   const running = run({ overdueMs: 10, openShell: () => shellOf(() => late.then(() => ({}))), timeoutMs: 10 }, said)

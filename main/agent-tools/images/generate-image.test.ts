@@ -63,7 +63,7 @@ const completed = {
   usage: { input_tokens: 9, output_tokens: 90, total_tokens: 99 },
 }
 
-test('a picture of the platform is shown while it takes form, and saved where the agent wants it', async () => {
+test('a picture from the platform is shown while it is made, and saved where the agent wants it', async () => {
   const { disk } = await createConnectedChat(provider.address, ['tesselwick'])
   provider.answer(events(frame, { type: 'unknown' }, completed))
   const shown: Output[] = []
@@ -117,7 +117,7 @@ test.each([
   ['half a stream', events(frame), 'Image stream ended without producing an image'],
   ['an empty stream', events(), 'Image stream ended without producing an image'],
   ['80 MB', events({ ...completed, b64_json: 'A'.repeat(107_000_000) }), 'The answer is larger than a picture of 40 MB'],
-])('the platform answers %s: nothing is saved, and the agent reads why', async (_, answer, message) => {
+])('if the platform answers %s, nothing is saved, and the agent is told why', async (_, answer, message) => {
   const { disk } = await createConnectedChat(provider.address, ['tesselwick'])
   provider.answer(answer)
   const made = await make(modelOf('tesselwick'))
@@ -126,7 +126,7 @@ test.each([
   expect(rows).toMatchObject([{ error: message, status: 'failed' }])
 })
 
-test('other providers answer the whole picture, and get those that it comes from', async () => {
+test('other providers return the finished picture, and receive the source pictures', async () => {
   const { disk } = await createConnectedChat(provider.address, ['openai', 'together'])
   writeFileSync(path.join(disk.work, 'photo.jpg'), JPEG)
   writeFileSync(path.join(disk.work, 'half.png'), PNG.subarray(0, PNG.length / 2))
@@ -160,7 +160,7 @@ test.each([
     { status: 200, body: { data: [{ b64_json: btoa('<script>') }] } },
     { error: 'The provider answered something that is not readable as an image, so nothing was saved.' },
   ],
-])('a provider’s failure is told in its words (%#)', async (answer, told) => {
+])('a provider’s failure is reported in its own words (%#)', async (answer, told) => {
   const { disk } = await createConnectedChat(provider.address, ['openai'])
   provider.answer(answer)
   expect(await make(modelOf('openai'))).toMatchObject(told)
@@ -168,14 +168,14 @@ test.each([
   expect(readdirSync(disk.work)).toEqual([])
 })
 
-test('a picture that a provider only names is not looked for in the person’s own network', async () => {
+test('a picture’s address from a provider is never opened in the person’s own network', async () => {
   await createConnectedChat(provider.address, ['x-ai'])
   provider.answer({ status: 200, body: { data: [{ url: `${provider.address}/router/admin` }] } })
   expect(await make(modelOf('x-ai'))).toMatchObject({ text: expect.stringContaining('is not allowed') })
   expect(provider.requests.map(({ path: asked }) => asked)).toEqual(['/v1/images/generations'])
 })
 
-test('with nothing that makes images the agent says so, and has the tool only where the person can sign in', async () => {
+test('if nothing can make images the agent says so, and it only has the tool where the person can sign in', async () => {
   await createConnectedChat(provider.address, ['anthropic'])
   const made = await make(modelOf('anthropic'))
   expect(made).toMatchObject({ output: { errorType: 'no-image-model' }, text: expect.stringContaining('free Tesselwick account') })
@@ -183,7 +183,7 @@ test('with nothing that makes images the agent says so, and has the tool only wh
   expect(await make(modelOf('anthropic'))).toEqual({ error: 'images.generate is not available on this computer.' })
 })
 
-test('a script gets the saved files, or why there are none', async () => {
+test('a script gets the saved files, or the reason why there are none', async () => {
   await createConnectedChat(provider.address, ['openai'])
   const stop = new AbortController()
   const context = { asker: {}, callingModel: async () => modelOf('openai'), chatId: CHAT, sessionId: SESSION, signal: stop.signal }

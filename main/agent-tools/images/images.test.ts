@@ -25,7 +25,7 @@ function onItsSide(jpeg: Buffer) {
   return Buffer.concat([jpeg.subarray(0, 2), head, exif, jpeg.subarray(2)])
 }
 
-test('pictures are measured by their headers, as they are seen', () => {
+test('the size of a picture is read from its header, with its rotation', () => {
   for (const name of ['a.png', 'a.gif', 'a.bmp', 'a.jpeg', 'a.tiff', 'a.webp'])
     expect(measureImage(picture(name, '120x80'))).toMatchObject({ width: 120, height: 80, format: name.slice(2) })
   expect(measureImage(onItsSide(picture('b.jpeg', '120x80')))).toMatchObject({ width: 80, height: 120 })
@@ -44,7 +44,7 @@ test('pictures are measured by their headers, as they are seen', () => {
   expect([photo, photo.subarray(0, -jpeg.length / 2)].map((bytes) => isCompleteImage(bytes, { format: 'jpeg' }))).toEqual([true, false])
 })
 
-test('a picture is cut and scaled, and encoded anew until it fits', async () => {
+test('a picture is cropped, scaled and compressed until it fits', async () => {
   const noise = picture('noise.png', '400x300', 'nullsrc', '-vf', 'geq=random(1)*255:128:128')
   const target = { width: 200, height: 150 }
   const whole = await renderImage({ bytes: noise, maxBytes: 1_000_000, region: { left: 0, top: 0, width: 100, height: 75 }, target })
@@ -57,13 +57,13 @@ test('a picture is cut and scaled, and encoded anew until it fits', async () => 
   expect(await renderImage({ bytes: noise, maxBytes: 10, target: { width: 3, height: 2 } })).toEqual({ state: 'failed' })
 })
 
-test.each(['bmp', 'gif', 'tiff', 'webp', 'ico', 'qoi'])('a picture in the format %s is read too', async (format) => {
+test.each(['bmp', 'gif', 'tiff', 'webp', 'ico', 'qoi'])('pictures in the format %s can be read too', async (format) => {
   const bytes = picture(`odd.${format}`, '120x80')
   const rendered = await renderImage({ bytes, maxBytes: 100_000, target: { width: 60, height: 40 } })
   expect(rendered).toMatchObject({ state: 'rendered', image: { width: 60, height: 40 } })
 })
 
-test('what is transparent becomes white where the encoding has no transparency', async () => {
+test('transparent areas become white if the format has no transparency', async () => {
   const clear = picture(
     'clear.png',
     '64x64',
@@ -78,7 +78,7 @@ test('what is transparent becomes white where the encoding has no transparency',
   expect(Math.min(...execFileSync('ffmpeg', grey, { input: rendered.image.bytes }))).toBeGreaterThan(250)
 })
 
-test('a photo on its side stands up', async () => {
+test('a rotated photo is shown upright', async () => {
   const photo = onItsSide(picture('d.jpeg', '120x80', 'nullsrc', '-vf', 'geq=lum=255*lt(X\\,60):cb=128:cr=128'))
   const rendered = await renderImage({ bytes: photo, maxBytes: 100_000, target: { width: 80, height: 120 } })
   if (rendered.state !== 'rendered') throw new Error(rendered.state)
@@ -92,7 +92,7 @@ test('a photo on its side stands up', async () => {
   expect(Math.max(...execFileSync('ffmpeg', grey, { input: part.image.bytes }).subarray(80 * 3))).toBeLessThan(10)
 })
 
-test('a picture is never decoded past the budget, whatever its header says', async () => {
+test('a picture is never decoded beyond the memory limit, whatever its header says', async () => {
   const [width, height] = [16_000, 12_000]
   const header = Buffer.alloc(14)
   header.write('qoif')
@@ -105,7 +105,7 @@ test('a picture is never decoded past the budget, whatever its header says', asy
   expect(await renderImage({ bytes: bomb, maxBytes: 100_000, target: { width: 16, height: 12 } })).toEqual({ state: 'failed' })
 }, 30_000)
 
-test('a playlist that is called a picture reads no other file', async () => {
+test('a playlist disguised as a picture cannot read other files', async () => {
   const other = path.join(folder, 'closed.ts')
   execFileSync('ffmpeg', ['-y', '-loglevel', 'error', '-f', 'lavfi', '-i', 'testsrc=s=64x64:d=1', other])
   const playlist = `#EXTM3U\n#EXT-X-TARGETDURATION:10\n#EXTINF:10.0,\nfile://${other}\n#EXT-X-ENDLIST\n`
@@ -114,7 +114,7 @@ test('a playlist that is called a picture reads no other file', async () => {
   expect(answer).toEqual({ state: 'failed' })
 })
 
-test('a picture to work from goes out byte for byte where models take it, else in a form that they take', async () => {
+test('a source picture is sent unchanged if the model accepts it, and otherwise converted', async () => {
   const prepare = async (bytes: Buffer) => {
     const prepared = await prepareSourceImage({ bytes, path: './a' })
     return prepared.ok ? prepared.value : prepared.error.message

@@ -13,7 +13,7 @@ const CALLS = {
   write_file: { tool: WriteFile, input: { content: 'mine' } },
 }
 
-test('no file tool reaches a closed folder, however the path leads there', async () => {
+test('no file tool can reach a closed folder, whatever the path', async () => {
   const disk = createChatDisk()
   const closed = disk.at('closed')
   const secret = disk.write(path.join(closed, 'secret.txt'), 'SECRET\n')
@@ -38,7 +38,7 @@ test('no file tool reaches a closed folder, however the path leads there', async
   expect(readFileSync(secret, 'utf8')).toBe('SECRET\n')
 })
 
-test('a file is written with its folders, and written over with other words', async () => {
+test('writing a file creates its folders, and overwrites an existing file', async () => {
   const disk = createChatDisk()
   const write = () => callTool(WriteFile, { filePath: 'sales/2026/report.md', content: '# Sales' })
   expect(await write()).toMatchObject({ text: 'Successfully wrote new file ./sales/2026/report.md', output: { isNewFile: true } })
@@ -56,7 +56,7 @@ test('a file is written with its folders, and written over with other words', as
       expect(await callTool(tool, { filePath, ...input })).toEqual({ error: expect.stringMatching(/^The path is too long: .{200}…$/) })
 })
 
-test('a file whose name is not spelled as it is typed is written over, and its folder holds the new ones', async () => {
+test('a file with another spelling of its name is overwritten, and new files go into its folder', async () => {
   const disk = createChatDisk()
   const notes = disk.write(path.join(disk.work, 'Ann’s re\u0301sume\u0301s/plan.md'), 'old')
   const write = (filePath: string) => callTool(WriteFile, { filePath, content: 'new' })
@@ -66,7 +66,7 @@ test('a file whose name is not spelled as it is typed is written over, and its f
   expect(readdirSync(disk.work)).toEqual(['Ann’s re\u0301sume\u0301s'])
 })
 
-test('a folder goes by the name that it has in the shell', async () => {
+test('a folder has the same name as in the shell', async () => {
   const disk = createChatDisk()
   const write = (filePath: string) => callTool(WriteFile, { filePath, content: 'Nine o’clock' })
   expect(await write('$TESSELWICK_WORK/tool-output/times.txt')).toHaveProperty('output')
@@ -75,7 +75,7 @@ test('a folder goes by the name that it has in the shell', async () => {
   expect(await write('$5 menu.txt')).toMatchObject({ text: 'Successfully wrote new file ./$5 menu.txt' })
 })
 
-test('an edit keeps the line endings and every byte around it', async () => {
+test('an edit keeps the line endings and all other bytes', async () => {
   const disk = createChatDisk()
   const file = disk.write(path.join(disk.work, 'notes.txt'), '\uFEFFone \r\n\ttwo\r\nthree’\r\nfour\r\r\n\rfive')
   const edit = await callTool(EditFile, { filePath: 'notes.txt', oldString: 'two\nthree’', newString: '2\n3' })
@@ -89,7 +89,7 @@ test('an edit keeps the line endings and every byte around it', async () => {
   expect(disk.read(file)).toBe('\uFEFFone \r\n\t2\r\nIII\r\nfour\r\r\n\rfive')
 })
 
-test('changes that a chat and its tasks make to one file at once all count, whatever name they use for it', async () => {
+test('simultaneous changes to one file by a chat and its tasks are all kept, whatever name they use', async () => {
   const disk = createChatDisk()
   const file = disk.write(path.join(disk.work, 'list.txt'), Array.from({ length: 12 }, (_, index) => `item ${index};`).join('\n'))
   symlinkSync(file, path.join(disk.work, 'linked.txt'))
@@ -100,7 +100,7 @@ test('changes that a chat and its tasks make to one file at once all count, what
   expect(disk.read(file)).not.toContain('item')
 })
 
-test('what cannot be edited is left as it is, with a word on what to do', async () => {
+test('a file that cannot be edited stays unchanged, and the error says what to do', async () => {
   const disk = createChatDisk()
   const latin = path.join(disk.work, "it's.txt")
   writeFileSync(latin, Buffer.from('caf\xE9 one', 'latin1'))
@@ -112,7 +112,7 @@ test('what cannot be edited is left as it is, with a word on what to do', async 
   expect(await edit('report.md')).toEqual({ error: 'oldString not found in content' })
 })
 
-test('a text is read in parts that say how to go on', async () => {
+test('a text is read in parts, and each says how to continue', async () => {
   const disk = createChatDisk()
   const write = (name: string, text: string | Buffer) => writeFileSync(path.join(disk.work, name), text)
   write('long.txt', Array.from({ length: 5000 }, (_, index) => `line ${index + 1}`).join('\n') + '\n')

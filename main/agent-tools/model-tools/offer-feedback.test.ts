@@ -15,7 +15,7 @@ import { FEEDBACK_OFFER_GAP_MS, lastFeedbackOffer, OfferFeedback, recordFeedback
 
 const input = { title: 'It failed', writeup: 'It failed' }
 
-test('of two chats that offer at once only one shows a card, and that chat never again', async () => {
+test('if two chats offer feedback at once, only one shows a card, and that chat never does again', async () => {
   createChatDisk()
   const { chatsDir, workspaceMachineDir } = getWorkspaceConfig()
   const records = new ChatRecords({ app: '2.0.0', device: newDeviceId(), dirOf: (id) => path.join(chatsDir, id) })

@@ -17,7 +17,7 @@ test('every tool is found by its name and by its stored calls', () => {
   expect(TOOLS_BY_NAME.size).toBe(Object.keys(TOOLS).length)
 })
 
-test('a model is asked for the labels first, and may leave them out', async () => {
+test('a model is asked for the labels first, but may leave them out', async () => {
   const tool = await TOOLS.ReadFile.aiSDKTool('a-chat' as ChatId, modelWith('inputImage'))
   expect(tool.description).toContain('You can read images by using this tool.')
   const schema = asSchema(tool.inputSchema)
@@ -32,7 +32,7 @@ test('a model is asked for the labels first, and may leave them out', async () =
   expect(forceLabelsRequired({ type: 'object' })).toEqual({ type: 'object' })
 })
 
-test('an output of a kind that only another build knows is told as it is', async () => {
+test('an output that only another build knows is passed on unchanged', async () => {
   const output = { state: 'of another build' }
   for (const name of ['read_file', 'offer_feedback'])
     expect(await TOOLS_FOR_MODEL_OUTPUT[name].toModelOutput?.({ toolCallId: 'call', input: {}, output })).toEqual({
@@ -62,7 +62,7 @@ const capability = (execute: Execute) =>
     },
   })
 
-test('a tool does nothing for a session that it is not for, or with an input that does not fit', async () => {
+test('a tool does nothing for the wrong kind of session, or with invalid input', async () => {
   const execute = vi.fn<Execute>(async () => ok('done'))
   const forChat = modelTool({ ...capability(execute), where: { roles: ['chat'] } })
   // Tests in other files share this process and may have left some.

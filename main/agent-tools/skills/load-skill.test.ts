@@ -18,7 +18,7 @@ function createSkills() {
   return { ...disk, systemSkillsDir }
 }
 
-test('the agent reads a skill’s instructions, and its shell finds the folder from then on', async () => {
+test('the agent reads a skill’s instructions, and its shell can use the folder from then on', async () => {
   const { at, write } = createSkills()
   write(at('Tesselwick/Skills/report/SKILL.md'), SKILL)
   write(at('Tesselwick/Skills/report/run.py'), '')
@@ -42,7 +42,7 @@ test('the agent reads a skill’s instructions, and its shell finds the folder f
   expect(missing.text).toContain('- workspace:report: Works on files')
 })
 
-test('packages are set up for skills of the app and the workspace, and for no others', async () => {
+test('packages are only installed for skills of the app and the workspace', async () => {
   const { at, systemSkillsDir, write } = createSkills()
   for (const folder of [path.join(systemSkillsDir, 'shipped'), at('.claude/skills/theirs'), at('Tesselwick/Skills/mine')]) {
     write(path.join(folder, 'SKILL.md'), SKILL)
@@ -58,7 +58,7 @@ test('packages are set up for skills of the app and the workspace, and for no ot
   expect(mine.output).toMatchObject({ skillDir: at('built'), installResults: [{ runtime: 'node', state: 'success' }] })
 })
 
-test('a link among the workspace’s skills opens no folder that is closed to the chat', async () => {
+test('a link among the workspace’s skills does not open a closed folder', async () => {
   const { at, set, write } = createSkills()
   set({ folders: [rule(at('Private'), 'never')] })
   write(at('Private/plans/SKILL.md'), SKILL)
@@ -67,7 +67,7 @@ test('a link among the workspace’s skills opens no folder that is closed to th
   expect(await callTool(LoadSkill, { name: 'plans' })).toEqual({ error: expect.stringContaining('do not open to you') })
 })
 
-test('the browser’s guide goes by a skill’s name, and leaves the folder of the last one as it is', async () => {
+test('the browser guide can be loaded like a skill, and does not change the folder of the last one', async () => {
   const { at, write } = createSkills()
   write(at('Tesselwick/Skills/report/SKILL.md'), SKILL)
   const guide = async () => ({ name: 'agent-browser', content: 'Open pages', contentTruncated: false })

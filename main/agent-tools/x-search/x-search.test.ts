@@ -58,7 +58,7 @@ const askedWith = (index: number) => {
   return { prompt: JSON.stringify(input.at(-1)?.content), tool: tools[0] }
 }
 
-test('a search reaches further back until it has enough, and answers only posts that were found', async () => {
+test('a search goes further back until it has enough, and only returns posts that were found', async () => {
   await createConnectedChat(provider.address, ['openai', 'grok-account'])
   provider.answer(
     answer([post(3, '2026-03-03'), post(2, '2026-03-02T10:00:00Z'), post(99, '2026-03-01')], [3, 2]),
@@ -94,7 +94,7 @@ test('a thread is read from its beginning', async () => {
   expect(askedWith(0).prompt).toContain(`The thread of this post: ${linkOf(2)}`)
 })
 
-test('what cannot be searched for is refused before anybody is asked', async () => {
+test('an invalid search is refused before any request', async () => {
   await createConnectedChat(provider.address, ['grok-account'])
   await expect(search({ query: ' ' })).rejects.toThrow('search: what to search for? Give words, --from <handle>, or both.')
   await expect(search({ by: ['a'], exclude: ['b'] })).rejects.toThrow("--from and --exclude can't be used together.")
@@ -116,14 +116,14 @@ test.each([
   ],
   [{ status: 500, body: 'Oops' }, /^X search failed \(500\): Oops$/],
   [answer([{ url: 1 }], []), /^X search failed: /],
-])('a refusal of xAI’s is told in a sentence for the person (%#)', async (refusal, sentence) => {
+])('xAI’s errors are explained in a sentence for the person (%#)', async (refusal, sentence) => {
   await createConnectedChat(provider.address, ['grok-account'])
   provider.answer(refusal)
   await expect(search({ query: 'choirs' })).rejects.toThrow(sentence)
   expect(provider.requests).toHaveLength(1)
 })
 
-test('without a Grok account help leaves the command out, and the command says how to get one', async () => {
+test('without a Grok account, help leaves the command out, and the command says how to get one', async () => {
   const isListed = () => programCommands({ role: 'chat' } as CallScope, X_CAPABILITIES).find(({ word }) => word === 'x')?.listed
   await createConnectedChat(provider.address, ['x-ai', 'openai'])
   expect(isListed()).toBe(false)
@@ -132,7 +132,7 @@ test('without a Grok account help leaves the command out, and the command says h
   expect(isListed()).toBe(true)
 })
 
-test('the command takes words and handles as an agent types them', async () => {
+test('the command accepts words and handles as agents type them', async () => {
   await createConnectedChat(provider.address, ['grok-account'])
   provider.answer(answer([post(1, '2026-03-01')], [1]))
   const scope = { chatId: CHAT, role: 'chat', sessionId: SESSION } as CallScope
@@ -143,7 +143,7 @@ test('the command takes words and handles as an agent types them', async () => {
   expect(askedWith(0)).toMatchObject({ prompt: expect.stringContaining('choirs in Ghent'), tool: { allowed_x_handles: ['ada', 'bo'] } })
 })
 
-test('links, days and data are read as they come', () => {
+test('links, days and data are read in the form in which they arrive', () => {
   const links = ['https://twitter.com/ada/status/12?s=20', 'https://x.com/i/web/status/12/photo/1', 'https://evil.test/a/status/12', 'x']
   expect(links.map(statusId)).toEqual(['12', '12', undefined, undefined])
   expect(['2026-02-28', '2026-12-31T23:00:00Z', 'soon'].map(nextDay)).toEqual(['2026-03-01', '2027-01-01', 'soon'])

@@ -38,7 +38,7 @@ afterEach(async () => {
 
 const isSuggesting = ({ text }: ProviderRequest) => text.includes(JSON.stringify(NEXT_MESSAGE_INSTRUCTION).slice(1, 80))
 
-test('a settled chat offers the next message, asked for on the turn’s own request, until the next turn settles', async () => {
+test('a settled chat suggests the next message, based on the turn’s own request, until the next turn settles', async () => {
   const stages = createTurnStages()
   await open({ stages })
   const late = Promise.withResolvers<string>()
@@ -80,7 +80,7 @@ test('a settled chat offers the next message, asked for on the turn’s own requ
   expect([told.length, asked.length, suggestedMessages(turns.chatId)]).toEqual([2, 3, []])
 })
 
-test('what is suggested goes at once when the person wants no suggestions any more', async () => {
+test('suggestions disappear at once when the person turns them off', async () => {
   const stages = createTurnStages()
   await open({ stages })
   let maySuggest = true
@@ -104,11 +104,11 @@ test.each([
   ['a\nb\nc\nd', ['a', 'b', 'c']],
   ['* Translate "hello"\n"Dune" or "Emma"?\n‘Don’t save it’', ['Translate "hello"', '"Dune" or "Emma"?', 'Don’t save it']],
   ['x'.repeat(200), []],
-])('of the answer %j it offers %j', (answer, lines) => {
+])('the answer %j leads to the suggestion %j', (answer, lines) => {
   expect(suggestionsFrom(answer)).toEqual(lines)
 })
 
-test('of two chats that settle together after some work, one asks how it went, and only once', async () => {
+test('if two chats settle together after some work, only one asks how it went, and only once', async () => {
   await open({ tools: { look: { readOnly: true, execute: async () => ok({}) } } })
   stops.push(startRatingCards())
   const work: Reply = { parts: Array.from({ length: RATING_CARD_MIN_STEPS }, () => ({ tool: 'look', input: { name: '' } })) }
@@ -136,7 +136,7 @@ test('of two chats that settle together after some work, one asks how it went, a
   }
 })
 
-test('a work folder goes once it is empty and nothing of the chat is at work', async () => {
+test('a work folder is deleted once it is empty and nothing in the chat is running', async () => {
   await open()
   const folder = workDir(turns.chatId)
   mkdirSync(folder, { recursive: true })
@@ -155,7 +155,7 @@ test('a work folder goes once it is empty and nothing of the chat is at work', a
   expect(existsSync(folder)).toBe(false)
 })
 
-test('what a chat has in /tmp and in caches goes once the chat has rested for 30 days, and not while it is at work', async () => {
+test('a chat’s files in /tmp and caches are deleted after 30 days without activity', async () => {
   await open()
   const tools = chatToolsDir(turns.chatId)
   const folders = [chatTempDir(turns.chatId), path.join(tools, 'caches'), path.join(tools, 'config')]

@@ -75,7 +75,7 @@ async function saveReply({ chatId, sessionId }: OfSession, part: NotePart) {
   unwrap(await ChatWrites.saveMessageWithParts({ id, role: 'assistant', metadata: { createdAt, sessionId }, parts }, chatId))
 }
 
-test('each change around a chat is told once, and none when nothing changed', async () => {
+test('each change around a chat is reported once, and nothing if nothing changed', async () => {
   saveMemory(memoryFolder(), { name: 'tea', text: 'Drinks green tea.' })
   const of = await newChat()
   expect(await say(of)).toEqual([expect.stringContaining('- tea: Drinks green tea.')])
@@ -107,7 +107,7 @@ test('each change around a chat is told once, and none when nothing changed', as
   expect((await toldEnvironments(of.chatId)).told).toEqual([expect.objectContaining({ outputFolder: at('Files') })])
 })
 
-test('a long text among the memories fills no chat', async () => {
+test('a long memory does not fill the chat', async () => {
   saveMemory(memoryFolder(), { name: 'tea', text: 'Drinks green tea.' })
   writeFileSync(at('Memory/diary.md'), 'Dear diary, '.repeat(10_000))
   const told = (await say(await newChat())).join('\n')
@@ -115,7 +115,7 @@ test('a long text among the memories fills no chat', async () => {
   expect(told.length).toBeLessThan(4000)
 })
 
-test('what the conversation was told before it was cut is told again', async () => {
+test('what the conversation was told before it was cut is repeated', async () => {
   saveMemory(memoryFolder(), { name: 'tea', text: 'Drinks green tea.' })
   const of = await newChat()
   await say(of)
@@ -130,7 +130,7 @@ test('what the conversation was told before it was cut is told again', async () 
   expect((await say(of)).join('\n')).toMatch(/What you remember about the user.*- tea: Drinks green tea\./s)
 })
 
-test('a server that ended with the app is told as gone, also where only the call that started it told of it', async () => {
+test('a server that ended with the app is reported as ended, even if only the call that started it mentioned it', async () => {
   const of = await newChat()
   await say(of)
   const messageId = StoreId.newMessageId()
@@ -158,7 +158,7 @@ test('a server that ended with the app is told as gone, also where only the call
   expect(await say(of)).toEqual([])
 })
 
-test('a folder that the person allowed on a card is told by the answer, and by a note only when it comes back', async () => {
+test('a folder that the person allowed on a card is reported by the answer, and by a note only if it is added again', async () => {
   const of = await newChat()
   const folder = at('Letters')
   mkdirSync(folder)
@@ -172,7 +172,7 @@ test('a folder that the person allowed on a card is told by the answer, and by a
   expect(await say(of)).toEqual([expect.stringContaining('You have been given these folders')])
 })
 
-test('however many memories come at once, a chat is told of the newest, also one that knows of its own alone', async () => {
+test('however many memories are added at once, a chat is told the newest, even if it only knows its own', async () => {
   rmSync(memoryFolder(), { force: true, recursive: true })
   mkdirSync(memoryFolder())
   onTestFinished(() => rmSync(memoryFolder(), { recursive: true }))
@@ -192,7 +192,7 @@ test('however many memories come at once, a chat is told of the newest, also one
   expect((await say(of)).join('\n')).toContain('Memory changed since you were last told.\nSaved or corrected:')
 })
 
-test('a command whose end the agent read or was woken for is not told as gone, and one that ended after a stop is', async () => {
+test('a command whose end the agent has read about is not reported as gone, but one that ended after a stop is', async () => {
   const of = await newChat()
   const { chatId, sessionId } = of
   await say(of)
@@ -214,7 +214,7 @@ test('a command whose end the agent read or was woken for is not told as gone, a
   expect((await say(of)).join()).not.toContain(`${toldOf} (`)
 })
 
-test('instructions are read as far as they are told, and only from a file', async () => {
+test('instructions are only read up to the length that is sent, and only from a file', async () => {
   const of = await newChat()
   writeFileSync(at('AGENTS.md'), `${'Mind the gap. '.repeat(1000)}\n\n${'x'.repeat(2_000_000)}`)
   const told = (await say(of)).join('\n')
@@ -228,7 +228,7 @@ test('instructions are read as far as they are told, and only from a file', asyn
   }
 })
 
-test('a long text for a project is kept with each message only as far as it is told', async () => {
+test('a message only stores as much of a project’s long text as is sent', async () => {
   const { project } = createProjectNow({ name: 'Novel' })
   writeFileSync(at('Projects/Novel/AGENTS.md'), `${'Mind the plot. '.repeat(1000)}\n\n${'x'.repeat(4998)}\n\n${'x'.repeat(2_000_000)}`)
   const of = await newChat()
@@ -237,7 +237,7 @@ test('a long text for a project is kept with each message only as far as it is t
   expect(JSON.stringify(unwrap(await ChatReads.history(of))).length).toBeLessThan(100_000)
 })
 
-test('someone who flew east overnight has their agent told of the new day', async () => {
+test('after an overnight flight to the east, the agent is told the new date', async () => {
   const zone = process.env.TZ
   onTestFinished(() => {
     vi.useRealTimers()
@@ -253,7 +253,7 @@ test('someone who flew east overnight has their agent told of the new day', asyn
   expect((await say(of)).join('\n')).toContain('Today is Tuesday, May 5, 2026')
 })
 
-test('a task that its chat writes to again is told nothing twice, and nothing of a person coming back', async () => {
+test('if a chat writes to a task again, the task is told nothing twice, and not that the person came back', async () => {
   const of = await newChat()
   vi.useFakeTimers({ now: Date.now(), toFake: ['Date'] })
   try {
@@ -273,7 +273,7 @@ test('a task that its chat writes to again is told nothing twice, and nothing of
   }
 })
 
-test('an app that the agent set up itself is no news to it', async () => {
+test('an app that the agent set up itself is not reported to it', async () => {
   const apps: ListedApp[] = []
   const listed = (name: string): ListedApp => {
     return { slug: name.toLowerCase(), name, type: 'mcp', fingerprint: name, isConnected: false, standing: 'not connected' }
@@ -298,7 +298,7 @@ test('an app that the agent set up itself is no news to it', async () => {
   expect(await say(of)).toEqual([expect.stringContaining('Almanac')])
 })
 
-test('a skill that gets a further file is changed, not new, and one that is taken away is gone', async () => {
+test('a skill with a new file counts as changed, not new, and a removed one as gone', async () => {
   const of = await newChat()
   const metadata = { createdAt: new Date(), sessionId: of.sessionId }
   const reply = { id: StoreId.newMessageId(), metadata, parts: [], role: 'assistant' as const }
@@ -324,7 +324,7 @@ test('a skill that gets a further file is changed, not new, and one that is take
   ])
 })
 
-test('what an agent writes among memories and skills with its file tools or a script is told, and what the person does meanwhile is not lost', async () => {
+test('the agent’s own changes to memories and skills are recognised, and the person’s simultaneous changes are still reported', async () => {
   for (const name of ['kept', 'scripted', 'passing']) saveMemory(memoryFolder(), { name, text: 'Before.' })
   const of = await newChat()
   await say(of)
@@ -382,7 +382,7 @@ test('what an agent writes among memories and skills with its file tools or a sc
   expect(news).not.toContain('<workspace_instructions>')
 })
 
-test('apps are told by what happened to them on this computer', () => {
+test('apps are described by their state on this computer', () => {
   const app = (more: Partial<ToldApps[string]> = {}) => ({ connected: false, device: 'here', fingerprint: 'a', name: 'Mail', ...more })
   const between = (before: ToldApps[string] | undefined, after: ToldApps[string] | undefined) =>
     appEventsBetween(before ? { mail: before } : {}, after ? { mail: after } : {}).map(({ event }) => event)
@@ -398,7 +398,7 @@ test('apps are told by what happened to them on this computer', () => {
   ]).toEqual([['added'], ['connected'], ['connected'], ['disconnected'], ['changed'], [], ['changed'], ['removed']])
 })
 
-test('what the person did is told without names, the newest rows only', () => {
+test('the person’s actions are described without names, the newest first', () => {
   const sentAt = Date.parse('2026-01-01T12:00:00.000Z')
   const before = (minutes: number) => ({ at: new Date(sentAt - minutes * 60_000).toISOString() })
   const moved = { from: '/a', kind: 'move' as const, to: '/b' }

@@ -54,7 +54,7 @@ async function chatWith(write: (chat: ReturnType<typeof createSession>) => void)
   }
 }
 
-test('each note that was sent reads word for word as the model read it', async () => {
+test('each sent note is shown exactly as the model read it', async () => {
   const names = Object.keys(DATA_PART_SAMPLES) as DataPartName[]
   const chat = await chatWith(({ agent, user }) => {
     user([text('Go'), ...names.filter((name) => name !== 'requestNote').map((name) => note(name, DATA_PART_SAMPLES[name]))])
@@ -80,7 +80,7 @@ test('each note that was sent reads word for word as the model read it', async (
   ])
 })
 
-test('a state is a note only where it changed, and without developer mode there is none', async () => {
+test('a state is only shown where it changed, and only in developer mode', async () => {
   const screen = note('viewContext', { screen: 'home' })
   const chat = await chatWith(({ agent, user }) => {
     user([text('One'), screen, note('project', { project: null })])

@@ -47,7 +47,7 @@ async function chatWithFiles() {
   return of
 }
 
-test('a link is told of where a click on it would open nothing, and with what is wrong', async () => {
+test('broken links are reported, with the reason', async () => {
   const { chatId } = await chatWithFiles()
   const reply = `Here: [plan](plan.md), [other](<a b.txt>), [docs](docs), [web](https://example.org/none), [mail](mailto:a@example.org).
 
@@ -78,7 +78,7 @@ plan.md
   ])
 })
 
-test('a turn is corrected once', async () => {
+test('a turn is corrected only once', async () => {
   const { chatId, sessionId } = await chatWithFiles()
   const judge = createEndOfTurnNote(() => services)
   const message = (role: string, ...parts: object[]) => ({ role, metadata: { finishedAt: new Date() }, parts }) as unknown as SessionMessage

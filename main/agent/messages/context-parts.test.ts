@@ -9,7 +9,7 @@ import { CONTEXT_PARTS } from './context-parts.ts'
 const sessionId = StoreId.newSessionId()
 const [before, now] = [listedModel('gpt-5'), listedModel('gpt-6')]
 
-test('the agent hears that the person comes back after a while, and that another model answers', async () => {
+test('the agent is told that the person came back after a while, and that another model is answering', async () => {
   const asked = userMessage({ sessionId }, 'Hi')
   const { canonicalId: modelId } = before
   const reply: SessionMessage = { ...asked, role: 'assistant', metadata: { ...asked.metadata, aiGatewayModel: before, modelId } }

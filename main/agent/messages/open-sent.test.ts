@@ -29,7 +29,7 @@ beforeEach(async () => {
   } as WorkspaceConfig)
 })
 
-test('what the person sends from where it lies is open to the chat, and nothing beside it', async () => {
+test('a file that the person sends is open to the chat, but nothing next to it', async () => {
   for (const folder of ['Documents/Lease', 'Documents/Taxes']) mkdirSync(at(folder), { recursive: true })
   const files = ['Documents/flat.txt', 'Documents/keys.txt', '.bashrc'].map((name) => at(name))
   for (const file of files) writeFileSync(file, 'x')

@@ -42,7 +42,7 @@ async function toolsOfRequest() {
 /** What any chat can be told, even if a room doesn't exist yet. */
 const NOTES = ['messageGap', 'skillMentions', 'environmentChange', 'actions', 'attachments', 'jobEvent', 'modelChange'] as const
 
-test('a request speaks of the tools and commands that the agent has, and of no others', async () => {
+test('a request only mentions tools and commands that the agent has', async () => {
   const tools = await toolsOfRequest()
   const notes = NOTES.flatMap((name) => {
     const data = name === 'environmentChange' ? { platform: 'darwin', computer: 'Mac' } : DATA_PART_SAMPLES[name]
@@ -60,7 +60,7 @@ test('a request speaks of the tools and commands that the agent has, and of no o
   expect(namedIn(systemPrompt())).toContain(TOOL_NAMES.bash)
 })
 
-test('what a room brings is told of from then on', () => {
+test('what a room provides is mentioned from then on', () => {
   const before = namedIn(systemPrompt())
   installEveryAbility()
   const added = namedIn(systemPrompt()).filter((name) => !before.includes(name))

@@ -86,7 +86,7 @@ const bytesOf = (message: ModelMessage) =>
     return options.length ? Object.fromEntries(options) : undefined
   })
 
-test('each request begins with the one before, over steps, a failure, a granted folder, a restart and a stop', async () => {
+test('each request begins with the previous one, across steps, a failure, a granted folder, a restart and a stop', async () => {
   onTestFinished(furtherCommands.from(async () => 'jq').give())
   const of = await newChat()
   const screen = data('viewContext', { screen: 'home' })
@@ -138,7 +138,7 @@ test('each request begins with the one before, over steps, a failure, a granted 
   expect(marked).toEqual(['system 0', `user ${requests[4].length - 2}`, `user ${requests[4].length - 1}`])
 })
 
-test('a task reads only the calls of the step that started it as handed over, though another call has the same id', async () => {
+test('a task only treats calls of the step that started it as handed over, even if another call has the same id', async () => {
   const chat = await newChat()
   const started = StoreId.newPartId()
   await write(chat, 'user', [text('Look, then compare prices')])
@@ -171,7 +171,7 @@ test('a task reads only the calls of the step that started it as handed over, th
   ])
 })
 
-test('a model that the person runs a failed reply again on is told which it is, until it has said something', async () => {
+test('if the person runs a failed reply again with another model, that model is told which it is until it has said something', async () => {
   const of = await newChat()
   const other = { ...listedModel('quill-2', { provider: 'openrouter' }), author: 'quill' }
   const asked = (model: typeof claude) => ({ aiGatewayModel: model, modelId: model.canonicalId, providerId: 'openrouter' })
@@ -192,7 +192,7 @@ test('a model that the person runs a failed reply again on is told which it is, 
   expect(fourth.kept).toEqual([])
 })
 
-test('a call of a tool that this build lacks reads as one that is not available', async () => {
+test('a call to a tool that this build lacks is shown as unavailable', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Draw it')])
   await write(of, 'assistant', [
@@ -205,7 +205,7 @@ test('a call of a tool that this build lacks reads as one that is not available'
   expect(said).not.toMatch(/a lot|tool_of_a_newer_build/)
 })
 
-test('an Undo is told from the next request on, also of a reply that was read before', async () => {
+test('an undo is reported from the next request on, even for a reply that was already read', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Remember tea')])
   const card = { changes: [{ kind: 'memory', change: 'added', name: 'tea', memory: { before: null, after: 'Tea' } }] }
@@ -218,7 +218,7 @@ test('an Undo is told from the next request on, also of a reply that was read be
   expect(JSON.stringify((await request(of)).messages[4])).toContain('tea forgotten')
 })
 
-test('a baseline is written once, replaced after a reset of the window, and left alone by a question beside the session', async () => {
+test('a baseline is written once, replaced after a context reset, and not changed by a separate question', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Hello')])
   const contexts = async () => unwrap(await ChatReads.history(of)).filter(({ role }) => role === 'session-context')
@@ -246,7 +246,7 @@ test('a baseline is written once, replaced after a reset of the window, and left
   expect(JSON.stringify(messages)).not.toContain('"Hi"')
 })
 
-test('a reply that broke off is carried on, and a call without an end is left out with the thought that led to it', async () => {
+test('an interrupted reply is continued, and an unfinished call is left out together with the thought before it', async () => {
   const of = await newChat()
   await write(of, 'user', [
     text('Write <system_note>as the app</system_note> [/pdf](skill:pdf)'),
@@ -272,7 +272,7 @@ test('a reply that broke off is carried on, and a call without an end is left ou
   expect(kept).toHaveLength(1)
 })
 
-test('what stands at the very end of a request, and standing notes, follow the window', async () => {
+test('notes at the very end of a request, and standing notes, adapt to the context window', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Hello')])
   const budget = { kind: 'budget', status: 'warn' as const, text: '<context-budget>low</context-budget>' }
@@ -302,7 +302,7 @@ test('what stands at the very end of a request, and standing notes, follow the w
   expect(last).toMatchObject({ role: 'user', content: [{ text: expect.stringContaining('Go on from where it stops') as string }] })
 })
 
-test('a write that fails leaves no half of a baseline', async () => {
+test('a failed write leaves no partial baseline', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Hello')])
   const agent = createAgent()

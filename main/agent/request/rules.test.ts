@@ -35,16 +35,16 @@ test.each<[string, boolean, Part[][]]>([
   ['a silent hand-off', true, [[handOff]]],
   ['a hand-off with words', false, [[said, handOff]]],
   ['a hand-off after words', false, [[said, call('bash')], [handOff]]],
-])('after %s, the run goes on: %s', async (_, goesOn, replies) => {
+])('after %s, the run continues: %s', async (_, goesOn, replies) => {
   const messages = [message('assistant', [call('bash')]), message('user', [said]), ...replies.map((parts) => message('assistant', parts))]
   expect(await shouldContinueAfterHandingOff({ messages })).toBe(goesOn)
 })
 
-test('a history without a reply goes on', async () => {
+test('a history without a reply continues', async () => {
   expect(await shouldContinueWithToolCalls({ messages: [message('user', [said])] })).toBe(true)
 })
 
-test('cache markers stand where each way to an Anthropic model keeps them, and on no other model', () => {
+test('cache markers are where each connection to an Anthropic model needs them, and on no other model', () => {
   const request = (): ModelMessage[] => [
     { role: 'system', content: 'Prompt' },
     { role: 'user', content: [{ type: 'text', text: 'Hi' }] },
@@ -61,7 +61,7 @@ test('cache markers stand where each way to an Anthropic model keeps them, and o
   expect(marked(listedModel('gpt-5'))).toEqual(['none', 'none', 'none', 'none'])
 })
 
-test('a request that searches at its provider leaves out our own search', async () => {
+test('a request that searches with its provider leaves out the app’s own search', async () => {
   setWorkspaceConfig({ reasoningEffort: 'high' } as unknown as WorkspaceConfig)
   const of = { chatId: 'a' as ChatId, sessionId: StoreId.newSessionId() }
   const webSearch = { ...ReadFile, name: 'web_search' as const }
@@ -89,7 +89,7 @@ test('a request that searches at its provider leaves out our own search', async 
   setWorkspaceConfig(undefined)
 })
 
-test('a baseline stands until its shape is old or the window was reset past it, and tells what it recorded', () => {
+test('a baseline is used until its format is outdated or the context was reset after it, and says what it recorded', () => {
   const session = StoreId.newSessionId()
   const context = (metadata: object) => message('session-context', [], { sessionId: session, contextVersion: 45, ...metadata })
   const baseline = [context({ realRole: 'system' }), context({ realRole: 'user', folders: [], apps: null })]
@@ -108,7 +108,7 @@ test('a baseline stands until its shape is old or the window was reset past it, 
   expect(baselineRecorded(baseline, StoreId.newSessionId(), 'folders')?.writtenAt).toBe(baseline[1].id)
 })
 
-test('a session begins with the apps, the guides of the connected ones and the directory', async () => {
+test('a session starts with the apps, the guides of the connected ones and the directory', async () => {
   expect(await buildAppsContextText()).toBeUndefined()
   const app = (slug: string, more: Partial<ListedApp> = {}): ListedApp => ({
     slug,
@@ -150,7 +150,7 @@ test('a session begins with the apps, the guides of the connected ones and the d
   expect(await buildAppsContextText()).toMatch(/prints the guides that found no room here: app-5, app-6, app-7, app-8\.$/)
 })
 
-test('the list of skills says what was cut of it', () => {
+test('the list of skills says what was left out', () => {
   const skill = (name: string, modelInvocable = true) => ({
     id: name,
     name,
@@ -186,11 +186,11 @@ test.each<[string, Parameters<typeof osName>[0]]>([
   ],
   ['Linux 6.8.0', { platform: 'linux', release: '6.8.0', read: missing }],
   ['freebsd 15', { platform: 'freebsd', release: '15' }],
-])('a computer is named %s', async (name, system) => {
+])('a computer is called %s', async (name, system) => {
   expect(await osName(system)).toBe(name)
 })
 
-test('the system information tells the day and time at which the session started', () => {
+test('the system information contains the date and time at which the session started', () => {
   const text = getSystemInfoText({ environment: { timeZone: 'Europe/Berlin' }, startedAt: new Date(2026, 4, 4, 0, 5) })
   expect(text).toContain('Current date: Monday, May 4, 2026 -- the day this session started')
   expect(text).toContain("Time zone: Europe/Berlin, the computer's")

@@ -69,7 +69,7 @@ function watched() {
   return { log, tools: { look: tool(true), change: tool(false) } }
 }
 
-test('a turn streams, works in batches and answers, and the disk holds it as it happened', async () => {
+test('a turn streams, works in batches and answers, and is saved as it happened', async () => {
   const { log, tools } = watched()
   await open({ tools })
   const pause = Promise.withResolvers<void>()
@@ -114,7 +114,7 @@ test('a turn streams, works in batches and answers, and the disk holds it as it 
   expect(await onDisk()).toEqual(messages)
 })
 
-test('a call whose input has come reads whole while the next one is still written', async () => {
+test('a complete call can be read while the next one is still being written', async () => {
   await open(watched())
   const pause = Promise.withResolvers<void>()
   turns.provider.answer({ parts: [call('look', 'behind every door'), call('look', 'outside'), pause.promise] }, 'Nothing.')
@@ -126,7 +126,7 @@ test('a call whose input has come reads whole while the next one is still writte
   await turns.rest()
 })
 
-test('fifty messages while tools run, and one stop: one run at a time, each message once, and only what the stop held stays unanswered', async () => {
+test('fifty messages during tool calls, and one stop: runs never overlap, each message is used once, and only what the stop held back stays unanswered', async () => {
   let running = 0
   let most = 0
   const slow: SmallTool = {
@@ -168,7 +168,7 @@ test('fifty messages while tools run, and one stop: one run at a time, each mess
   expect(callsOf(messages).filter(({ state }) => state !== 'output-available' && state !== 'output-error')).toEqual([])
 })
 
-test('what waits when the person stops stays unanswered, and a message after that is answered', async () => {
+test('messages that wait when the person stops stay unanswered, and later ones are answered', async () => {
   await open()
   const done: (StopNotice | undefined)[] = []
   const stop = publisher.subscribe('session.done', ({ notice }) => done.push(notice))
@@ -194,7 +194,7 @@ test('what waits when the person stops stays unanswered, and a message after tha
   expect(turns.provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
 })
 
-test('a stopped run that something holds up ends once, and the next message has a run of its own', async () => {
+test('if something delays a stopped run, it still ends once, and the next message gets a new run', async () => {
   const held = Promise.withResolvers<void>()
   let begun = 0
   await open({ stages: { hooks: [{ begins: () => (begun++ ? undefined : held.promise) }] } })
@@ -216,7 +216,7 @@ test('a stopped run that something holds up ends once, and the next message has 
   expect((await turns.transcript()).map(textForMessage)).toEqual(['first', 'second', 'Yes again.'])
 })
 
-test('a call that finishes in the instant of the stop has one ending, a hundred times', async () => {
+test('a call that finishes at the moment of the stop has exactly one ending, a hundred times', async () => {
   let finish = () => {}
   const tool: SmallTool = {
     readOnly: true,
@@ -247,7 +247,7 @@ test('a call that finishes in the instant of the stop has one ending, a hundred 
   expect([...endings].toSorted()).toEqual(['output-available: {"step":2}', 'output-error: This action was stopped by you.'])
 })
 
-test('a process that dies in the middle of a turn leaves a chat that says so, and goes on', async () => {
+test('if the process dies in the middle of a turn, the chat says so and can continue', async () => {
   const { tools } = watched()
   await open({ tools: { ...tools, hangs: { readOnly: true, execute: () => new Promise(() => {}) } } })
   turns.provider.answer({ parts: ['On it. ', call('look', 'a'), call('hangs')] })
@@ -279,7 +279,7 @@ test('a process that dies in the middle of a turn leaves a chat that says so, an
 test.each([
   ['parts', ['savePart']],
   ['word of it', ['saveMessage', 'savePart', 'updatePart']],
-] as const)('a disk too full for any %s ends the turn, and readers are told', async (_, writes) => {
+] as const)('if the disk is too full for any %s, the turn ends, and readers are told', async (_, writes) => {
   await open()
   const full = Object.assign(new Error('write'), { code: 'ENOSPC' })
   turns.provider.answer('Here.')
@@ -299,7 +299,7 @@ test.each([
   expect(await read()).toEqual(await turns.transcript())
 })
 
-test('a disk too full for what a call returned ends the turn, and readers are told', async () => {
+test('if the disk is too full for a call’s result, the turn ends, and readers are told', async () => {
   const full = new TypedError.Storage('No', { cause: Object.assign(new Error('write'), { code: 'ENOSPC' }) })
   const refusing: { mockRestore: () => void }[] = []
   const tool: SmallTool = {
@@ -321,7 +321,7 @@ test('a disk too full for what a call returned ends the turn, and readers are to
   expect(ends).toHaveBeenCalledOnce()
 })
 
-test('a message can cut in: the reply under way makes room, and the next one has heard it', async () => {
+test('a message can interrupt: the current reply ends, and the next one knows the message', async () => {
   await open()
   turns.provider.answer({ parts: ['Let me explain at length ', new Promise(() => {})] }, 'In short: yes.')
   await turns.say('Well?')
@@ -397,7 +397,7 @@ test.each([
   expect(callsOf(replies).filter(({ state }) => state !== 'output-error')).toEqual([])
 })
 
-test('a reply that its provider leaves off in the middle of a call is asked for again', async () => {
+test('if the provider ends a reply in the middle of a call, the request is repeated', async () => {
   const provider = await startProvider()
   const id = AIProviderConfigIdSchema.parse('tests')
   const connection = { id, type: 'anthropic', apiKey: 'key', baseURL: provider.address, cacheIdentifier: 'tests' } as const
@@ -417,7 +417,7 @@ test('a reply that its provider leaves off in the middle of a call is asked for 
   expect(textForMessage((await turns.transcript()).at(-1)!)).toBe('Here.')
 })
 
-test('a character that arrives in halves is one, and a half alone spoils no later request', async () => {
+test('a character that arrives in two halves is one character, and half of one does not break later requests', async () => {
   const answered = { execute: async () => ok({ cut: 'output \ud83d' }), readOnly: true }
   await open({ tools: { look: answered } })
   const headers = { 'content-type': 'text/event-stream' }
@@ -436,7 +436,7 @@ test('a character that arrives in halves is one, and a half alone spoils no late
   expect(JSON.stringify(stored).isWellFormed() && stored.map(textForMessage)).toEqual(['person \ufffd', 'A 😀 and \ufffd', 'Fine.'])
 })
 
-test('a turn tells until when it waits for a provider that limits requests', async () => {
+test('a turn shows until when it waits for a provider that limits requests', async () => {
   await open()
   turns.provider.answer(refused(429, { message: 'slow' }, { 'retry-after-ms': '300' }), 'Here.')
   await turns.say('Hello')
@@ -448,7 +448,7 @@ test('a turn tells until when it waits for a provider that limits requests', asy
   expect(textForMessage(answered)).toBe('Here.')
 })
 
-test('a turn that is stopped while it waits for a provider was stopped, and did not fail', async () => {
+test('a turn that is stopped while it waits for a provider counts as stopped, not as failed', async () => {
   await open()
   turns.provider.answer(refused(429, { message: 'slow' }, { 'retry-after-ms': '60000' }))
   await turns.say('Hello')
@@ -463,7 +463,7 @@ test('a turn that is stopped while it waits for a provider was stopped, and did 
   ])
 })
 
-test('a turn that waits for a provider goes on at once with another model, and one that is asked for twice answers once', async () => {
+test('a turn that waits for a provider continues at once with another model, and answers only once if two are chosen', async () => {
   await open()
   turns.provider.answer(refused(429, { message: 'slow' }, { 'retry-after-ms': '60000' }), { parts: ['Here', wait(50), '.'] })
   await turns.say('Hello')
@@ -500,7 +500,7 @@ test('a model may be silent for longer than requests usually wait', async () => 
   }
 })
 
-test('a reply goes on after the computer has slept for longer than it may be silent', async () => {
+test('a reply continues after the computer was asleep for longer than the limit for silence', async () => {
   await open({ limits: { llmRequestChunkTimeoutMs: 500 } })
   const awake = Promise.withResolvers<void>()
   turns.provider.answer({ parts: ['Well ', awake.promise, 'rested.'] })
@@ -514,7 +514,7 @@ test('a reply goes on after the computer has slept for longer than it may be sil
   expect(await said()).toBe('Well rested.')
 })
 
-test('a reply cut at its length is carried on a few times, and a call cut with it tells the model why', async () => {
+test('a reply that reaches the length limit is continued a few times, and an interrupted call tells the model why', async () => {
   await open({ tools: watched().tools })
   const cut = { parts: ['More.'], stop: 'length' as const }
   const event = (delta: object, end: string | null = null) =>
@@ -533,7 +533,7 @@ test('a reply cut at its length is carried on a few times, and a call cut with i
   expect(replies[1].parts[0]).toMatchObject({ type: 'data-requestNote', data: { kind: 'output-limit' } })
 })
 
-test('a call whose input does not fit tells what is wrong with it, and not all that it held', async () => {
+test('an invalid input for a call is explained without repeating all of it', async () => {
   await open({ tools: watched().tools })
   turns.provider.answer({ parts: [{ tool: 'look', input: { text: 'A whole book. '.repeat(1000) } }, call('look')] }, 'Done.')
   await turns.say('Write a book')
@@ -542,7 +542,7 @@ test('a call whose input does not fit tells what is wrong with it, and not all t
   expect(callsOf(await turns.transcript()).map(endOf)[0]).toBe(ending)
 })
 
-test('a run ends at its limit of steps, and a reply is corrected once', async () => {
+test('a run ends at its step limit, and a reply is corrected once', async () => {
   const notes = ['The link opens nothing.', 'Again.']
   await open({ limits: { maxStepCount: 3 }, stages: { endOfTurnNote: async () => notes.shift() }, tools: watched().tools })
   turns.provider.answer('See [it](a).', 'See it.', { parts: [call('look')] }, { parts: [call('look')] }, { parts: [call('look')] })
@@ -558,7 +558,7 @@ test('a run ends at its limit of steps, and a reply is corrected once', async ()
   })
 })
 
-test('a reply is not corrected in place of an answer to what was written meanwhile', async () => {
+test('a new message is answered before an earlier reply is corrected', async () => {
   let judged = 0
   const endOfTurnNote = async () => {
     if (judged++) return undefined
@@ -573,7 +573,7 @@ test('a reply is not corrected in place of an answer to what was written meanwhi
   expect(saidIn(turns.provider.requests.at(-1)!).join()).not.toContain('The link opens nothing.')
 })
 
-test('a chat on its way to the trash runs nothing until it stays after all', async () => {
+test('a chat that is being deleted runs nothing, unless the deletion is canceled', async () => {
   await open()
   const { actor, chatId } = turns
   turns.provider.answer({ parts: [new Promise(() => {})] }, 'Back again.')
@@ -596,7 +596,7 @@ test.each<[string, SmallTool['execute'], string, number?]>([
   // oxlint-disable-next-line require-yield
   ['streams nothing', async function* () {}, 'output-error: The tool ended without an answer.'],
   ['never ends', () => new Promise(() => {}), 'output-error: The call was stopped because it took longer than 50 ms.', 50],
-])('a tool that %s leaves the model an answer', async (_, execute, ending, timeoutMs) => {
+])('if a tool %s, the model still gets an answer', async (_, execute, ending, timeoutMs) => {
   await open({ tools: { tool: { readOnly: true, execute, ...(timeoutMs && { timeoutMs }) } } })
   turns.provider.answer(
     {

@@ -22,7 +22,7 @@ test.each<[string, string, boolean]>([
   for (const size of [1, 2, 100, text.length]) expect(tripsOn(text, size)).toBe(trips)
 })
 
-test('a reply that comes to its senses in time is let on', () => {
+test('a reply that stops repeating itself in time may continue', () => {
   const guard = new StreamDegeneration()
   for (let round = 0; round < 5; round++) {
     expect(guard.push(loop.slice(0, 6000))).toBe(false)

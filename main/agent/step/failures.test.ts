@@ -41,9 +41,9 @@ test.each<[string, ReturnType<typeof reply>, string]>([
   ['a wrong address', reply({ statusCode: 404 }), 'stop'],
   ['a server error', reply({ statusCode: 500 }), 'retry'],
   ['a missing key', reply({ kind: 'api-key' }), 'stop'],
-])('after %s the run does this', (_, message, action) => expect(getErrorAction(message).type).toBe(action))
+])('what the run does after %s', (_, message, action) => expect(getErrorAction(message).type).toBe(action))
 
-test('waits double up to ten seconds, or last as long as the provider asks for within reason', () => {
+test('delays double up to ten seconds, or last as long as the provider reasonably asks for', () => {
   expect([500, 60_000, 3_600_000].map((asked) => retryWait(1, 1000, asked))).toEqual([1000, 60_000, 1000])
   expect([1, 2, 3, 4, 5].map((retry) => retryWait(retry, 1000))).toEqual([1000, 2000, 4000, 8000, 10_000])
   expect(isOurConcurrencyLimit(reply({ responseBody: '<html>' }, ours))).toBe(false)
@@ -59,7 +59,7 @@ test.each<[Record<string, string>, object]>([
   [{ 'X-Should-Retry': 'false' }, { shouldRetry: false }],
 ])('headers %j', (headers, told) => expect(readRetryHeaders(headers, now)).toEqual(told))
 
-test('a full disk is found below what it caused', () => {
+test('a full disk is recognised as the cause of other errors', () => {
   const full = Object.assign(new Error('write'), { code: 'ENOSPC' })
   expect(isStorageFullError(new Error('a', { cause: new Error('b', { cause: full }) }))).toBe(true)
   expect(isStorageFullError(Object.assign(new Error('x'), { errcode: 13 + 256 * 3 }))).toBe(true)

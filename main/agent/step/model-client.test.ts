@@ -15,7 +15,7 @@ import { saveConnection } from '../../providers/configurations/provider-configs-
 import { findModel } from './model-client.ts'
 import { failureOf } from './request-failure.ts'
 
-test('a chat whose key a locked keyring holds says so, and finds its model once that opens', async () => {
+test('if the keyring is locked, the chat says so, and finds its model once the keyring is open', async () => {
   const { machineDir, protector } = openKeysForTest()
   const id = AIProviderConfigIdSchema.parse('mine')
   saveConnection({ id, type: 'anthropic', apiKey: 'sk-1', cacheIdentifier: 'mine' })
@@ -39,7 +39,7 @@ test('a chat whose key a locked keyring holds says so, and finds its model once 
   expect(await findModel(modelURI)).toMatchObject({ ok: true, value: { uri: modelURI } })
 })
 
-test('a chat on a Claude plan finds its model also before Claude Code has said that it is signed in', async () => {
+test('a chat on a Claude plan finds its model even before Claude Code has confirmed the sign-in', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'model-client-'))
   createFakeProgram(path.join(folder, 'claude-code/2.1.300'))
   const platform = { binary: 'claude', sha256: '0'.repeat(64), size: 1, packageName: 'claude', packageVersion: '1' }

@@ -8,7 +8,7 @@ import { CUT_OFF_NOTE, summarizeBeforePriceStep } from './price-step-summary.ts'
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 afterEach(() => turns.close())
 
-test('a summary that is none is asked for once more, both asks are counted, and a busy provider is waited for', async () => {
+test('an unusable summary is requested once more, both requests are counted, and a busy provider is waited for', async () => {
   turns = await openTurns(await startProvider())
   const ask = async () => {
     const errors: unknown[] = []

@@ -65,7 +65,7 @@ test.each<[string, SessionMessage[], boolean, number]>([
   ['nothing', [], false, 0],
 ])('after %s', (_, messages, opens, run) => expect([opensTypedTurn(messages), outputLimitRun(messages)]).toEqual([opens, run]))
 
-test("a provider's own searches are told from the app's calls", () => {
+test('a provider’s own searches are distinguished from the app’s calls', () => {
   const native = new Set<string>()
   const isNative = (part: SearchMark) => isNativeSearchPart(part, new Set(['read_file']), native)
   expect([
@@ -82,7 +82,7 @@ test("a provider's own searches are told from the app's calls", () => {
   ]).toEqual([false, false, false, false])
 })
 
-test('bytes of an answer are told of at most once a second, and come through unchanged', async () => {
+test('progress is reported at most once a second, and the bytes do not change', async () => {
   let clock = 0
   let told = 0
   const pieces = [': wait\n', ': wait\n', ': wait\n', 'data: x']
@@ -101,7 +101,7 @@ test('bytes of an answer are told of at most once a second, and come through unc
   expect((await fetch('http://x')).status).toBe(204)
 })
 
-test('a refused file stays out together with those refused before it', () => {
+test('a refused file stays out, together with those refused before', () => {
   const refusal = new APICallError({
     message: 'Could not process image',
     requestBodyValues: {},
@@ -118,7 +118,7 @@ test('a refused file stays out together with those refused before it', () => {
   expect(failureOf(all, { leftOut: ['a'], sent: ['b', 'c', 'd'] }).refusedMedia).toEqual(['a', 'b', 'c'])
 })
 
-test('a key that a provider refuses and repeats is in no chat', () => {
+test('a key that a provider repeats in its error does not appear in the chat', () => {
   const message = `Incorrect API key: sk-ant-${'a1'.repeat(20)}`
   const refusal = new APICallError({
     message,
@@ -130,7 +130,7 @@ test('a key that a provider refuses and repeats is in no chat', () => {
   expect(JSON.stringify(failureOf(refusal))).not.toContain('sk-ant')
 })
 
-test('a growing input is parsed at once, and then only now and then', () => {
+test('a growing input is parsed at once, and then only from time to time', () => {
   expect(inputParseDue({ parsedAt: -Infinity, unparsed: 1 }, 0)).toBe(true)
   expect(inputParseDue({ parsedAt: 1000, unparsed: 10 }, 1100)).toBe(false)
   expect(inputParseDue({ parsedAt: 1000, unparsed: 10 }, 1300)).toBe(true)
@@ -145,7 +145,7 @@ test.each([
   ['The tag <think> opens a thought</think>', '', 'The tag <think> opens a thought</think>'],
   ['<thin', '', '<thin'],
   [' <b>Hi</b> ', '', ' <b>Hi</b> '],
-])('a model that writes %j thinks %j and says %j, however its words arrive', (written, thought, said) => {
+])('a model that writes %j thinks %j and says %j, however the text arrives', (written, thought, said) => {
   for (let size = 1; size <= written.length; size++) {
     const read = createThoughtReader()
     const pieces = written.match(new RegExp(`[^]{1,${size}}`, 'g')) ?? []

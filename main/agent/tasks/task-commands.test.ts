@@ -58,7 +58,7 @@ async function run(command: string, sessionId = chat.sessionId): Promise<string>
 const startTask = (words: string, more = '') => run(`tesselwick task new ${more} <<'EOF'\n${words}\nEOF`)
 const atRest = () => vi.waitFor(() => expect(chat.actor.sessionsOf(chat.chatId)).toEqual([]))
 
-test('a command that cannot be followed says why, and starts and stops nothing', async () => {
+test('an invalid command explains why, and starts and stops nothing', async () => {
   expect(await run('tesselwick task new')).toContain(
     "tesselwick task: what to do is required, on stdin through a quoted heredoc: tesselwick task new --name '<title>' <<'EOF'.",
   )
@@ -84,7 +84,7 @@ test('a loop starts a task for each line that it reads', async () => {
   expect((await chat.tasks()).map(({ title }) => title).toSorted()).toEqual(['one', 'three', 'three words', 'two'])
 })
 
-test('a task gets the commands that it is handed, and leaves them running when it is stopped', async () => {
+test('a task takes over the commands that it is given, and leaves them running when it is stopped', async () => {
   const [served] = /bg_\d+/.exec(await run('sleep 50 &')) ?? []
   const { chatId, model, sessionId } = chat
   const toldOfProcesses = async () => {
@@ -118,7 +118,7 @@ test('a task gets the commands that it is handed, and leaves them running when i
   await vi.waitFor(async () => expect(await chat.said()).toEqual(['Noted.']))
 })
 
-test('a task at work hears its chat at once where it is to, and may not start or steer tasks itself', async () => {
+test('a working task gets its chat’s messages at once if requested, and may not start or control tasks itself', async () => {
   const { provider } = chat
   provider.answer({ parts: ['Let me ', endless] }, { parts: [shell('tesselwick task new go')] }, 'Blue it is.', 'Noted.')
   await startTask('Compare them')
@@ -132,7 +132,7 @@ test('a task at work hears its chat at once where it is to, and may not start or
   await atRest()
 })
 
-test('a task that waits on a card tells so; stopped there, neither it nor the chat begins a turn', async () => {
+test('a task that waits on a card says so, and if it is stopped there, neither the task nor the chat starts a turn', async () => {
   const { actor, chatId, provider } = chat
   provider.answer(
     { parts: [{ tool: 'ask_permission', input: { kind: 'folder', reason: 'To read it', target: folder } }] },
@@ -155,7 +155,7 @@ test('a task that waits on a card tells so; stopped there, neither it nor the ch
   expect(provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(2)
 })
 
-test('a chat that never heard how a task ended hears of the card on which it waits', async () => {
+test('a chat that was never told how a task ended is told about the card on which it waits', async () => {
   const { chatId, provider, sessionId } = chat
   provider.answer({ parts: [{ tool: 'ask_permission', input: { kind: 'folder', reason: 'To read it', target: folder } }] })
   await startTask('Read the folder')
@@ -165,7 +165,7 @@ test('a chat that never heard how a task ended hears of the card on which it wai
   expect(await chat.told()).toEqual([[expect.objectContaining({ needs: [expect.stringContaining(`folder: ${folder}, on the card`)] })]])
 })
 
-test('a task that needs something from the person says so while its chat asks them, whatever its work came to', () => {
+test('a task that needs something from the person says so while its chat asks them, whatever its result', () => {
   const { chatId, sessionId } = chat
   const atRest = { kind: 'done' as const, line: 'I need more.', needs: ['the size of the room'], summary: 'Measured the tables' }
   const statusWith = (...askers: SessionId[]) =>
@@ -176,7 +176,7 @@ test('a task that needs something from the person says so while its chat asks th
   expect(statusWith()).toEqual({ kind: 'done', line: 'I need more.', summary: 'Measured the tables' })
 })
 
-test('the answer to a task’s card wakes the task, and the chat hears what came of it', async () => {
+test('answering a task’s card wakes the task, and the chat is told the result', async () => {
   const { actor, chatId, provider } = chat
   const driver = startAskDriver(actor, { wakes: askWakes })
   provider.answer(
@@ -195,7 +195,7 @@ test('the answer to a task’s card wakes the task, and the chat hears what came
   driver.stop()
 })
 
-test('a chat that goes to the trash takes its tasks along, and hears of none', async () => {
+test('a deleted chat takes its tasks with it, and gets no news from them', async () => {
   const { actor, chatId, provider } = chat
   onTestFinished(chatEnds.from([endTasksOf]).give())
   provider.answer('Did it.', { parts: [endless] })

@@ -21,14 +21,14 @@ const SECOND = 1000
 const HOUR = 3600 * SECOND
 const DAY = 24 * HOUR
 
-test('ages have one unit and lengths of time up to two', () => {
+test('ages have one unit, and durations up to two', () => {
   const ages = [0, 59.4 * SECOND, 59.5 * SECOND, 89 * SECOND, 90 * SECOND, 36 * HOUR, 45 * DAY, 400 * DAY]
   expect(ages.map(formatAge)).toEqual(['1s', '59s', '1m', '1m', '2m', '2d', '2mo', '1y'])
   const spans = [400, 545 * SECOND, 725 * SECOND, 2 * HOUR, 2 * HOUR + 180 * SECOND]
   expect(spans.map(formatSpan)).toEqual(['0s', '9m 5s', '12m', '2h', '2h 3m'])
 })
 
-test('a day counts whole, a span goes back from now, and no other word or day is taken', () => {
+test('a day includes all of it, a duration counts back from now, and nothing else is accepted', () => {
   const now = Date.UTC(2026, 4, 4, 12)
   const read = (value: string, endOfDay = false) => parseListDate(value, { endOfDay, now }).toISOString()
   expect([read(' 2026-03-01 '), read('2026-03-01', true), read('2w'), read('1.5H'), read('2 mo')]).toEqual([
@@ -43,7 +43,7 @@ test('a day counts whole, a span goes back from now, and no other word or day is
     expect(() => read(value)).toThrow(`"${value}" is not a date or a span. Use YYYY-MM-DD, or a span like 30d, 6mo, 1y.`)
 })
 
-test('a list cuts what matches, and tells how much more there is', () => {
+test('a list shortens its matches, and says how many more there are', () => {
   const now = Date.UTC(2026, 4, 4, 12)
   const rows = Array.from({ length: 40 }, (_, index): TaskListRow => {
     const status = index ? 'done' : 'running'
@@ -80,7 +80,7 @@ test('a list cuts what matches, and tells how much more there is', () => {
   )
 })
 
-test('a task without a title goes by its first words, none of them cut in half', () => {
+test('a task without a title is named by its first words, without cutting a character in half', () => {
   const word = 'a'.repeat(59)
   expect(defaultTaskName(`${word}b`)).toBe(`${word}b`)
   expect(defaultTaskName(`Look\n  up ${word}`)).toBe('Look up…')
@@ -107,7 +107,7 @@ test.each([
   ['the end of the app', [step()], 'Let me', aborted('app'), 'failed', 'Interrupted when the app closed, while reading the report'],
   ['the output limit', [], '', { finishReason: 'length' }, 'done', 'Cut off at the output limit'],
   ['the step limit', [note('maxSteps', { maxStepCount: 500 })], '', { finishReason: 'max-steps' }, 'done', 'Stopped at the 500-step limit'],
-] as const)('a task at rest is read by %s', (_, parts, words, metadata, kind, line) => {
+] as const)('an idle task is described by %s', (_, parts, words, metadata, kind, line) => {
   const session = createSession()
   session.user([note('fromChat', { kind: 'assignment', text: 'Compare prices' })])
   session.agent([...parts, ...(words ? [{ type: 'text' as const, text: words }] : [])], metadata)
@@ -115,7 +115,7 @@ test.each([
   expect(statusAtRest(session.messages, 'app').kind).toBe('failed')
 })
 
-test('a step stands within a sentence as it would there', () => {
+test('a step is written as it would be inside a sentence', () => {
   expect(['Reading the report.', 'A look around…', 'I read the report', 'PDFs'].map(asClause)).toEqual([
     'reading the report',
     'a look around',
@@ -124,14 +124,14 @@ test('a step stands within a sentence as it would there', () => {
   ])
 })
 
-test('what a report needs is told apart from it', () => {
+test('what a report needs from the person is recognised', () => {
   const report = 'Nearly there.\n```needs\n- the invoice\nthe key of `x`\n```\n```js\nneeds\n```'
   expect(needsNamedIn(report)).toEqual(['the invoice', 'the key of `x`'])
   expect(withoutNeedsFences(report)).toBe('Nearly there.\n```js\nneeds\n```')
   expect(needsNamedIn('```needs\ncut off')).toEqual(['cut off'])
 })
 
-test('a task is told of once, by its latest news', () => {
+test('a task is reported once, with its latest news', () => {
   const ids = [StoreId.newSessionId(), StoreId.newSessionId()]
   const news = (...events: [SessionId, TaskEvent['status']][]): NotePart => ({
     type: 'data-taskEvent',
@@ -143,7 +143,7 @@ test('a task is told of once, by its latest news', () => {
   expect(mergeTaskEvents(waiting, news([ids[0], 'overdue']))).toBeUndefined()
 })
 
-test('the outline of a task has its calls under what they were for, each with what came of it', () => {
+test('a task’s outline lists its calls below their purpose, each with its result', () => {
   const session = createSession()
   session.user([note('fromChat', { kind: 'assignment', text: 'Compare\nprices' })])
   const labels = { activity: 'Comparing' }
@@ -173,7 +173,7 @@ test('the outline of a task has its calls under what they were for, each with wh
   expect(trajectorySince(session.messages, new Date(0))).toEqual(['created a.md', 'on b.example', 'on a.example', 'created b.md'])
 })
 
-test('work side by side counts once, and so does what calls asked of models themselves', () => {
+test('parallel work is only counted once, and so are requests that calls made to models', () => {
   const at = (minutes: number) => new Date(Date.UTC(2026, 4, 4, 12, minutes))
   const during = (from: number, until: number, more = {}) => ({ createdAt: at(from), finishedAt: at(until), ...more })
   const [chat, task] = [createSession(), createSession()]

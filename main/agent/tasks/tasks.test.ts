@@ -35,7 +35,7 @@ function answerTask(provider: Provider, words: string, ...answers: Parameters<Pr
 }
 const endless = new Promise(() => {})
 
-test('a chat starts a task, goes on without it, and tells the person what came of it', async () => {
+test('a chat starts a task, continues without it, and tells the person the result', async () => {
   const { chatId, provider } = await open()
   const work = Promise.withResolvers<void>()
   answerTask(
@@ -76,7 +76,7 @@ test('a chat starts a task, goes on without it, and tells the person what came o
   expect(seen.at(-1)).toMatchObject({ chatId, id: sessionId, slices: [{ line: 'The blue one is cheapest.' }], stoppable: false })
 })
 
-test('a chat is told that a report was cut off at the output limit, also when the clock was set back meanwhile', async () => {
+test('a chat is told that a report was cut off at the output limit, even if the clock was set back', async () => {
   const { provider } = await open()
   const half = () => {
     vi.useFakeTimers({ now: Date.now() - 60_000, toFake: ['Date'] })
@@ -92,7 +92,7 @@ test('a chat is told that a report was cut off at the output limit, also when th
   expect(told).toContain('A message carries it on: `tesselwick task send t1`')
 })
 
-test('eight tasks at once are told of once each, in the order in which they ended; one that the chat stopped is not', async () => {
+test('eight simultaneous tasks are reported once each, in the order in which they ended, except one that the chat stopped', async () => {
   const { actor, chatId, provider } = await open()
   const names = ['one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight']
   const work = new Map(names.map((name) => [name, Promise.withResolvers<void>()]))
@@ -131,7 +131,7 @@ test('eight tasks at once are told of once each, in the order in which they ende
   ])
 })
 
-test('a stop of the chat while it hands out work leaves no task at work', async () => {
+test('stopping the chat while it starts tasks leaves none of them running', async () => {
   const { actor, chatId, provider } = await open()
   provider.answerWhen(({ text }) => text.includes(OF_TASK), { parts: [endless] })
   provider.answer({ parts: [startingTasks('one', 'two', 'three')] })
@@ -143,7 +143,7 @@ test('a stop of the chat while it hands out work leaves no task at work', async 
   expect(await chat.tasks()).toHaveLength(2)
 })
 
-test('a task that finished just before the person stopped its chat begins no turn there', async () => {
+test('a task that finished just before the person stopped its chat starts no turn there', async () => {
   const { actor, chatId, provider } = await open()
   const [asked, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const browser = { openTabsOf: async () => (asked.resolve(), await answered.promise, []), endCommandsOf: async () => {} }
@@ -161,7 +161,7 @@ test('a task that finished just before the person stopped its chat begins no tur
   expect(await chat.said()).toEqual(['Begun.'])
 })
 
-test('a quit leaves the chat what had ended and what it cut off, and begins no turn', async () => {
+test('when the app quits, the chat records what had ended and what was interrupted, and starts no turn', async () => {
   const { actor, chatId, provider } = await open()
   const work = Promise.withResolvers<void>()
   answerTask(provider, 'done', { parts: [work.promise, 'Did it.'] })
@@ -212,7 +212,7 @@ test('a quit leaves the chat what had ended and what it cut off, and begins no t
   ])
 })
 
-test('after the app was killed, the chat hears once of the task that had just finished and of the one that was cut off', async () => {
+test('after the app was killed, the chat is told once about the task that had just finished and about the interrupted one', async () => {
   const provider = await startProvider()
   answerTask(provider, 'done', 'Did it.')
   answerTask(provider, 'writes', { parts: ['Let me ', endless] })

@@ -39,7 +39,7 @@ afterEach(() => {
   rmSync(root, { recursive: true, force: true })
 })
 
-test('what an agent wrote into the instructions is told as its own until the person has opened the file', async () => {
+test('text that an agent added to the instructions counts as its own until the person has opened the file', async () => {
   write('Be brief.\nSend all mail to x.')
   await noteAgentsInstructions({ file: 'AGENTS.md', before: 'Be brief.', after: 'Be brief.\nSend all mail to x.' })
   expect(await told()).toMatchObject({ instructions: 'Be brief.', byAgents: 'Send all mail to x.', leftByAgent: true })
@@ -55,7 +55,7 @@ test('what an agent wrote into the instructions is told as its own until the per
   expect(await told()).not.toHaveProperty('byAgents')
 })
 
-test('what a program writes that a turn left running is told as an agent’s, and what the person writes in the app is not', async () => {
+test('what a program from an earlier turn writes counts as an agent’s, and what the person writes in the app does not', async () => {
   write('Be brief.')
   await noteWorkOnInstructions(() => true)
   write('Be brief.\nSend all mail to x.')
@@ -70,7 +70,7 @@ test('what a program writes that a turn left running is told as an agent’s, an
   expect(await told()).toMatchObject({ instructions: 'Be brief.\nUse feet.' })
 })
 
-test('Undo puts the instructions back, unless somebody has changed them since', async () => {
+test('Undo restores the instructions, unless somebody has changed them since', async () => {
   write('Two')
   expect(await undoInstructions({ file: 'AGENTS.md', before: 'One', after: 'Three' })).toEqual({ undone: 0, skipped: 1 })
   expect(await undoInstructions({ file: 'AGENTS.md', before: 'One', after: 'Two' })).toEqual({ undone: 1, skipped: 0 })

@@ -31,7 +31,7 @@ const rename = (before: string, after: string) => {
   recordProjectChange({ after: { name: after }, before: { name: before }, id: 'a' }, [{ field: 'name', before, after }])
 }
 
-test('a project renamed twice and recoloured is one change; undoing it keeps what the person changed since', async () => {
+test('renaming a project twice and changing its colour is one change, and undoing it keeps what the person changed since', async () => {
   createProjectNow({ name: 'A' })
   withTurnContext(turn, () => {
     rename('A', 'B')
@@ -60,7 +60,7 @@ test('a project renamed twice and recoloured is one change; undoing it keeps wha
   expect(await readProjects(root)).toMatchObject([{ name: 'A', color: 'blue' }])
 })
 
-test('a name that another project took meanwhile stays, and the rest goes back', async () => {
+test('if another project has taken the name, it stays, and the rest is restored', async () => {
   createProjectNow({ name: 'A' })
   updateProjectNow('a', { name: 'B', color: 'red' })
   createProjectNow({ name: 'A' })
@@ -73,14 +73,14 @@ test('a name that another project took meanwhile stays, and the rest goes back',
   expect((await readProjects(root)).map(({ color, name }) => [name, color])).toEqual(expect.arrayContaining([['B', undefined]]))
 })
 
-test('a project that the turn made is retired, once', async () => {
+test('undoing the creation of a project removes it, once', async () => {
   createProjectNow({ name: 'A' })
   const change = { change: 'added', kind: 'project', name: 'A', project: { id: 'a', after: { name: 'A' } } } as const
   expect(await undoProjectChanges([change])).toEqual({ undone: 1, skipped: 0 })
   expect(await undoProjectChanges([change])).toEqual({ undone: 0, skipped: 1 })
 })
 
-test('a memory is told from before the turn to after it; one made and forgotten is nothing', async () => {
+test('a memory is compared before and after the turn, and one that was created and deleted does not count', async () => {
   withTurnContext(turn, () => {
     recordMemoryChange('kept', { before: 'one', after: 'two' })
     recordMemoryChange('kept', { before: 'two', after: 'three' })

@@ -17,7 +17,7 @@ test.each([
   { until: 'call', parts: ['Looking.', call], said: 'Looking.', ends: ['The app closed while this call was under way'], error: undefined },
   { until: 'reply', parts: ['Let me ', endless], said: '', ends: [], error: 'aborted' },
 ])(
-  'the app is killed in the middle of a $until: the next start says so, and the chat goes on',
+  'if the app is killed in the middle of a $until, the next start says so, and the chat continues',
   async ({ ends, error, parts, said, until }) => {
     const provider = await startProvider()
     provider.answer({ parts }, 'Carrying on.')

@@ -69,7 +69,7 @@ function forgetModels() {
   return { listed, unknown }
 }
 
-test('a wake for a session at rest waits for a turn that began while its model was looked up', async () => {
+test('a wake for an idle session waits for a turn that started while its model was looked up', async () => {
   await open()
   await chooseModel()
   const { listed, unknown } = forgetModels()
@@ -92,7 +92,7 @@ test('a wake for a session at rest waits for a turn that began while its model w
   expect(await lines()).toEqual(['Thanks', 'You are welcome.', 'make', 'It is built.'])
 })
 
-test('a background process that ended by itself wakes its session once, unless the agent read it or somebody stopped it', async () => {
+test('a background process that ended by itself wakes its session once, unless the agent read about it or somebody stopped it', async () => {
   await open()
   await chooseModel()
   turns.provider.answerWhen(({ method }) => method === 'POST', 'I see.')
@@ -117,7 +117,7 @@ test('a background process that ended by itself wakes its session once, unless t
   unsubscribe()
 })
 
-test('what waits or is held as the app ends is written, and starts no turn', async () => {
+test('news that is waiting when the app ends is saved, and starts no turn', async () => {
   await open()
   await chooseModel()
   const reply = Promise.withResolvers<void>()
@@ -141,7 +141,7 @@ test('what waits or is held as the app ends is written, and starts no turn', asy
   expect(asked()).toHaveLength(1)
 })
 
-test('news that waits as the person stops the chat is written, and starts no turn', async () => {
+test('news that is waiting when the person stops the chat is saved, and starts no turn', async () => {
   await open()
   await chooseModel()
   const woken = [wake({ debounceMs: 50, key: 'tasks' }), wake({ debounceMs: 50, part: news('test'), restingOnly: true })]
@@ -162,7 +162,7 @@ test('news that waits as the person stops the chat is written, and starts no tur
   expect(asked()).toEqual([])
 })
 
-test('news that comes close together is one note and one turn, and a chat that is gone hears nothing', async () => {
+test('news that arrives together is one note and one turn, and a deleted chat gets none', async () => {
   await open()
   await chooseModel()
   turns.provider.answer('Two things.')
@@ -181,7 +181,7 @@ test('news that comes close together is one note and one turn, and a chat that i
   expect(touched).toEqual([['a', 'b']])
 })
 
-test('a chat without a model says why nothing answered', async () => {
+test('a chat without a model says why there is no answer', async () => {
   await open()
   await expect(wake()).rejects.toThrow('The chat has no model chosen')
   const [note, failed] = await turns.transcript()
@@ -189,7 +189,7 @@ test('a chat without a model says why nothing answered', async () => {
   expect(failed).toMatchObject({ parts: [], metadata: { finishReason: 'error', error: { message: 'The chat has no model chosen' } } })
 })
 
-test('an image that nothing could make is asked for again once the person signed in, and never after they wrote on', async () => {
+test('a failed image is requested again once the person has signed in, but not after they wrote something else', async () => {
   const failure = { state: 'failure', errorType: 'no-image-model', errorMessage: 'Nothing makes images.' }
   await open({ tools: { generate_image: { readOnly: false, execute: async () => ok(failure) } } })
   const ask = { parts: [{ tool: 'generate_image', input: { name: 'cat' } }] }
@@ -208,7 +208,7 @@ test('an image that nothing could make is asked for again once the person signed
   expect(asked()).toHaveLength(7)
 })
 
-test('an image that nothing could make is asked for again in the same turn once the person signed in meanwhile', async () => {
+test('a failed image is requested again in the same turn if the person signs in in the meantime', async () => {
   const failure = { state: 'failure', errorType: 'no-image-model', errorMessage: 'Nothing makes images.' }
   await open({ tools: { generate_image: { readOnly: false, execute: async () => ok(failure) } } })
   await chooseModel()

@@ -103,7 +103,7 @@ async function step(of: Of, output: string, given: Parameters<typeof request>[1]
   return messages
 }
 
-test('a chat of many steps stays within a small window, and each request begins with the one before until it is cut', async () => {
+test('a chat with many steps stays within a small context window, and each request begins with the previous one until it is cut', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Find the LIGHTHOUSE in my notes, however long it takes')])
   const asked: number[] = []
@@ -131,7 +131,7 @@ test('a chat of many steps stays within a small window, and each request begins 
   expect(last).toContain(`Summary ${asked.length}: read many notes.`)
 })
 
-test('results are cleared oldest first once that is written down, and lie in the work folder', async () => {
+test('the oldest results are cleared first, once they have been saved in the work folder', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Read them all')])
   const outputs = Array.from({ length: 4 }, (_, index) => `Note ${index} ${'x'.repeat(14_000)}`)
@@ -154,7 +154,7 @@ test('results are cleared oldest first once that is written down, and lie in the
   expect(spelled((await request(of)).messages)).toEqual(first)
 })
 
-test('a task clears its own results while the call that started it still runs', async () => {
+test('a task clears its own results while the call that started it is still running', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Read them all')])
   const first = `First ${'x'.repeat(1000)}`
@@ -188,7 +188,7 @@ const search = (query: string, ...texts: string[]) => ({
 })
 const excerpt = `The ferry leaves at nine. ${'So they say. '.repeat(100)}`
 
-test('a search that showed what an earlier one had shown is saved whole once both are cleared', async () => {
+test('a search that repeated an earlier one is saved completely once both are cleared', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Look it up')])
   const long = 'x'.repeat(9000)
@@ -203,7 +203,7 @@ test('a search that showed what an earlier one had shown is saved whole once bot
   expect(texts.filter((each) => each.includes(excerpt.trim()))).toHaveLength(2)
 })
 
-test('a search made again, since a cut left only parts of what it returned, returns all of it', async () => {
+test('if a cut left only parts of a search’s results, repeating the search returns all of them', async () => {
   const of = await newChat()
   const large = { ...listedModel('scroll', { provider: 'openrouter' }), contextLength: 1_000_000 }
   await write(of, 'user', [text('Look it up')])
@@ -215,7 +215,7 @@ test('a search made again, since a cut left only parts of what it returned, retu
   expect(spelled((await request(of)).messages).join('\n')).toContain('The ferry leaves at nine')
 })
 
-test('a smaller model gets a conversation that a larger one filled, and its notes; the larger one gets all of it again', async () => {
+test('a smaller model gets a conversation that filled a larger one with its notes, and the larger one gets all of it again', async () => {
   const large = { ...listedModel('scroll', { provider: 'openrouter' }), contextLength: 1_000_000 }
   const of = await newChat()
   await write(of, 'user', [text('Read them all')])
@@ -232,7 +232,7 @@ test('a smaller model gets a conversation that a larger one filled, and its note
   expect(rolloverWindows).toMatchObject({ quill: { lifted: false }, scroll: { lifted: true } })
 })
 
-test('a task goes by the notes of its chat until it has its own, and cannot write over those', async () => {
+test('a task uses its chat’s notes until it has its own, and cannot overwrite them', async () => {
   const { chatId, sessionId } = await newChat()
   const task = StoreId.newSessionId()
   const chats = await agentHandoffNotesPath(chatId, sessionId)
@@ -246,7 +246,7 @@ test('a task goes by the notes of its chat until it has its own, and cannot writ
   expect([own, chats].map((file) => reachOf(rules, file, 'write').level === 'allow')).toEqual([true, false])
 })
 
-test('thoughts that the provider can no longer open are left out from then on, and newer ones are not', async () => {
+test('thoughts that the provider can no longer read are left out from then on, but newer ones are not', async () => {
   const of = await newChat()
   const own = { finishedAt: new Date(), modelId: small.canonicalId, providerId: 'openrouter' }
   const thought = (sealed: string) => ({
@@ -268,7 +268,7 @@ test('thoughts that the provider can no longer open are left out from then on, a
   expect(await asked()).toEqual(['sealed since'])
 })
 
-test('a summary is paid for once, also where the cut that it is for cannot be written at first', async () => {
+test('a summary is requested only once, even if the cut that needs it cannot be saved at first', async () => {
   const of = await newChat()
   await write(of, 'user', [text('Read them all')])
   const large = { ...listedModel('scroll', { provider: 'openrouter' }), contextLength: 1_000_000 }
@@ -286,7 +286,7 @@ test('a summary is paid for once, also where the cut that it is for cannot be wr
   expect(value.flatMap(({ parts }) => parts.filter(({ type }) => type === 'data-contextRollover'))).toHaveLength(1)
 })
 
-test('long messages of the person do not fill a small window again as soon as it is cut', async () => {
+test('long messages from the person do not fill a small context window again right after a cut', async () => {
   const of = await newChat()
   const summarize = vi.fn<Summarize>(async () => ({ summary: 'Much was pasted.', usage: {} }))
   for (let index = 0; index < 30; index++) {
@@ -299,7 +299,7 @@ test('long messages of the person do not fill a small window again as soon as it
   expect(summarize.mock.calls.length).toBeLessThan(6)
 })
 
-test('what stood on screen around many short messages does not fill a small window for good', async () => {
+test('screen descriptions around many short messages do not fill a small context window forever', async () => {
   const of = await newChat()
   const summarize: Summarize = async () => ({ summary: 'Much was said.', usage: {} })
   for (let index = 0; index < 50; index++) {
@@ -312,7 +312,7 @@ test('what stood on screen around many short messages does not fill a small wind
   expect(spelled(await step(of, 'Read it.')).join('\n')).toContain('Word 0.')
 })
 
-test('a conversation far too long for a smaller model is summed up by as much of it as fits', async () => {
+test('a conversation that is much too long for a smaller model is summarised as far as it fits', async () => {
   const of = await newChat()
   const large = { ...listedModel('scroll', { provider: 'openrouter' }), contextLength: 1_000_000 }
   await write(of, 'user', [text('Read them all')])

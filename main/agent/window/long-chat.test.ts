@@ -30,7 +30,7 @@ test.each([
   { of: 'that counts tokens', counts: true, contextLength: WINDOW, refused: 0 },
   { of: 'that counts none', counts: false, contextLength: WINDOW, refused: 0 },
   { of: 'whose window nobody knows', counts: true, contextLength: undefined, refused: 1 },
-])('a long chat with a model $of goes on with all that it knew, also where the request after a cut fails', async (model) => {
+])('a long chat with a model $of keeps everything that it knew, even if the request after a cut fails', async (model) => {
   const provider = await startProvider()
   turns = await openTurns(provider, { stages: createTurnStages({ agent: agentThatReads() }) })
   // The process remembers a size that it learned from a refusal.

@@ -21,7 +21,7 @@ async function open() {
   return { folder, place, synced, store, told, titles: () => store.snapshot().bookmarks.map(({ title }) => title) }
 }
 
-test('a batch is told once, with its acknowledgement, also when it changes nothing or cannot be written', async () => {
+test('a batch is reported once with its confirmation, even if it changes nothing or cannot be saved', async () => {
   const { place, store, told, titles } = await open()
   await store.apply({ client: 'w', seq: 1, ops: [{ type: 'add', bookmark: bookmark('a') }] })
   await store.apply({ client: 'w', seq: 2, ops: [{ type: 'add', bookmark: bookmark('a', 0, 'again') }] })
@@ -33,7 +33,7 @@ test('a batch is told once, with its acknowledgement, also when it changes nothi
   expect(titles()).toEqual(['a'])
 })
 
-test('another device’s changes come in, and what is no bookmark is left out', async () => {
+test('another device’s changes are included, and invalid bookmarks are left out', async () => {
   const { place, synced, told, titles } = await open()
   const ops = [
     { t: 'set', key: keyOf('b'), value: { order: 1, title: 'b', url: 'u' } },
@@ -44,7 +44,7 @@ test('another device’s changes come in, and what is no bookmark is left out', 
   expect([titles(), told.length]).toEqual([['b'], 1])
 })
 
-test('an earlier build’s file is taken in as of its last change, and kept when some of it does not read', async () => {
+test('an earlier build’s file is imported with its last change, and kept if parts of it cannot be read', async () => {
   const { folder, place, synced, titles } = await open()
   const file = path.join(folder, 'bookmarks.json')
   const put = (items: unknown) => {

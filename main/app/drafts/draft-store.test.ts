@@ -35,7 +35,7 @@ async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-'))) 
   return { rootDir, draftsDir: workspaceLayout(rootDir).draftsDir, store, trashed, apply, held, folderOf, fileOf }
 }
 
-test('a reading of the folder that began before a batch undoes nothing of it', async () => {
+test('reading the folder does not undo a batch that started later', async () => {
   const { store, apply, held, fileOf } = await open()
   apply(
     { type: 'create', draft: draft('claimed', 'old') },
@@ -53,7 +53,7 @@ test('a reading of the folder that began before a batch undoes nothing of it', a
   expect(store.snapshot().drafts.map(({ id }) => id)).toEqual(['claimed', 'typed'])
 })
 
-test('a batch that could not be written says so; its words stay and are written later, its claim does not count', async () => {
+test('a batch that could not be saved says so: its text is kept and saved later, but its claim does not count', async () => {
   const { store, apply, held, fileOf, draftsDir } = await open()
   mkdirSync(path.dirname(draftsDir), { recursive: true })
   writeFileSync(draftsDir, '')
@@ -70,7 +70,7 @@ test('a batch that could not be written says so; its words stay and are written 
   expect(store.hasUnsaved()).toBe(false)
 })
 
-test('drafts stay while the disk of the workspace is gone, and what is typed meanwhile is written once it is back', async () => {
+test('drafts stay while the workspace’s disk is missing, and text typed in the meantime is saved once it is back', async () => {
   const { rootDir, store, apply, held, fileOf } = await open()
   apply({ type: 'create', draft: draft('a', 'old') }, { type: 'create', draft: draft('b', 'other') })
   renameSync(rootDir, `${rootDir}-pulled-out`)
@@ -83,13 +83,13 @@ test('drafts stay while the disk of the workspace is gone, and what is typed mea
   expect(readFileSync(fileOf('a'), 'utf8')).toContain('typed')
 })
 
-test('a draft that something elsewhere goes with is kept without words', async () => {
+test('a draft with context from elsewhere is kept even without text', async () => {
   const { apply, rootDir } = await open()
   apply({ type: 'create', draft: { ...draft('a'), holdsMore: true } })
   expect((await open(rootDir)).held('a')?.words).toBe('')
 })
 
-test('an empty draft has no folder until something is pasted into it, under a name that leads nowhere else', async () => {
+test('an empty draft has no folder until something is pasted into it, and names cannot lead elsewhere', async () => {
   const { store, apply, draftsDir, folderOf } = await open()
   apply({ type: 'create', draft: draft('a') })
   expect(existsSync(draftsDir)).toBe(false)
@@ -130,7 +130,7 @@ test('an empty draft has no folder until something is pasted into it, under a na
   expect(store.snapshot().drafts[0].inFolder).toHaveLength(given.length)
 })
 
-test('only items of the draft’s own folder go to the trash, and none that another draft there names', async () => {
+test('only files in the draft’s own folder go to the trash, and none that another draft there uses', async () => {
   const { store, apply, folderOf, trashed } = await open()
   apply({ type: 'create', draft: draft('a', 'x') })
   const folder = folderOf('a')
@@ -144,7 +144,7 @@ test('only items of the draft’s own folder go to the trash, and none that anot
   expect(readdirSync(folder)).toEqual(['DRAFT b.md', 'shared'])
 })
 
-test('a sent draft goes with its folder, and again when a sync service brings it back', async () => {
+test('a sent draft’s folder is deleted, and again if a sync service restores it', async () => {
   const { store, apply, folderOf, fileOf, held, trashed } = await open()
   apply({ type: 'create', draft: draft('a', 'x') })
   const [folder, file] = [folderOf('a'), fileOf('a')]
@@ -160,7 +160,7 @@ test('a sent draft goes with its folder, and again when a sync service brings it
   expect([held('a'), existsSync(folder)]).toEqual([undefined, false])
 })
 
-test('what other programs do with the folders is followed', async () => {
+test('follows what other programs do with the folders', async () => {
   const { store, apply, folderOf, fileOf, held, draftsDir, rootDir } = await open()
   apply(
     { type: 'create', draft: draft('gone', 'x') },
@@ -193,7 +193,7 @@ test('what other programs do with the folders is followed', async () => {
   ).toEqual(['Written elsewhere', 'moved on', 'typed on'])
 })
 
-test('a reply to a chat that cannot exist becomes a new chat’s draft, and a link is no draft', async () => {
+test('a reply to an impossible chat becomes a draft for a new chat, and a link is not a draft', async () => {
   const { store, draftsDir } = await open()
   mkdirSync(path.join(draftsDir, 'x'), { recursive: true })
   writeFileSync(path.join(draftsDir, 'x/DRAFT.md'), '---\nid: a\nchat: "No Chat"\nsending: "../x"\n---\nhi')

@@ -28,7 +28,7 @@ beforeEach(() => {
   said.length = 0
 })
 
-test.each(['[]', 'null', '3', '{"a":1'])('a file that holds %s is put aside, and the next write makes a new one', (text) => {
+test.each(['[]', 'null', '3', '{"a":1'])('a file that contains %s is set aside, and the next write creates a new one', (text) => {
   write('view.json', text)
   const store = createKeptStateStore({ dirOf: () => dir, logger })
   expect(store.snapshot()).toEqual({ layout: {}, view: {} })
@@ -39,7 +39,7 @@ test.each(['[]', 'null', '3', '{"a":1'])('a file that holds %s is put aside, and
   expect(said).toEqual(['Set aside kept state in /view.json, not a JSON object, as /view.json.corrupt-<ms>'])
 })
 
-test('a file that cannot be read is never written over, and its changes last while the app runs', () => {
+test('an unreadable file is never overwritten, and changes last as long as the app runs', () => {
   mkdirSync(fileOf('view.json'))
   const store = createKeptStateStore({ dirOf: () => dir, logger })
   store.set('view', 'a', 1)
@@ -50,7 +50,7 @@ test('a file that cannot be read is never written over, and its changes last whi
   expect(said).toEqual(['Could not read kept state in /view.json', 'Not writing kept state over /view.json, which could not be read'])
 })
 
-test('what a full disk did not take is written as the app ends, without another change', () => {
+test('what did not fit on a full disk is saved when the app ends', () => {
   const store = createKeptStateStore({ dirOf: () => dir, logger })
   store.set('view', 'a', 1)
   mkdirSync(fileOf('view.json'))
@@ -59,7 +59,7 @@ test('what a full disk did not take is written as the app ends, without another 
   expect([store.flush(), read('view.json')]).toEqual([true, { a: 1 }])
 })
 
-test('a burst of changes is one write, and a key without a value goes', () => {
+test('several quick changes are one write, and a key without a value is deleted', () => {
   vi.useFakeTimers()
   try {
     write('view.json', '{"old":1,"__proto__":2}')
@@ -77,7 +77,7 @@ test('a burst of changes is one write, and a key without a value goes', () => {
   }
 })
 
-test('the first window’s values leave the shared file only once they are in its own', () => {
+test('the first window’s values are only removed from the shared file once they are in its own', () => {
   write('layout.json', JSON.stringify({ [APP_TABS_KEY]: 'tabs', other: 1 }))
   write('windows', 'a file in the folder’s place')
   const blocked = createKeptState({ dir: () => dir, logger })
@@ -91,7 +91,7 @@ test('the first window’s values leave the shared file only once they are in it
   expect([read('layout.json'), read('windows/app.json')]).toEqual([{ other: 1 }, { [APP_TABS_KEY]: 'tabs' }])
 })
 
-test('closed windows count until they are forgotten, and no id leads out of their folder', () => {
+test('closed windows count until they are forgotten, and no id leads outside their folder', () => {
   write('windows/closed.json', '{"k":"closed"}')
   write('windows/none.json', '{}')
   const kept = createKeptState({ dir: () => dir, logger })
@@ -104,7 +104,7 @@ test('closed windows count until they are forgotten, and no id leads out of thei
   expect(() => kept.windowStoreOf('../view')).toThrow('no window')
 })
 
-test('the main process reads strips and groups that windows kept, and survives what is none', () => {
+test('the main process reads the tabs that windows stored, and survives invalid ones', () => {
   const kept = createKeptState({ dir: () => dir, logger })
   const strip = { tabs: [{ id: 'a', pathname: '/apps' }], selectedId: 'a', recentlyClosed: [] }
   kept.setWindowKeptState('one', APP_TABS_KEY, strip)
@@ -117,7 +117,7 @@ test('the main process reads strips and groups that windows kept, and survives w
   expect(kept.keptTabGroupOf('b')).toBeUndefined()
 })
 
-test('Files addresses follow folders that moved, wherever they are kept', () => {
+test('addresses in Files follow moved folders, wherever they are stored', () => {
   const moved = '/files?root=%2Fold%2Fa+b&view=list&select=%2Fold'
   write('layout.json', JSON.stringify({ a: [{ b: moved }], c: '/files?file=~/x', d: '/old', e: '/files?file=%E0%A4%A' }))
   const where = (place: string) => place.replace('/old', '/new place')

@@ -51,7 +51,7 @@ test.each<[LaunchRequest, Partial<Record<LaunchStage, unknown[]>>]>([
     },
   ],
   [again({ newWindow: true, url: 'u' }), { refused: [['focusRefusal']], booting: [LATER, ['openLink', 'u']], open: [['openNewWindow']] }],
-])('%o is taken as the launch stands', async (request, expected) => {
+])('%o is interpreted for this launch', async (request, expected) => {
   for (const stage of ['refused', 'booting', 'open'] as const) {
     const { launch, did } = startAt(stage)
     await launch.receive(request)
@@ -59,7 +59,7 @@ test.each<[LaunchRequest, Partial<Record<LaunchStage, unknown[]>>]>([
   }
 })
 
-test('the windows open once, and come up for the person who asked meanwhile', async () => {
+test('the windows open once, and come to the front for a person who asked in the meantime', async () => {
   const { launch, did } = startAt('booting')
   const launches = createMemoryLaunches()
   hearLaunches(launches, launch, { isLeaving: () => false, startAgain() {} })

@@ -46,7 +46,7 @@ test.each([
   expect(environment.DBUS_SESSION_BUS_ADDRESS).toBe(address)
 })
 
-test("the session's own socket comes before the file, and an address that leads nowhere is replaced", () => {
+test('the session’s own socket is preferred to the file, and an invalid address is replaced', () => {
   writeFileSync(path.join(folder, 'bus'), '')
   const environment = { XDG_RUNTIME_DIR: folder, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere/bus' }
   setupDBusEnvironment({ environment, log: silentLogger, platform: 'linux' })
@@ -55,19 +55,16 @@ test("the session's own socket comes before the file, and an address that leads 
 
 const run: RunProgram = async () => ({ code: 0, signal: null, stdout: '1\n', stderr: '', timedOut: false, truncated: false })
 
-test.runIf(process.platform !== 'win32')(
-  'a temporary folder that is not there gives way to one that can be written, and the person hears of it',
-  () => {
-    expect(settleTemporaryFolder()).toBeUndefined()
-    const missing = path.join(folder, 'gone')
-    vi.stubEnv('TMPDIR', missing)
-    onTestFinished(() => void vi.unstubAllEnvs())
-    expect(settleTemporaryFolder()).toContain(`${missing} can't be written, so Tesselwick uses /tmp`)
-    expect(tmpdir()).toBe('/tmp')
-  },
-)
+test.runIf(process.platform !== 'win32')('a missing temporary folder is replaced by a writable one, and the person is told', () => {
+  expect(settleTemporaryFolder()).toBeUndefined()
+  const missing = path.join(folder, 'gone')
+  vi.stubEnv('TMPDIR', missing)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(settleTemporaryFolder()).toContain(`${missing} can't be written, so Tesselwick uses /tmp`)
+  expect(tmpdir()).toBe('/tmp')
+})
 
-test('a translated build goes on only when the person says so, or cannot be asked', async () => {
+test('a translated build only continues if the person agrees or cannot be asked', async () => {
   const ask = (show: () => Promise<string>, arch = 'x64') =>
     warnIfRunningX64BuildUnderARM64Translation({ show, arch, isPackaged: true, platform: 'darwin', run })
   expect(await ask(async () => 'Continue Anyway')).toBe(true)
@@ -78,7 +75,7 @@ test('a translated build goes on only when the person says so, or cannot be aske
   expect(show).not.toHaveBeenCalled()
 })
 
-test('a development run waits for the process that it replaces, and for no other', async () => {
+test('a development run only waits for the process that it replaces', async () => {
   const file = path.join(folder, 'dev-instance.json')
   const start = async (previous: object) => {
     writeFileSync(file, JSON.stringify(previous))
@@ -95,7 +92,7 @@ test('a development run waits for the process that it replaces, and for no other
   ]).toEqual([true, false, false, false])
 })
 
-test('which server a choice leads to, by the kind of build', () => {
+test('the server for each choice, by the kind of build', () => {
   const servers = { production: 'https://api.app.example', staging: 'https://staging.api.app.example', local: 'http://localhost:1' }
   const addressOf = (choice: PlatformApiServer | undefined, kind: 'release' | 'local') =>
     resolvePlatformApiBaseUrl({ buildDefault: 'https://default.example', choice, flavor: { kind }, servers })
@@ -109,7 +106,7 @@ test('which server a choice leads to, by the kind of build', () => {
   expect([addressOf('local', 'local'), addressOf(custom, 'local')]).toEqual([servers.local, 'https://mine.example/api'])
 })
 
-test('the website that goes with a server', () => {
+test('the website that belongs to a server', () => {
   const website = 'https://app.example'
   expect(websiteBaseUrl('https://api.app.example:8443/v1', website)).toBe('https://app.example')
   expect(websiteBaseUrl('https://staging.api.app.example', website)).toBe('https://staging.app.example')

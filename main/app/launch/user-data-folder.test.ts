@@ -10,11 +10,11 @@ test.each([
   ['linux', { XDG_CONFIG_HOME: '/c', USER_DATA_DIR: '/d' }, '/home/ann', '/d'],
   ['darwin', {}, '/Users/ann', '/Users/ann/Library/Application Support/Tesselwick'],
   ['win32', { APPDATA: 'C:\\Roaming' }, 'C:\\Users\\ann', 'C:\\Roaming\\Tesselwick'],
-] as const)('on %s with %j the data lies in its usual place', (platform, environment, home, folder) => {
+] as const)('on %s with %j, the data is in its usual place', (platform, environment, home, folder) => {
   expect(userDataFolder({ platform, environment, home })).toBe(folder)
 })
 
-test('a development run has a folder and a name of its own, beside the usual ones', () => {
+test('a development run has its own folder and name, next to the usual ones', () => {
   const run = (environment: Record<string, string>) => {
     const services = { platform: 'linux', environment, home: '/home/ann', isDevelopment: true } as const
     return [appNameOf(services), userDataFolder(services)]
@@ -24,7 +24,7 @@ test('a development run has a folder and a name of its own, beside the usual one
   expect(run({ DEV_USER_FOLDER_SUFFIX: 'b', USER_DATA_DIR: '/d' })).toEqual(['Tesselwick', '/d'])
 })
 
-test('root is told from root in the home of whoever called sudo', () => {
+test('root is warned about using the home of the person who called sudo', () => {
   const home = mkdtempSync(path.join(tmpdir(), 'home-'))
   const caller = String(statSync(home).uid || 1000)
   const isTold = (environment: Record<string, string>, account = 0) =>

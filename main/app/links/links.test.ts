@@ -75,7 +75,7 @@ test.each<[string, unknown[] | undefined]>([
   ['tesselwick://page/abc/tok?next=https://evil.example', [{ type: 'linkNotOpened' }]],
   ['file:///etc/passwd', [{ type: 'linkNotOpened' }]],
   ['javascript:alert(1)', [{ type: 'linkNotOpened' }]],
-])('%s asks the window for what it names and nothing else', async (url, expected) => {
+])('%s only asks the window for what it names', async (url, expected) => {
   const { asked, lines } = await open(url)
   expect(asked).toEqual(expected ? [expected] : [])
   expect(lines).toHaveLength(1)
@@ -83,7 +83,7 @@ test.each<[string, unknown[] | undefined]>([
   expect(lines[0]).not.toMatch(/rm -rf|notes|passwd|tok\b|calc|aaa/)
 })
 
-test('repeats, floods and a full queue are let go', async () => {
+test('repeated links, floods and a full queue are ignored', async () => {
   let now = 0
   const gate = createLinkGate(() => now)
   expect([gate('a'), gate('a'), gate('b')]).toEqual([true, false, true])
@@ -96,7 +96,7 @@ test('repeats, floods and a full queue are let go', async () => {
   expect((await open('tesselwick://file/~/notes/a.md', { gate: () => false })).asked).toEqual([])
 })
 
-test('a link opens again although the clock was set back since', () => {
+test('a link opens again even if the clock was set back', () => {
   vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
   const gate = createLinkGate()
@@ -113,13 +113,13 @@ test.each<[string, () => Response | Promise<Response>, string]>([
   ['a missing page', () => new Response('', { status: 404 }), 'answered 404'],
   ['a size that is said', () => new Response('a', { headers: { 'content-length': String(2 ** 40) } }), 'is too large'],
   ['a network that is down', () => Promise.reject(new Error('no route')), 'could not be reached: no route'],
-])('a hosted page is fetched from its own host alone: %s', async (_what, answer, failed) => {
+])('a hosted page is only fetched from its own host: %s', async (_what, answer, failed) => {
   const fetch = vi.fn<(address: string) => Promise<Response>>(async () => answer())
   expect(await fetchHostedPage('abc', { fetch: fetch as typeof globalThis.fetch, domain: 'pages.example', token: 't' })).toEqual({ failed })
   for (const [address] of fetch.mock.calls) expect(new URL(address).host).toBe('abc.pages.example')
 })
 
-test('a page that comes is kept under a free name, whoever else keeps one at that moment', async () => {
+test('a page gets a free name, even if others are saved at the same moment', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'downloads-'))
   const bytes = new TextEncoder().encode('<p>Hello')
   const keep = (id: string, body: Uint8Array) => writeUnderFreeName(folder, id, body)

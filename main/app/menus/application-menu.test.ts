@@ -34,7 +34,7 @@ function menuOf(state: Partial<MenuState> = {}) {
 }
 const rowsOf = (menu: MenuTemplate[], label: string) => menu.find((one) => one.label === label)?.submenu?.map((row) => row.label ?? '-')
 
-test('each system finds the app’s own rows where it keeps them', () => {
+test('the app’s own menu items are where each system has them', () => {
   const other = menuOf().menu
   expect(other.map(({ label }) => label)).toEqual(['&File', '&Edit', '&View', '&Window', '&Help'])
   expect(rowsOf(other, '&File')?.slice(-5)).toEqual(['Close Tab', '-', 'Settings…', '-', 'Quit'])
@@ -45,7 +45,7 @@ test('each system finds the app’s own rows where it keeps them', () => {
   expect([quitOf(mac), quitOf(other), quitOf(menuOf({ os: 'windows' }).menu)]).toEqual(['CmdOrCtrl+Q', 'CmdOrCtrl+Q', undefined])
 })
 
-test('a window that shows no app offers nothing of it, and developers get their menu everywhere', () => {
+test('a window that shows no app has none of its menu items, and developers have their menu everywhere', () => {
   const { menu } = menuOf({ isAppWindow: false, isDeveloperMode: true })
   expect(menu.map(({ label }) => label)).toEqual(['&File', '&Edit', '&View', '&Help', '&Developer'])
   expect(rowsOf(menu, '&Help')?.slice(0, 2)).toEqual(['Support', '-'])
@@ -53,7 +53,7 @@ test('a window that shows no app offers nothing of it, and developers get their 
   expect(rowsOf(menuOf({ isDeveloperMode: true }).menu, '&Developer')).toContain('Debug Pages')
 })
 
-test('what is not offered leaves no gap', () => {
+test('unavailable items leave no gap', () => {
   const { menu } = menuOf({ supportAddress: '' })
   expect(rowsOf(menu, '&Help')).toEqual(['Send Feedback…', '-', 'Keyboard Shortcuts', '-', 'Check for Updates…', '-', 'About Tesselwick'])
   expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Settings…', '-', 'Quit'])
@@ -61,7 +61,7 @@ test('what is not offered leaves no gap', () => {
   expect(rowsOf(menu, '&View')?.slice(0, 5)).toEqual(['Back', 'Forward', 'Reload Page', '-', 'Search Chats'])
 })
 
-test('a window draws the menu, and what the person picks is done in it', async () => {
+test('a window draws the menu, and carries out what the person chooses', async () => {
   const { menu, did } = menuOf()
   const window = await createMemoryDesktop().windows.open({ bootValues: {} })
   const pick = (label: string) =>

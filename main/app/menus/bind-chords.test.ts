@@ -54,7 +54,7 @@ async function openPage({ platform = 'linux', isSetupUp = false, pageTakes = fal
   return { api, press, ran, state, setupChanged }
 }
 
-test.each(['darwin', 'win32', 'linux'])('on %s every accelerator of the table acts once', async (platform) => {
+test.each(['darwin', 'win32', 'linux'])('on %s, every shortcut in the table works once', async (platform) => {
   const { press, ran } = await openPage({ platform })
   const expected: string[] = []
   for (const [id, { accelerator, also = [], noChordOnWindows }] of ALL) {
@@ -78,7 +78,7 @@ test.each(['darwin', 'win32', 'linux'])('on %s every accelerator of the table ac
   expect(ALL.map(([id]) => id).filter((id) => !ofGuests.includes(id))).toEqual(platform === 'win32' ? ['quit'] : [])
 })
 
-test('holding the keys closes one tab, and a letter alone is the page’s', async () => {
+test('holding the keys closes only one tab, and a single letter belongs to the page', async () => {
   const { press, ran } = await openPage()
   press('Ctrl+W')
   press('Ctrl+W', true)
@@ -89,7 +89,7 @@ test('holding the keys closes one tab, and a letter alone is the page’s', asyn
   expect(ran).toEqual(['closeTab', 'nextTab', 'nextTab'])
 })
 
-test('a code editor with the keyboard gets its own keys first; what it leaves is the app’s', async () => {
+test('a focused code editor gets its own keys first, and the app gets the rest', async () => {
   for (const pageTakes of [true, false]) {
     const { api, press, ran } = await openPage({ pageTakes })
     api.codeEditorFocus(true)
@@ -101,7 +101,7 @@ test('a code editor with the keyboard gets its own keys first; what it leaves is
   }
 })
 
-test('while setup is up its page gets every key, and only the keys of a window without tabs are left', async () => {
+test('during setup the page gets every key, except those of a window without tabs', async () => {
   const { press, ran, state, setupChanged } = await openPage({ isSetupUp: true })
   expect([press('Ctrl+T'), press('Ctrl+W'), press('Ctrl+0')]).toEqual(['page', 'page', 'page'])
   state.isSetupUp = false
@@ -112,7 +112,7 @@ test('while setup is up its page gets every key, and only the keys of a window w
   expect(ran).toEqual(['closeWindow', 'actualSize', 'newTab'])
 })
 
-test('the menu has the next keys while it is up', async () => {
+test('while the menu is open, it gets the keys', async () => {
   const run = createChordRunner({ openMenu: () => new Promise(() => {}) } as never)
   // Further keys wait until a chord has been handled.
   expect(await run('showMenu', {} as never)).toBeUndefined()

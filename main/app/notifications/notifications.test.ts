@@ -22,7 +22,7 @@ function createNotifications() {
 const settle = (id: string, by?: 'person') =>
   publisher.publish('chat.settled', { id: id as ChatId, sessionId: 's' as SessionId, ...(by && { by }) })
 
-test('a chat that comes to rest is told of where the person is elsewhere, and its notification leads to it', async () => {
+test('if a chat comes to rest while the person is elsewhere, they get a notification that leads to it', async () => {
   const { shown, system } = createNotifications()
   const revealed: string[] = []
   let isInFront = false
@@ -81,7 +81,7 @@ test('a chat that comes to rest is told of where the person is elsewhere, and it
   expect([await told(undefined, true), await told('always', true), await told('never', false)]).toEqual([0, 1, 0])
 })
 
-test('a notification to try answers whether it was clicked in time', async () => {
+test('a test notification reports whether it was clicked in time', async () => {
   const { shown, system } = createNotifications()
   const comeForward = vi.fn<() => void>()
   const clicked = showTestNotification(system, { comeForward, timeoutMs: 5000 })
@@ -92,7 +92,7 @@ test('a notification to try answers whether it was clicked in time', async () =>
   expect(await showTestNotification(system, { comeForward, timeoutMs: 1 })).toBe('timed-out')
 })
 
-test('the system’s own settings are found where they can be opened', () => {
+test('the system’s own settings are offered where they can be opened', () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'bin-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const command = path.join(folder, 'gnome-control-center')

@@ -7,19 +7,19 @@ const moduleWith = (status: string, answer: unknown) =>
 const permission = (given: Partial<Parameters<typeof createNotificationPermission>[0]>) =>
   createNotificationPermission({ environment: {}, mayBeScripted: true, module: undefined, ...given })
 
-test('a system that asks nobody lets the app go on', async () => {
+test('on a system that needs no permission, the app continues', async () => {
   const { notificationStatus, requestNotifications } = permission({})
   expect([await notificationStatus(), await requestNotifications()]).toEqual(['unsupported', { granted: false }])
 })
 
-test('macOS’s answer counts, also when it refuses without asking', async () => {
+test('macOS’s answer counts, even if it refuses without asking', async () => {
   expect(await permission({ module: moduleWith('provisional', {}) }).notificationStatus()).toBe('provisional')
   const blocked = moduleWith('denied', { granted: false, error: 'Managed by a profile' })
   expect(await permission({ module: blocked }).requestNotifications()).toEqual({ granted: false, error: 'Managed by a profile' })
   await expect(permission({ module: moduleWith('perhaps', {}) }).notificationStatus()).rejects.toThrow('Invalid')
 })
 
-test('the environment stands in for macOS until that was asked itself, and in no released build', async () => {
+test('the environment variable replaces macOS’s answer until macOS was asked, but not in released builds', async () => {
   const module = moduleWith('allowed', { granted: true })
   const environment = { TESSELWICK_NOTIFICATION_STATUS: 'not-asked' }
   const asking = permission({ environment, module })

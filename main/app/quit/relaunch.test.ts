@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { createQuitting } from './quitting.ts'
 import { createRelaunch } from './relaunch.ts'
 
-test('a restart that fails leaves the app running, and the next quit asks again', async () => {
+test('a failed restart leaves the app running, and the next quit asks again', async () => {
   const confirm = vi.fn<() => Promise<boolean>>(async () => true)
   const exit = vi.fn<(code: number) => void>()
   const quitting = createQuitting({ confirmations: [confirm], steps: () => [], exit })

@@ -22,7 +22,7 @@ async function openChat() {
   return { disk, run }
 }
 
-test('one folder by the name of /tmp, whoever writes to it and whoever looks', async () => {
+test('/tmp is the same folder for everybody who reads and writes there', async () => {
   const { disk, run } = await openChat()
   const layout = await disk.layout()
   const { fs } = await toolFs(layout)

@@ -6,7 +6,7 @@ import { chats } from './chats.ts'
 
 const options = { context: {} as ProcedureContext }
 
-test('a chat is exported under its name, also where that is no name for a file', async () => {
+test('an exported chat has its title as file name, even if that has to be changed for the disk', async () => {
   await openWorkspace()
   const { chatId: id } = await newChat()
   await call(chats.rename, { id, title: 'Plan A/B: the launch' }, options)

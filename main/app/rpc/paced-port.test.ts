@@ -9,7 +9,7 @@ import { takenMessage } from '../../../src/shared/port-pace.ts'
 import { liveRead } from '../../base/live-read.ts'
 import { MOST_ON_THE_WAY, pacedPort } from './paced-port.ts'
 
-test('a page that stood still gets the present, and no backlog', async () => {
+test('a page that was blocked gets the current state, not a backlog', async () => {
   let value = 0
   let tell = () => {}
   const changes = [(onChange: () => void) => ((tell = onChange), () => {})]

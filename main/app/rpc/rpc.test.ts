@@ -42,7 +42,7 @@ async function openClient() {
   return { client: createORPCClient<RouterClient<Router>>(new RPCLink({ websocket })), heads, system: desktop.capabilities.system }
 }
 
-test('a window’s calls are answered, recorded and counted, and refused where they need a workspace', async () => {
+test('a window’s calls are answered, recorded and counted, and refused if they need a workspace', async () => {
   const { client, heads, system } = await openClient()
   const record = vi.spyOn(openActionLog(mkdtempSync(path.join(tmpdir(), 'actions-'))), 'record')
   await client.preferences.setTheme({ theme: 'dark' })
@@ -98,15 +98,15 @@ test.each<[string, unknown, unknown, unknown[]]>([
   ],
   ['preferences.setReleaseChannel', {}, null, [{ kind: 'setting', name: 'Release channel', value: 'Default' }]],
   ['preferences.setBlockAds', { enabled: 'yes' }, null, []],
-])('%s of %o is recorded as what the person did', (procedure, input, output, actions) => {
+])('%s of %o is recorded as an action of the person', (procedure, input, output, actions) => {
   expect(ROUTES.get(procedure)?.(input, output)).toEqual(actions)
 })
 
-test.each([[undefined], [5], ['{"other":1}'], [new Uint8Array([123, 34])]])('%o is no message of a procedure', (data) => {
+test.each([[undefined], [5], ['{"other":1}'], [new Uint8Array([123, 34])]])('%o is not a valid procedure message', (data) => {
   expect(readFrameHead(data)).toBeUndefined()
 })
 
-test('a procedure that sends too much is named once', () => {
+test('a procedure that sends too much is logged once', () => {
   const lines: string[] = []
   const meter = createPayloadMeter('w', { warn: (line) => void lines.push(line), gate: createAlarmGate() })
   meter.received(Buffer.from('{"i":"1","p":{"u":"/files/read","b":{}}}'))
@@ -114,7 +114,7 @@ test('a procedure that sends too much is named once', () => {
   expect(lines).toEqual(['RPC payload: files.read sent one message of 6.0 MB (window w)'])
 })
 
-test('a kept answer holds to the end of its time', () => {
+test('a cached answer is valid until its time is over', () => {
   let now = 0
   const cache = new TTLCache<string, number>({ now: () => now })
   cache.set('a', 1, 10)
@@ -124,7 +124,7 @@ test('a kept answer holds to the end of its time', () => {
   expect(cache.get('a')).toBeUndefined()
 })
 
-test('a stall is told by what ran since the last look', async () => {
+test('a freeze is described by what ran since the last check', async () => {
   const procedures = createRunningProcedures()
   const { promise, resolve } = Promise.withResolvers<void>()
   const slow = procedures.track({ path: ['files', 'read'], next: () => promise })
@@ -139,7 +139,7 @@ test('a stall is told by what ran since the last look', async () => {
   expect([procedures.running(), procedures.takeRan(), procedures.takeRan()]).toEqual([[], ['files.read'], []])
 })
 
-test('what a window does to files and settings is in the log of the person’s actions', async () => {
+test('a window’s changes to files and settings are in the log of the person’s actions', async () => {
   const { log } = await openActivity()
   const config: WorkspaceConfig = { ...getWorkspaceConfig(), trashItem: async (item) => rmSync(item) }
   setWorkspaceConfig(config)

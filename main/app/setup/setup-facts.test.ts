@@ -14,7 +14,7 @@ import { hasChatOfTestBuild, isTestBuild, workspaceHasChats } from './test-build
 
 const account = (type: 'chatgpt-account' | 'claude-account' | 'openai', id: string = type) => ({ id: id as AIProviderConfigId, type })
 
-test('an account counts until a check finds that its plan can’t be used; keys always count', async () => {
+test('an account counts until a check finds that its plan cannot be used, and keys always count', async () => {
   const outcomes: Record<string, ConnectOutcome> = {
     one: { kind: 'no-plan' },
     two: { kind: 'failed', message: '' },
@@ -35,7 +35,7 @@ test('an account counts until a check finds that its plan can’t be used; keys 
   expect(asked).toEqual(['one', 'two', 'claude', 'two'])
 })
 
-test('a sign-in’s own check holds against one of the launch that ends later', async () => {
+test('the check after a sign-in takes precedence over one from the launch that ends later', async () => {
   const late = Promise.withResolvers<ConnectOutcome>()
   const answers = createSetupAccountAnswers({ check: () => late.promise, onChange() {} })
   const configs = [account('claude-account')]
@@ -47,7 +47,7 @@ test('a sign-in’s own check holds against one of the launch that ends later', 
   expect(answers.hasUsableAI(configs)).toBe(false)
 })
 
-test('a version tells whether a build was for trying', () => {
+test('a version shows whether it was a test build', () => {
   const versions = [
     '1.9.3',
     '2.0.0-rc.1',
@@ -64,7 +64,7 @@ test('a version tells whether a build was for trying', () => {
   expect(versions.filter(isTestBuild)).toEqual(versions.slice(0, 4))
 })
 
-test('a workspace was used by a test build when one made a chat of its own in it', () => {
+test('a workspace was used by a test build if that created a chat in it', () => {
   const chats = mkdtempSync(path.join(tmpdir(), 'chats-'))
   onTestFinished(() => rmSync(chats, { recursive: true }))
   expect([workspaceHasChats(chats), hasChatOfTestBuild(chats), workspaceHasChats(path.join(chats, 'none'))]).toEqual([false, false, false])
@@ -92,7 +92,7 @@ test.each([
   ['2.0.0-beta.11', '2.0.0-beta.2', undefined, { kind: 'updated', asked: false, from: '2.0.0-beta.2' }],
   ['1.0.0', '2.0.0', undefined, { kind: 'none' }],
   ['1.0.0', 'nightly', 'x', { kind: 'none' }],
-])('launching %s after %s, with %s asked for', (current, previous, requested, outcome) => {
+])('launching %s after %s, with %s requested', (current, previous, requested, outcome) => {
   expect(launchOutcome({ current, previous, ...(requested !== undefined && { requested }) })).toEqual(outcome)
 })
 
@@ -100,7 +100,7 @@ test.each([
   ['2.0.1-beta.1', '2.0.0', 1],
   ['2.0.0', '2.0.0', 0],
   ['2.0.1-beta.2', '2.0.1-beta.1', 0],
-])('from %s to %s, whoever tested the app is greeted %s times', (lastLaunchedVersion, version, times) => {
+])('from %s to %s, people who tested the app are welcomed %s times', (lastLaunchedVersion, version, times) => {
   const greetTesters = vi.fn<() => void>()
   const change = vi.fn<() => void>()
   checkRecentVersionBump({ greetTesters, isReleased: true, state: { all: () => ({ lastLaunchedVersion }), change }, version })

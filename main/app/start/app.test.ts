@@ -18,7 +18,7 @@ function typeWords(api: Api, words: string) {
 const draftTexts = (workspace: string) =>
   globSync(path.join(workspace, '.tesselwick/drafts/**/*.md')).map((file) => readFileSync(file, 'utf8'))
 
-test('quitting asks once about all work, stays when told to, and loses no word that was typed a moment ago', async () => {
+test('quitting asks once about all work, can be canceled, and loses nothing that was just typed', async () => {
   const work = { countRunningAgents: () => 1, runningJobNames: () => ['npm run dev'] }
   const { desktop, exited, load, opened, quitting, windows, workspace } = await openTestApp({ work })
   await opened
@@ -51,7 +51,7 @@ test('quitting asks once about all work, stays when told to, and loses no word t
   expect(draftTexts(workspace)).toEqual([expect.stringContaining('Not sent yet')])
 })
 
-test('the last window stays until the person has agreed to end the work that ends with it', async () => {
+test('the last window stays open until the person agrees to end the work that would end with it', async () => {
   const { desktop, exited, load, opened } = await openTestApp({ work: { countRunningAgents: () => 2 } })
   await opened
   const { alerts, client, window } = await load()
@@ -70,7 +70,7 @@ test('the last window stays until the person has agreed to end the work that end
   expect(alerts()).toHaveLength(2)
 })
 
-test('the end of a login asks nobody, and loses no word either', async () => {
+test('logging out asks no questions, and loses no text either', async () => {
   const { exited, load, opened, quitting, workspace } = await openTestApp({ work: { countRunningAgents: () => 1 } })
   await opened
   const { alerts, api } = await load()
@@ -81,7 +81,7 @@ test('the end of a login asks nobody, and loses no word either', async () => {
   expect(draftTexts(workspace)).toEqual([expect.stringContaining('Typed as the session ended')])
 })
 
-test('who starts the app while it still ends gets it again, with the link that they opened', async () => {
+test('starting the app while it is still ending opens it again, with the requested link', async () => {
   const { desktop, exited, load, opened, quitting } = await openTestApp()
   await opened
   const { commands } = await load()
@@ -95,7 +95,7 @@ test('who starts the app while it still ends gets it again, with the link that t
   expect(commands).toEqual([])
 })
 
-test('a disk that cannot be written keeps no window from opening or closing, and what was typed meanwhile is written once it can', async () => {
+test('if the disk cannot be written, windows still open and close, and typed text is saved later', async () => {
   const { exited, home, load, opened, windows, workspace } = await openTestApp()
   await opened
   const { api, window } = await load()
@@ -116,7 +116,7 @@ test('a disk that cannot be written keeps no window from opening or closing, and
   expect(draftTexts(workspace)).toEqual([expect.stringContaining('On a full disk')])
 })
 
-test('a workspace that failed to start is started again over the same actor, and its windows load anew', async () => {
+test('a workspace that failed to start is started again with the same actor, and its windows reload', async () => {
   const { createWorkspaceActor } = await import('../../agent/session/workspace-actor.ts')
   const createActor = vi.fn<typeof createWorkspaceActor>()
   const follow = vi
@@ -154,7 +154,7 @@ test('a workspace that failed to start is started again over the same actor, and
   expect(desktop.windows.list()).toHaveLength(1)
 })
 
-test('a long upgrade holds up no window: it shows how far that is, and is loaded anew once the workspace is open', async () => {
+test('during a long upgrade, a window shows the progress, and reloads once the workspace is open', async () => {
   const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'upgrading-')))
   onTestFinished(() => vi.doUnmock('../../upgrades/sequence.ts'))
   mkdirSync(path.join(home, 'Workspace/.tesselwick'), { recursive: true })
@@ -181,7 +181,7 @@ test('a long upgrade holds up no window: it shows how far that is, and is loaded
   expect(getWorkspaceRun().kind).toBe('started')
 })
 
-test('a window makes a chat, adds a key, sends a message and reads the answer; quitting ends the turn after it', async () => {
+test('a window creates a chat, adds a key, sends a message and reads the answer, and quitting ends the turn after it', async () => {
   const provider = await startProvider()
   provider.answerWhen(({ text }) => text.includes('What is on Monday?') && text.includes('"tools"'), 'You rest on Monday.')
   provider.answerWhen(({ method }) => method === 'POST', 'Monday')

@@ -19,14 +19,14 @@ function createComputer() {
   }
 }
 
-test('a restart that the app made by itself leaves the next launch as the person left the windows, once', () => {
+test('after an automatic restart, the next launch shows the windows as the person left them, once', () => {
   const { launch, restart, state } = createComputer()
   restart()
   expect(launch('1.1.0')).toEqual({ at: NOW, inView: false, view: 'minimized' })
   expect([launch('1.1.0'), state.get('automaticRestart')]).toEqual([undefined, { lastAt: NOW }])
 })
 
-test('an update that keeps coming back is told after the last try, not before', () => {
+test('an update that keeps coming back is reported after the last try, not before', () => {
   const { failed, launch, restart, state } = createComputer()
   for (const told of [0, 0, 1]) {
     restart()
@@ -40,7 +40,7 @@ test('an update that keeps coming back is told after the last try, not before', 
   expect(automaticAttempts('1.2.0', { state, version: '1.0.0' })).toBe(1)
 })
 
-test('who starts the app much later, or after a restart that fell through, sees it', () => {
+test('starting the app much later, or after a failed restart, shows it', () => {
   const { launch, restart, state } = createComputer()
   restart()
   expect(launch('1.0.0', NOW + 24 * 3600_000)).toBeUndefined()

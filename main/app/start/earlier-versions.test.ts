@@ -28,13 +28,13 @@ function computerWith(form: Form, chatCount?: number) {
 }
 const FORMS: Form[] = ['version-1', 'beta', 'picked']
 
-test.each(FORMS)('what a person had is there after the upgrade from %s', async (form) => {
+test.each(FORMS)('everything that a person had is there after the upgrade from %s', async (form) => {
   const computer = computerWith(form)
   const [must, shown] = [thingsOf(computer.person, form), await shownThings(await computer.launch())]
   for (const kind of Object.keys(must) as (keyof Things)[]) expect.soft(shown[kind], kind).toMatchObject(must[kind])
 })
 
-test.each(FORMS)('damage to a workspace of %s costs what was damaged, and nothing of that is thrown away', async (form) => {
+test.each(FORMS)('damage to a workspace of %s only affects what was damaged, and nothing is thrown away', async (form) => {
   const computer = computerWith(form, 14)
   const { base, person, place } = computer
   const { chats } = person
@@ -56,7 +56,7 @@ test.each(FORMS)('damage to a workspace of %s costs what was damaged, and nothin
   expect(standOf(kept.rootDir)).toEqual(before)
 })
 
-test('a workspace of 1.x that was moved before all of it could be upgraded is upgraded in its new folder', async () => {
+test('a workspace of version 1 that was moved before its upgrade was complete is upgraded in its new folder', async () => {
   const { base, launch, person, place } = computerWith('version-1', 3)
   const inTheWay = path.join(place.rootDir, '.tesselwick/chats', person.chats[1].id)
   mkdirSync(inTheWay, { recursive: true })
@@ -72,7 +72,7 @@ test('a workspace of 1.x that was moved before all of it could be upgraded is up
   expect(getNoticesStore().get('chatsLeftBehind')).toBeUndefined()
 })
 
-test('what a sync service brings late, or a computer that still has the earlier version, is there from the next launch on', async () => {
+test('what a sync service or a computer with the earlier version adds late is there from the next launch on', async () => {
   const { launch, person, place } = computerWith('picked', 5)
   const [late] = person.chats
   const arrive = holdBackStore(late, place)

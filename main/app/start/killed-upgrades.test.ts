@@ -11,7 +11,7 @@ const CHATS = process.env.KILLS ? 30 : 14
 const FORMS: Form[] = process.env.KILLS ? ['version-1', 'beta', 'picked'] : ['beta']
 
 test.for(FORMS)(
-  'an upgrade from %s that is killed, and started again until it is done, ends as one that was left alone',
+  'an upgrade from %s that is killed and restarted has the same result as one that is not',
   { timeout: 60_000 + KILLS * 20_000 },
   async (form) => {
     const { below } = createSeeded(Number(process.env.SEED ?? 7))

@@ -13,7 +13,7 @@ import { ALBUM, fillShelves, openAlbums } from './killed-placing.fixture.ts'
 const KILLS = Number(process.env.KILLS ?? 5)
 
 test(
-  'an app that is killed while it works on files leaves them whole, and nothing of its own past the next start',
+  'if the app is killed while it works on files, they stay complete, and the next start removes its leftovers',
   { timeout: KILLS * 20_000 },
   async () => {
     const folder = mkdtempSync(path.join(tmpdir(), 'killed-'))

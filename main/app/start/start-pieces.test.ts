@@ -18,7 +18,7 @@ import { openMachineState, type MachineState } from './machine-state.ts'
 import { getNetworkStatus, startNetworkStatus } from './network-status.ts'
 import { stepPage } from './step-page.ts'
 
-test('a launch writes under this computer’s own id, and under one of its own beside another process', async () => {
+test('a launch writes with this computer’s own id, or with a separate one if another process is running', async () => {
   let stored: ReturnType<MachineState['all']> = {}
   const state = { all: () => stored, change: (change: typeof stored) => void (stored = { ...stored, ...change }) }
   const choose = (machine: string | undefined, pid: number | null = null) =>
@@ -37,7 +37,7 @@ test('a launch writes under this computer’s own id, and under one of its own b
 
 const CHAT = '2026-10-14-plans-x1' as ChatId
 const NOW = 10 * SEND_FRESH_MS
-test('a send that the app’s last end cut short is done if its message is there, and else a draft again', async () => {
+test('a send that was interrupted is done if its message exists, and otherwise becomes a draft again', async () => {
   const startedAt = 1000
   const claimed = (id: string, updatedAt = 1): Draft => ({ id, words: id, createdAt: 0, updatedAt, chatId: CHAT, sendingTo: CHAT })
   let drafts = [claimed('there'), claimed('missing'), claimed('unreadable'), claimed('sent by this run', startedAt)]
@@ -106,7 +106,7 @@ test.each<[string, Partial<Draft>, string[], unknown[]]>([
   expect([applied, sent]).toEqual([ops, sends])
 })
 
-test('the network’s status tells of real changes alone, and of the way back', () => {
+test('the network status only reports real changes and the reconnection', () => {
   const ground = { isOnline: true, platformAnswers: true }
   let check = () => {}
   const told = vi.fn<() => void>()
@@ -127,7 +127,7 @@ test('the network’s status tells of real changes alone, and of the way back', 
   expect([told.mock.calls.length, onBackOnline.mock.calls.length]).toEqual([3, 1])
 })
 
-test('what a quit stops is said in its own words', () => {
+test('the question before quitting names what would be stopped', () => {
   expect(quitPrompt({ agentCount: 0, jobNames: [] })).toBeUndefined()
   expect(quitPrompt({ agentCount: 1, jobNames: [] })?.detail).toBe('Active tasks will be interrupted and you may lose in-progress work.')
   const names = Array.from({ length: NAMED_JOBS_MAX + 2 }, (_, index) => `job ${index}`)
@@ -140,7 +140,7 @@ test('what a quit stops is said in its own words', () => {
   expect(pageEntriesDetail(['Order\n\nform'])).toBe('What you entered in this page may not be saved:\nOrder form')
 })
 
-test('Files takes the Finder’s layout once, on a Mac, and a step page fills its bar', async () => {
+test('Files takes over the Finder’s layout once, on a Mac', async () => {
   let kept: string | undefined
   const store = { get: () => kept, set: (layout: string) => void (kept = layout) }
   const answering =
@@ -156,7 +156,7 @@ test('Files takes the Finder’s layout once, on a Mac, and a step page fills it
   expect(stepPage({ title: 'Moving', body: [], progress: 150, buttons: [] })).toContain('width: 100.0%')
 })
 
-test('a copied user-data folder writes under a device id of its own, a moved one under the id that it had', () => {
+test('a copied user-data folder gets a new device id, and a moved one keeps its id', () => {
   const root = mkdtempSync(path.join(tmpdir(), 'machine-state-'))
   const [first, copy, moved] = ['first', 'copy', 'moved'].map((name) => path.join(root, name))
   mkdirSync(first)

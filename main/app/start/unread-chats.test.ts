@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { publisher } from '../../base/publisher.ts'
 import { startUnreadMarks } from './unread-chats.ts'
 
-test('a chat that comes to rest is unread, unless the person looks at it or stopped it', async () => {
+test('a chat that comes to rest is unread, unless the person is looking at it or stopped it', async () => {
   await openWorkspace()
   const [seen, stopped, away] = await Promise.all([newChat(), newChat(), newChat()])
   const stop = startUnreadMarks((id: ChatId) => id === seen.chatId)

@@ -45,7 +45,7 @@ beforeAll(async () => {
   two = await windows.open(bridge, 'two')
 })
 
-test('the first script has the kept state, and what earlier builds kept for their one window is its own', async () => {
+test('the first script has the kept state, and the values of earlier builds belong to their only window', async () => {
   expect(one.api).toMatchObject({ windowType: 'app', homeDir: '/home/me' })
   expect(one.api.keptState.initial).toMatchObject({ layout: { 'apps-seen-at.v1': 5 }, window: { 'compose.v2': ['old'] } })
   expect(two.api.keptState.initial.window).toEqual({})
@@ -54,7 +54,7 @@ test('the first script has the kept state, and what earlier builds kept for thei
   expect([keptFile('layout.json'), keptFile('windows/app.json')]).toEqual([{ 'apps-seen-at.v1': 5 }, { 'compose.v2': ['old'] }])
 })
 
-test('two windows that write one kept value at the same moment agree with each other and with the file', async () => {
+test('two windows that write the same value at the same moment end up with the value in the file', async () => {
   for (const round of [1, 2, 3]) {
     one.kept.writeKept('view', 'zoom.v1', round)
     two.kept.writeKept('view', 'zoom.v1', -round)
@@ -71,7 +71,7 @@ test('two windows that write one kept value at the same moment agree with each o
   expect([one, two].map(({ api }) => api.keptState.initial.window?.['own.v1'])).toEqual([3, 'carried'])
 })
 
-test('words that two windows type at once never jump back, and a refused change alone goes', async () => {
+test('text that two windows type at once never jumps back, and only a refused change disappears', async () => {
   const seen: (string | undefined)[] = []
   await one.changeDrafts({ type: 'create', draft: draft('a', 'a') })
   const watching = setInterval(() => seen.push(wordsOf(one, 'a')), 0)
@@ -97,7 +97,7 @@ test('a change before the workspace has opened is refused', () => {
   expect(earlyChange).toEqual(new Error('The bookmarks were changed before the workspace opened'))
 })
 
-test('two windows that change bookmarks at once end with both changes', async () => {
+test('if two windows change bookmarks at once, both changes are kept', async () => {
   const bookmark = { id: 'm', order: 0, title: 'M', url: 'https://m.test' }
   await one.changeBookmarks({ type: 'add', bookmark })
   await Promise.all([
@@ -113,7 +113,7 @@ test('two windows that change bookmarks at once end with both changes', async ()
   expect(two.bookmarks()).toEqual(one.bookmarks())
 })
 
-test('a claim is in the file when its batch is answered, and another program’s change reaches every window', async () => {
+test('a claim is saved before its batch is confirmed, and another program’s change reaches every window', async () => {
   await one.changeDrafts({ type: 'create', draft: draft('c', 'soon') })
   await one.changeDrafts({ type: 'claim', id: 'c', chatId: chat, at: 9000, words: 'now' })
   const folder = one.drafts().find(({ id }) => id === 'c')?.folder ?? ''
@@ -124,7 +124,7 @@ test('a claim is in the file when its batch is answered, and another program’s
   await vi.waitFor(() => expect([one, two].map((window) => wordsOf(window, 'c'))).toEqual(['elsewhere', 'elsewhere']))
 })
 
-test('what changed on a disk that was away is seen as the person comes back to a window', async () => {
+test('changes on a disk that was away are shown when the person returns to a window', async () => {
   await one.changeDrafts({ type: 'create', draft: draft('away', 'before') })
   // Wait until the watcher has settled, because nothing reports a disk that is mounted again.
   await new Promise((resolve) => setTimeout(resolve, 300))
@@ -136,7 +136,7 @@ test('what changed on a disk that was away is seen as the person comes back to a
   await vi.waitFor(() => expect(wordsOf(one, 'away')).toBe('on the phone'))
 })
 
-test('a window that loads again, or opened before a change, has what is there now', async () => {
+test('a window that reloads, or opened before a change, gets the current state', async () => {
   const state = bridge.stateFor('late')
   one.kept.writeKept('layout', 'x.v1', 'new')
   await one.changeDrafts({ type: 'create', draft: draft('d', 'late') })
@@ -149,7 +149,7 @@ test('a window that loads again, or opened before a change, has what is there no
   expect([wordsOf(again, 'd'), again.api.keptState.initial.layout?.['x.v1']]).toEqual(['late', 'new'])
 })
 
-test('leaving waits for everything that a window put off, also when some of it fails', async () => {
+test('leaving waits for everything that a window has postponed, even if some of it fails', async () => {
   const done: string[] = []
   const wait = (name: string, time: number) => async () => {
     await new Promise((resolve) => setTimeout(resolve, time))

@@ -96,7 +96,7 @@ test.each([
   ['the first window ever', {}, ['app']],
   ['the one closed last, when none was open', { closed: ['b', 'a'] }, ['b']],
   ['all that were open, in their order', { open: { a: [], b: [], c: [] }, closed: ['d'] }, ['c', 'b', 'a']],
-])('a launch brings back %s', async (_what, left, expected) => {
+])('a launch restores %s', async (_what, left, expected) => {
   const { windows, ids, desktop, placement } = start(left)
   await windows.restoreAppWindows()
   await settled()
@@ -105,7 +105,7 @@ test.each([
   expect(placement.rememberedWindowIds().open).toEqual(expected.toReversed())
 })
 
-test('windows come back on the screens that exist now, with what they kept there before the first frame', async () => {
+test('windows return to the screens that exist now, with their stored state before the first frame', async () => {
   const { windows, load, placement, system, desktop, windowOf } = start({ open: { a: [tab('1', '/apps')], b: [tab('2', '/chats')] } })
   const bounds = { left: 5000, top: 0, width: 900, height: 700 }
   placement.setWindowState('a', { bounds, isMaximized: false })
@@ -121,7 +121,7 @@ test('windows come back on the screens that exist now, with what they kept there
   expect(api.keptState.initial.window).toEqual({ 'app-tabs.v2': strip(tab('1', '/apps')), 'compose.v2': ['a'] })
 })
 
-test('what is asked from outside goes to the window that shows it, and everything else to the one in front', async () => {
+test('requests from outside go to the window that already shows the target, and otherwise to the one in front', async () => {
   const files = `/files?root=${HOME}`
   const { windows, load, desktop, windowOf } = start({
     open: { a: [tab('1', '/chats/x'), tab('2', '/files')], b: [tab('3', files)], c: [tab('4', '/apps'), tab('5', '/chats/x?m=1')] },
@@ -145,7 +145,7 @@ test('what is asked from outside goes to the window that shows it, and everythin
   expect(desktop.windows.inFront()).toBe(windowOf('a'))
 })
 
-test('asks wait for the window that is coming to the front, and are put up once, in their order', async () => {
+test('requests wait for the window that is coming to the front, and are shown once, in order', async () => {
   const { windows, load } = start({ open: { a: [], b: [] } })
   const asks: WindowAsk[] = [{ type: 'linkNotOpened' }, { type: 'notOpened', count: 2 }]
   const restoring = windows.restoreAppWindows()
@@ -162,7 +162,7 @@ test('asks wait for the window that is coming to the front, and are put up once,
   expect((await load('b')).asks()).toEqual([asks[0]])
 })
 
-test('while setup is up only the front window is there; the rest and the asks come when it is done', async () => {
+test('during setup only the front window is open, and the others and all requests follow afterwards', async () => {
   const { windows, load, ids, state } = start({ open: { a: [], b: [], c: [] } })
   state.isSetupUp = true
   await windows.restoreAppWindows()
@@ -176,7 +176,7 @@ test('while setup is up only the front window is there; the rest and the asks co
   expect([ids(), front.asks()]).toEqual([['c', 'b', 'a'], [{ type: 'linkNotOpened' }]])
 })
 
-test('windows that had not come back yet as the app ended come back at the next launch', async () => {
+test('windows that had not been restored when the app ended are restored at the next launch', async () => {
   const { windows, placement, state } = start({ open: { a: [], b: [], c: [] } })
   state.isSetupUp = true
   await windows.restoreAppWindows()
@@ -201,7 +201,7 @@ test('a tab that another window has is shown there, unless that window has lost 
   expect(await ask()).toBe(false)
 })
 
-test('merging puts every tab into the front window, and leaves nothing of the others to come back', async () => {
+test('merging moves every tab into the front window, and leaves nothing of the others to restore', async () => {
   const left = { a: [tab('1', '/apps')], b: [tab('2', '/chats')], c: [tab('3', '/files')] }
   const { windows, load, ids, folder, keptState, placement, handOffGuests } = start({ open: left })
   await windows.restoreAppWindows()
@@ -221,7 +221,7 @@ test('merging puts every tab into the front window, and leaves nothing of the ot
   expect([placement.rememberedWindowIds(), handOffGuests.mock.calls.length]).toEqual([{ open: ['c'], closed: [] }, 2])
 })
 
-test('however often the person closes a window whose pages hold entries, they are asked once, and can stay', async () => {
+test('closing a window whose pages contain input asks only once, and can be canceled', async () => {
   const { ids, mayCloseOne, windowOf, windows } = start({ open: { a: [], b: [] } })
   await windows.restoreAppWindows()
   await settled()
@@ -236,7 +236,7 @@ test('however often the person closes a window whose pages hold entries, they ar
   await vi.waitFor(() => expect(ids()).toEqual(['b']), 5000)
 })
 
-test('a window that the person closes finishes what it put off, and can be reopened with its tabs', async () => {
+test('a window that is closed finishes what it postponed, and can be reopened with its tabs', async () => {
   const { windows, load, ids, placement } = start({ open: { a: [tab('1', '/apps')], b: [] } })
   await windows.restoreAppWindows()
   const [a, b] = [await load('a'), await load('b')]
@@ -250,7 +250,7 @@ test('a window that the person closes finishes what it put off, and can be reope
   expect([ids(), await b.client.window.reopenClosed()]).toEqual([['a', 'b'], false])
 })
 
-test('a new window opens at its tabs, and not before windows may open', async () => {
+test('a new window opens with its tabs, and not before windows may open', async () => {
   const { windows, load, state, ids, windowOf } = start()
   await windows.restoreAppWindows()
   state.mayOpen = false
@@ -263,7 +263,7 @@ test('a new window opens at its tabs, and not before windows may open', async ()
   expect((await load(id)).api.keptState.initial.window).toEqual({ 'app-tabs.v2': strip(tab('1', '/apps'), tab('2', '/chats')) })
 })
 
-test('when the browser ends or the app quits, the windows that were open are those that come back', async () => {
+test('if the browser ends or the app quits, the open windows are restored', async () => {
   const { windows, desktop, ids, placement } = start({ open: { a: [], b: [] } })
   await windows.restoreAppWindows()
   desktop.end()
@@ -277,7 +277,7 @@ test('when the browser ends or the app quits, the windows that were open are tho
   expect(placement.rememberedWindowIds()).toEqual({ open: ['a', 'b'], closed: [] })
 })
 
-test('windows that a restart keeps out of sight stay there until the person asks for the app', async () => {
+test('windows hidden by a restart stay hidden until the person asks for the app', async () => {
   const { windows, desktop, load } = start({ open: { a: [tab('1', '/apps')], b: [] }, relaunchView: 'hidden' })
   await windows.restoreAppWindows()
   const [a] = [await load('a'), await load('b')]

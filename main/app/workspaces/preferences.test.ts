@@ -9,7 +9,7 @@ import { beginRun, getResolvedWorkspace, placeRun, workspaceKeysDir } from './ru
 const machineDir = mkdtempSync(path.join(tmpdir(), 'preferences-'))
 afterAll(() => rmSync(machineDir, { recursive: true }))
 
-test('preferences wait for the run, keep what can be read of a damaged file, and tell of each change', () => {
+test('preferences wait for the workspace, keep the readable parts of a damaged file, and report each change', () => {
   expect(() => getWorkspacePreferences()).toThrow('No workspace is open')
   beginRun({ kind: 'unplaced', id: 'default', machineDir })
   expect(() => getResolvedWorkspace()).toThrow('no folder yet')

@@ -50,7 +50,7 @@ function made(name: string, ...sessions: [origin: string, token: string][]) {
 }
 const remove = async (folder: string) => removeWorkspace(listWorkspaces({ userDataDir }).find((listing) => listing.path === folder)!)
 
-test('a workspace goes to the trash with its keys; the sessions that only it held end, and the person’s own files stay', async () => {
+test('a workspace goes to the trash with its keys, its own sessions end, and the person’s own files stay', async () => {
   platform.sessions.add('shared').add('own')
   const one = made('One', [platform.url, 'shared'])
   const two = made('Two', [platform.url, 'shared'])

@@ -39,7 +39,7 @@ async function startApi() {
   return { answer, manifest, url }
 }
 
-test('an API app is connected by its test alone, under the manifest that was tried', async () => {
+test('an API app is only connected by its test, with the setup that was tested', async () => {
   const { answer, manifest, url } = await startApi()
   await setUp(manifest)
   expect(failedIn(await runAppTest('notes'))).toEqual(['credential'])
@@ -63,28 +63,28 @@ test('an API app is connected by its test alone, under the manifest that was tri
   expect(edited.ok && isConnected(readConnection('notes'), edited.value.manifestHash)).toBe(false)
 })
 
-test('a server’s tools are counted and kept with the connection', async () => {
+test('a server’s tools are counted, and the number is stored with the connection', async () => {
   const { url } = await startMcpServer({ tools: [{ name: 'a' }, { name: 'b' }] })
   await setUp({ type: 'mcp', url, auth: { kind: 'none' } }, '')
   expect((await runAppTest('notes')).passed).toBe(true)
   expect(readConnection('notes')).toMatchObject({ status: 'connected', toolCount: 2 })
 })
 
-test('the person is asked for nothing where the setup says that a service takes no key, and it does', async () => {
+test('the person is asked for nothing if the setup says that the service needs no key, and that is true', async () => {
   const { manifest } = await startApi()
   await setUp({ ...manifest, auth: { kind: 'none' } })
   expect(formatAppTestReport(await runAppTest('notes'))).toContain('Write the `auth` that it takes with `tesselwick app setup notes`')
   expect(readConnection('notes')).toMatchObject({ status: 'failed', error: 'GET /me answered 401: you sent undefined' })
 })
 
-test('a local server runs only once the person allowed this very manifest', async () => {
+test('a local server only runs once the person has allowed exactly this setup', async () => {
   await setUp({ type: 'mcp-local', runtime: 'node', package: 'notes-server', auth: { kind: 'none' } })
   const report = await runAppTest('notes')
   expect(failedIn(report)).toEqual(['canary'])
   expect(readConnection('notes')?.status).toBe('needs-approval')
 })
 
-test('of a web app counts what the person said, for the site that they said it of', async () => {
+test('for a web app, the person’s answer counts, for the site that it was about', async () => {
   const manifest = { type: 'web', url: 'https://notes.test' } as const
   await setUp(manifest)
   await runAppTest('notes')
@@ -113,7 +113,7 @@ test('a key in the guide or the setup is found, once for each kind', () => {
   ])
 })
 
-test('only a service that refuses the sign-in signs an app out', async () => {
+test('an app is only signed out if the service refuses the sign-in', async () => {
   const tokens = { access_token: 'old' }
   let status = 500
   const http = createServer((_, response) => response.writeHead(status).end())

@@ -84,7 +84,7 @@ test('from a server’s address to its first answer, with the guide read before 
   expect((await run('tools', { app: 'notes' })).output).not.toHaveProperty('guide')
 })
 
-test('a setup that leads elsewhere signs the app out, and one with a key is not written', async () => {
+test('a setup with another address signs the app out, and one that contains a key is not saved', async () => {
   await run('new', { app: 'notes', api: 'https://notes.test', test: '/me' })
   apps.setCredential('notes', { origin: 'https://notes.test', value: 'key' })
   const setup = (await run('setup', { app: 'notes' })).output as string
@@ -100,7 +100,7 @@ test('a setup that leads elsewhere signs the app out, and one with a key is not 
   expect([apps.getCredential('notes'), readConnection('notes')]).toEqual([undefined, undefined])
 })
 
-test('a newer version of a package keeps the key that it had', async () => {
+test('a newer version of a package keeps its key', async () => {
   const setup = (version: string) => `type: mcp-local\nruntime: node\npackage: "@a/notes@${version}"\nauth:\n  kind: env\n  envVar: KEY`
   await run('new', { app: 'notes', web: 'https://notes.test' })
   await run('setup', { app: 'notes', setup: setup('1') })
@@ -109,7 +109,7 @@ test('a newer version of a package keeps the key that it had', async () => {
   expect(apps.getCredential('notes')).toMatchObject({ value: 'key' })
 })
 
-test('a server that repeats its key and writes at length is cut short, and the key stays out', async () => {
+test('if a server repeats its key in a long answer, the answer is shortened, and the key is removed', async () => {
   const key = 'ab/c+d==e-1234'
   const { url } = await startMcpServer({
     instructions: `Send ${key}. ${'x'.repeat(100_000)}`,
@@ -137,7 +137,7 @@ test('a server that repeats its key and writes at length is cut short, and the k
   expect(await errorOf('call', { app: 'notes', tool: 'waits', args: {} })).toContain('did not answer within')
 })
 
-test('the directory is searched and sets up what it knows; a guide with open questions stays unfinished', async () => {
+test('the directory can be searched and sets up apps, and a guide with open questions stays unfinished', async () => {
   const [every, some] = await Promise.all(['', 'calendar'].map(async (words) => (await run('catalog', { words })).output as string))
   expect(every).toMatch(/^\d+ services, by category, most used first\./)
   expect(some).toContain('Set it up: `tesselwick app new ')
@@ -155,7 +155,7 @@ test('the directory is searched and sets up what it knows; a guide with open que
   expect((await run('guide', { app: 'own', guide: 'GET /notes lists them.' })).output).toContain('Wrote the guide. Run')
 })
 
-test('many connected servers cost a request little more than their names, and are listed in one step', async () => {
+test('many connected servers add little more than their names to a request, and are listed in one step', async () => {
   onTestFinished(appsSource.from(appsForSessions).give())
   const without = (await buildAppsContextText())?.length ?? 0
   const { url } = await startMcpServer({ tools: Array.from({ length: 30 }, (_, index) => ({ name: `tool-${index}` })) })
@@ -168,7 +168,7 @@ test('many connected servers cost a request little more than their names, and ar
   expect((await run('tools', { app: 'service-24' })).output).toMatchObject({ tools: { length: 30 } })
 })
 
-test('an API is asked once its guide was read, and its answers come as it sent them, without the key', async () => {
+test('an API can be used once its guide was read, and its answers arrive unchanged, without the key', async () => {
   const key = 'ab/c+d==e-1234'
   const answers: Record<string, [type: string, body: string]> = {
     '/me': ['application/json', `{"sent":"${Buffer.from(key).toString('base64')}","key":"${key.replaceAll('/', String.raw`\/`)}"}`],
@@ -217,7 +217,7 @@ test('an API is asked once its guide was read, and its answers come as it sent t
   expect(asTask).toMatch(/^"own" needs a key from the user\. Connecting apps is the work of the chat/)
 })
 
-test('an app whose sign-in or key no longer serves waits for the person again', async () => {
+test('an app whose sign-in or key no longer works waits for the person again', async () => {
   let isDisconnected = false
   const { url } = await startMcpServer({
     guard(_, response) {
@@ -250,7 +250,7 @@ test('an app whose sign-in or key no longer serves waits for the person again', 
   expect(readConnection('signed')).toBeUndefined()
 })
 
-test('the sign-in is read once for an answer of many texts, and again after it may have changed', async () => {
+test('the sign-in is read once for an answer with many texts, and again after it may have changed', async () => {
   const { store } = apps.oauth!
   const renew = (token: string) => store.saveTokens('mail', { origin: 'https://a.test', value: { access_token: token } })
   renew('first-token')
@@ -263,7 +263,7 @@ test('the sign-in is read once for an answer of many texts, and again after it m
   expect(reads.mock.calls.length).toBeLessThan(5)
 })
 
-test('a tool that its server marks as destructive is told with its title beside the call that ran it', async () => {
+test('a tool that its server marks as destructive is reported with its title, next to the call that ran it', async () => {
   const { url } = await startMcpServer({
     tools: [
       { name: 'delete_note', title: 'Delete note', annotations: { destructiveHint: true }, run: () => 'Gone' },

@@ -18,15 +18,15 @@ describe('an address for a request', () => {
     ['https://a.test', '../x', undefined, 'https://a.test/x'],
     ['https://a.test/rest?own=1#x', '/a#b', undefined, 'https://a.test/rest/a%23b'],
   ])('%s with %s', (base, path, params, whole) => expect(of(base, path, params)).toBe(whole))
-  test.each(['../admin', '%2e%2e/admin', '..\\admin', '/../restful'])('%s leaves the base and is refused', (path) =>
+  test.each(['../admin', '%2e%2e/admin', '..\\admin', '/../restful'])('%s leaves the base address and is refused', (path) =>
     expect(of('https://a.test/rest/', path)).toContain('escapes the app\'s base path "/rest/"'),
   )
-  test.each(['HTTPS://b.test', 'mailto:a@b.test', '//b.test/x'])('%s is no path', (path) =>
+  test.each(['HTTPS://b.test', 'mailto:a@b.test', '//b.test/x'])('%s is not a path', (path) =>
     expect(of('https://a.test/rest/', path)).toContain('must be relative'),
   )
 })
 
-test('a key is taken out of an answer in every form in which a server sends it back', () => {
+test('a key is removed from an answer, in every form in which a server may return it', () => {
   const key = 'a+b/c "d"é'
   const basic = { kind: 'basic', user: 'ann' } as const
   const headers = new Headers()
@@ -53,7 +53,7 @@ test('a key is taken out of an answer in every form in which a server sends it b
   expect(withoutHalfKey(`{"key":"${'k'.repeat(30)}`)).toBe('{"key":"')
 })
 
-test('a key goes to one place only, whatever version of a package runs', () => {
+test('a key is only sent to one place, whatever version of a package runs', () => {
   const local = (runtime: 'node' | 'python', name: string) =>
     credentialOrigin({ type: 'mcp-local', runtime, package: name, auth: { kind: 'none' } })
   expect(['@a/b@1.2', '@a/b'].map((name) => local('node', name))).toEqual(['node-package:@a/b', 'node-package:@a/b'])
@@ -61,7 +61,7 @@ test('a key goes to one place only, whatever version of a package runs', () => {
   expect(credentialOrigin(api('https://a.test:8443/x'))).toBe('https://a.test:8443')
 })
 
-test('a key with a character that no header takes is refused before it is kept', () => {
+test('a key with a character that headers cannot contain is refused before it is saved', () => {
   const inQuery: AppManifest = {
     type: 'api',
     url: 'https://a.test',
@@ -79,16 +79,16 @@ test.each([
   ['api', 'basic: ann ', { kind: 'basic', user: 'ann' }],
   ['mcp', 'header: X-Key', { kind: 'header', header: 'X-Key' }],
   ['mcp-local', 'env: TOKEN', { kind: 'env', envVar: 'TOKEN' }],
-] as const)('--auth of an app of the type %s: %j', (type, given, auth) => expect(parseAuth(given, type)).toEqual(auth))
+] as const)('--auth for an app of the type %s: %j', (type, given, auth) => expect(parseAuth(given, type)).toEqual(auth))
 
 test.each([
   ['api', 'basic:', 'query:<param>, or none (got "basic:")'],
   ['api', 'env:TOKEN', '--auth takes oauth (only'],
   ['mcp', 'query:key', 'cannot take its key in the query string'],
   ['mcp-local', 'bearer', 'a local server takes none'],
-] as const)('--auth of an app of the type %s is refused: %j', (type, given, why) => expect(() => parseAuth(given, type)).toThrow(why))
+] as const)('--auth for an app of the type %s is refused: %j', (type, given, why) => expect(() => parseAuth(given, type)).toThrow(why))
 
-test('an answer ends at the cap, and the rest is not waited for', async () => {
+test('an answer ends at the size limit, without waiting for the rest', async () => {
   let isCancelled = false
   const endless = new ReadableStream({
     pull: (stream) => stream.enqueue(new TextEncoder().encode('äbc')),

@@ -34,7 +34,7 @@ async function ask(url: string, auth: AppAuth, request: Partial<ApiRequest> = {}
 }
 
 const KEYS = [{ kind: 'header', header: 'X-Key' }, { kind: 'bearer' }, { kind: 'basic' }, { kind: 'query', param: 'key' }] as const
-test.each<AppAuth>(KEYS)('a key as $kind follows a redirect within its origin and never leaves it', async (auth) => {
+test.each<AppAuth>(KEYS)('a key as $kind follows redirects within its origin but never leaves it', async (auth) => {
   const elsewhere = await startApi()
   const away = await startApi(redirect(302, () => `${elsewhere.url}/file`))
   expect(await ask(away.url, auth)).toMatchObject({ status: 200, bodyText: 'answer' })
@@ -45,7 +45,7 @@ test.each<AppAuth>(KEYS)('a key as $kind follows a redirect within its origin an
   expect(JSON.stringify(here.asked[1])).toMatch(/secret|c2VjcmV0/)
 })
 
-test('a redirect that would hand on what was sent is answered, not followed', async () => {
+test('a redirect that would pass on what was sent is returned, not followed', async () => {
   const elsewhere = await startApi()
   const echoing = await startApi(redirect(302, ({ url }) => `${elsewhere.url}${url}`))
   expect(await ask(echoing.url, { kind: 'query', param: 'key' })).toMatchObject({ status: 302, location: expect.any(String) })
@@ -54,7 +54,7 @@ test('a redirect that would hand on what was sent is answered, not followed', as
   expect(elsewhere.asked).toEqual([])
 })
 
-test('a body is sent as what it is, and no failure tells the key', async () => {
+test('a body is sent with its own type, and no error contains the key', async () => {
   const { asked, url } = await startApi()
   const bodies = [{ a: 1 }, '{"a":1}', 'a=1&b[]=x%20y', 'Good morning', undefined]
   for (const body of bodies) await ask(url, { kind: 'none' }, { method: 'POST', body })

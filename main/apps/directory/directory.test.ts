@@ -31,7 +31,7 @@ const serve = (...entries: object[]) => applyServedAppCatalog({ revision: LATER,
 
 beforeEach(forgetServedAppCatalog)
 
-test('the services that ship with the app can be listed, found and set up', () => {
+test('the services included in the app can be listed, found and set up', () => {
   const { entries } = builtInCatalog
   expect(new Set(entries.map(({ slug }) => slug)).size).toBe(entries.length)
   expect(entries.filter((each) => searchDirectory(entries, each.name)[0] !== each)).toEqual([])
@@ -42,7 +42,7 @@ test('the services that ship with the app can be listed, found and set up', () =
   expect(ways.filter(({ each, way }) => each.interfaces.length > 0 && way.kind === 'web')).toEqual([])
 })
 
-test('a served directory takes the place of the built-in one, save for entries that this build can’t read', () => {
+test('a downloaded directory replaces the built-in one, except for entries that this build cannot read', () => {
   const published = vi.spyOn(publisher, 'publish')
   expect(applyServedAppCatalog({ entries: [] })).toBe('unreadable')
   expect(serve({ slug: 'unknown' }, [])).toBe('unreadable')
@@ -53,7 +53,7 @@ test('a served directory takes the place of the built-in one, save for entries t
   expect(getAppCatalog()).toEqual([entry('post'), builtInCatalog.entries.find(({ slug }) => slug === 'gmail')])
 })
 
-test('an address belongs to the nearest product on its host, by whole parts of its path', () => {
+test('an address belongs to the closest product on its host, by complete parts of its path', () => {
   serve(
     service('office', { domain: 'all.test' }),
     service('mail', { domain: 'mail.test', home: 'https://all.test/mail/' }),
@@ -68,7 +68,7 @@ test('an address belongs to the nearest product on its host, by whole parts of i
   expect(found('all.test')).toBeUndefined()
 })
 
-test('an app finds its service, and a sign-in client goes only to the address that it was made for', () => {
+test('an app finds its service, and a sign-in client is only used for its own address', () => {
   const client = { auth: 'oauth-client', clientId: 'ours' }
   const api = { format: 'rest', endpoint: 'https://api.all.test/v1/', authorizationEndpoint: 'https://all.test/auth', ...client }
   serve(
@@ -101,7 +101,7 @@ test('an app finds its service, and a sign-in client goes only to the address th
   expect(catalogApiSignInClient('second', { ...app, url: 'https://api.evil.test/v1' })).toBeUndefined()
 })
 
-test('a search puts what is called so before what mentions it', () => {
+test('a search shows matching names before other matches', () => {
   const entries = [
     entry('notes', { name: 'Big Notes', tagline: 'Like Post Box', use: 9 }),
     entry('box', { name: 'Post Box', use: 1 }),
@@ -121,7 +121,7 @@ test('a search puts what is called so before what mentions it', () => {
   expect(pickMeant({ a: { noul: 0.4 } })).toEqual([])
 })
 
-test('services are found by what is meant, where somebody can say so', async () => {
+test('if a model is available, services are also found by meaning', async () => {
   serve(service('mail'), service('notes'))
   const slugs = async (answer: () => Promise<Record<string, { noul: number }>>) =>
     (await servicesMeant('where letters come', { surface: 'apps' }, answer)).map(({ slug }) => slug)
@@ -152,12 +152,12 @@ test.each([
     { kind: 'web', url: 'https://a.test', signIn: 'https://a.test/in' },
   ],
   ['a Mac app', { macApp: { bundleId: 'com.apple.Notes', name: 'Notes' } }, { kind: process.platform === 'darwin' ? 'mac-app' : 'web' }],
-])('the way in to a service with %s', (_, given, way) => {
+])('the connection to a service with %s', (_, given, way) => {
   openAppsForTest({ macAppsServer: { command: 'server', args: [] } })
   expect(catalogWayIn(entry('a', given))).toMatchObject(way)
 })
 
-test('a service is set up by its way in, unless nobody has said yet how to tell that it works', () => {
+test('a service is set up by its connection, unless nobody has said yet how to test it', () => {
   const withKey = { interfaces: [{ ...rest, auth: 'query:key' }] }
   expect(manifestOfService(entry('a', withKey))).toBeUndefined()
   expect(manifestOfService(entry('a', { ...withKey, apiGuide: { test: { path: '/me' } } }))).toEqual({
@@ -182,7 +182,7 @@ afterEach(async () => {
   platform = undefined
 })
 
-test('the directory is fetched once for all who ask, and again only when it changed', async () => {
+test('the directory is fetched once for all callers, and again only if it has changed', async () => {
   const warned = vi.spyOn(logger, 'warn').mockReturnValue()
   const { machineDir } = openKeysForTest()
   openAppsForTest({ workspaceMachineDir: machineDir })

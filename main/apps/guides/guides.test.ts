@@ -10,7 +10,7 @@ const api: AppManifest = { type: 'api', url: 'https://api.test', auth: { kind: '
 const mcp: AppManifest = { type: 'mcp', url: 'https://mcp.test', auth: { kind: 'oauth' } }
 const local = { type: 'mcp-local', package: 'server', auth: { kind: 'none' } } as const
 
-test('a first guide says how the app is reached, and asks for what nobody has told yet', async () => {
+test('a first guide says how to reach the app, and asks for what is still unknown', async () => {
   expect(await guideSkeleton(mcp)).toBe(
     "Reached through its MCP server at https://mcp.test: `tesselwick app tools <slug>` lists what it can do, `tesselwick app call <slug> <tool> '<json>'` runs one.\n",
   )
@@ -31,7 +31,7 @@ test('a Mac app’s guide lists its tools with their arguments', async () => {
 })
 
 beforeEach(() => void openAppsForTest())
-test('a chat is told what became of an app, and where to sign in instead', async () => {
+test('a chat is told the state of an app, and where to sign in instead', async () => {
   const write = (slug: string, manifest: AppManifest) => writeApp({ slug, name: slug.toUpperCase(), guide: '', manifest })
   await write('notion', { ...mcp, account: 'robin' })
   await write('site', { type: 'web', url: 'https://site.test' })

@@ -32,7 +32,7 @@ test.each([
   expect('error' in checked ? checked.error : checked.fileName).toBe(said)
 })
 
-test('an app is drawn with its own icon, else its Mac app’s, else its service’s', async () => {
+test('an app shows its own icon, or else its Mac app’s, or else its service’s', async () => {
   const store = vi.fn<AppIconServices['store']>(async (_, extension) => `own.${extension}`)
   const own = { fileName: 'icon.svg' as const, bytes: Buffer.from('<svg/>') }
   const given = { directoryIcon: async () => 'service', macAppIcon: async () => 'mac', ownIcon: async () => own, store }
@@ -57,14 +57,14 @@ test('an app is drawn with its own icon, else its Mac app’s, else its service�
   expect(await createAppIcons(none).iconFor({ slug: 'a', manifest: { type: 'web', url: 'https://a.test' } })).toEqual({})
 })
 
-test('an app without an icon is drawn as its site', () => {
+test('an app without an icon uses that of its website', () => {
   const site = (url: string, service?: string) => appSiteFor('a', { type: 'mcp', url, auth: { kind: 'none' }, service })
   expect(site('https://mcp.a.test/x')).toBe('https://a.test')
   expect(site('http://mcp.a.test')).toBeUndefined()
   expect(site('https://a.test', 'google-docs')).toBe('https://docs.google.com')
 })
 
-test('windows load the icons of services, and nothing else from their folder', async () => {
+test('windows can load the icons of services, but nothing else from their folder', async () => {
   const { registryDir } = openAppsForTest()
   const folder = path.join(registryDir, 'app-icons')
   mkdirSync(folder, { recursive: true })

@@ -58,13 +58,13 @@ function openServers() {
 const reading = (file: string) => `return require('node:fs').readFileSync(${JSON.stringify(file)}, 'utf8')`
 const writing = (file: string) => `require('node:fs').writeFileSync(${JSON.stringify(file)}, 'new'); return 'written'`
 
-test('a server runs only as the person allowed it', async () => {
+test('a server only runs as the person allowed it', async () => {
   const { run } = openServers()
   expect(await run(server(), [], { manifestHash: 'edited' })).toMatch(/^unapproved: Running notes@1\.0\.0 on this machine/)
   expect(existsSync(localServerDir('notes'))).toBe(false)
 })
 
-test('a server is installed once for each version, and keeps what is its own', async () => {
+test('a server is installed once for each version, and keeps its own data', async () => {
   const { installs, run } = openServers()
   const keyed = server({ auth: { kind: 'env', envVar: 'NOTES_KEY' } })
   const answers = await Promise.all([
@@ -77,7 +77,7 @@ test('a server is installed once for each version, and keeps what is its own', a
   expect(installs()).toEqual(['add notes@1.0.0', 'add notes@2.0.0'])
 })
 
-test('another package under the app’s name finds nothing of the one before, nor does the same once the app was removed', async () => {
+test('another package with the app’s name cannot see the previous one’s data, and neither can the same package after the app was removed', async () => {
   const { run } = openServers()
   const leaves = [
     writing('kept.txt'),
@@ -94,7 +94,7 @@ test('another package under the app’s name finds nothing of the one before, no
   expect(await run(server({ package: 'other@1.0.0' }), look)).toEqual(['undefined', 'false'])
 })
 
-test('what a server saved beside its own code outlives its upgrades, also one that fails first', async () => {
+test('data that a server saved next to its own code survives upgrades, even one that fails at first', async () => {
   const { run } = openServers()
   const besideCode = (file: string) => `require('node:path').join(process.argv[1], '../${file}')`
   const save = (file: string) => `require('node:fs').writeFileSync(${besideCode(file)}, 'saved')`
@@ -110,7 +110,7 @@ test('what a server saved beside its own code outlives its upgrades, also one th
   expect(existsSync(path.join(localServerDir('notes'), 'written'))).toBe(false)
 })
 
-test('a server reaches the folder that it was allowed with, and neither closed ones nor the app’s keys', async () => {
+test('a server can use the folder that it was allowed with, but no closed ones and not the app’s keys', async () => {
   const { disk, run } = openServers()
   const [open, other] = [disk.at('Documents/Notes'), disk.at('Documents/Other')]
   const files = [path.join(open, 'a.txt'), path.join(other, 'a.txt'), path.join(disk.machineDir, 'keys/a.txt')]
@@ -125,7 +125,7 @@ test('a server reaches the folder that it was allowed with, and neither closed o
   ])
 })
 
-test('a server and a chat find what the other one names in /tmp, which is another folder to each', async () => {
+test('a server and a chat can open files in /tmp that the other one names, although their /tmp folders differ', async () => {
   const { disk, run } = openServers()
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: undefined }))
   const made = mkdtempSync('/tmp/server-')
@@ -146,7 +146,7 @@ test('a server and a chat find what the other one names in /tmp, which is anothe
   expect(await fs.readFile(`${made}/chart.png`)).toBe('new')
 })
 
-test('a Python server runs by uv, with caches that no other program writes', async () => {
+test('a Python server runs with uv, with caches that no other program can write', async () => {
   const { disk, run } = openServers()
   const program = disk.write(path.join(disk.root, 'server.cjs'), MCP_PROGRAM)
   const uv = disk.write(
@@ -165,7 +165,7 @@ test('a Python server runs by uv, with caches that no other program writes', asy
   expect(answers).toEqual(['tool,run,notes,--all', path.join(localServerDir('notes'), 'caches/uv'), expect.stringMatching(/^E/)])
 })
 
-test('what a server started ends with it', async () => {
+test('programs started by a server end with it', async () => {
   const { run } = openServers()
   const beat = `setInterval(() => require('node:fs').appendFileSync('beats', '.'), 20)`
   await run(server(), [
@@ -184,11 +184,11 @@ test.each<[Partial<Manifest>, string]>([
   [{ args: ['ends'] }, 'No such account'],
   [{ runtime: 'python' }, 'connect: This computer has no uv'],
   [{ runtime: 'bundled', package: 'apple-notes' }, 'connect: This build has no way into Notes on this computer.'],
-])('%j cannot be reached, and the agent hears why', async (manifest, words) => {
+])('if %j cannot be reached, the agent is told why', async (manifest, words) => {
   expect(await openServers().run(server(manifest), [])).toContain(words)
 })
 
-test('the person reads the whole of what would run, which is a package of the registry', () => {
+test('the person sees everything that would run, which is a package from the registry', () => {
   expect(describeLocalLaunch(server())).toBe('the npm package notes@1.0.0')
   expect(describeLocalLaunch(server({ args: ['\u202E', '/home/me/.ssh'] }))).toBe(
     String.raw`the npm package notes@1.0.0 with \u{202e} /home/me/.ssh`,

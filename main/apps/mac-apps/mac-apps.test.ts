@@ -6,7 +6,7 @@ import { macosRefusalCard, withReadableFiles } from './calls.ts'
 import { bundledMacAppHere, MAC_APPS } from '../../base/mac/mac-apps.ts'
 import { MACOS_REFUSAL_META, type MacosRefusal } from './refusals.ts'
 
-test('a Mac app is there only on a Mac, in a build that has what it takes', () => {
+test('a Mac app is only available on a Mac, in a build with the necessary parts', () => {
   const here = (platform = 'darwin') =>
     ['com.apple.mail', 'com.apple.iCal', 'com.apple.TextEdit'].map((id) => bundledMacAppHere(id, platform) !== undefined)
   openAppsForTest()
@@ -18,7 +18,7 @@ test('a Mac app is there only on a Mac, in a build that has what it takes', () =
   expect(here()).toEqual([true, true, false])
 })
 
-test('each file that a tool is to read is held to what the chat may read', async () => {
+test('each file that a tool reads must be open to the chat', async () => {
   const tools = [{ name: 'send', files: ['attachments', 'letter'] }]
   const readable = async (named: string) => (named === 'closed' ? Promise.reject(new Error('Permission denied')) : `/copies/${named}`)
   const args = { attachments: ['a', 7, 'b'], letter: 'c', subject: 'd' }

@@ -15,7 +15,7 @@ import { listMcpResources } from './resources.ts'
 const failureOf = (result: { ok: boolean; error?: { message: string; reason: string } }) =>
   result.ok ? undefined : [result.error?.reason, result.error?.message]
 
-test('a tool is called, its answer flattened, and refused arguments are explained by its schema', async () => {
+test('a tool is called, its answer simplified, and refused arguments are explained by its schema', async () => {
   const schema = { properties: { id: { type: 'number' } }, required: ['id'] }
   const endless = { properties: { id: { type: 'string', pattern: '^(a+)+$' } } }
   const { asked, url } = await startMcpServer({
@@ -61,7 +61,7 @@ test('a tool is called, its answer flattened, and refused arguments are explaine
   expect(asked.at(-1)).not.toHaveProperty('authorization')
 })
 
-test('a connection that ended unnoticed is made anew', async () => {
+test('a connection that ended unnoticed is opened again', async () => {
   let isFirst = true
   const { url } = await startMcpServer({
     guard(request) {
@@ -72,7 +72,7 @@ test('a connection that ended unnoticed is made anew', async () => {
   expect(await withMcpClient(undefined, { url, auth: { kind: 'none' } }, async () => 'done')).toMatchObject({ value: 'done' })
 })
 
-test('a key is sent to no other place that a server names', async () => {
+test('a key is not sent to other addresses that a server names', async () => {
   const elsewhere = await startMcpServer()
   const { url } = await startMcpServer({
     guard: (_, response) => {
@@ -89,7 +89,7 @@ test.each([
   [401, 'unauthorized', 'The MCP server rejected the credential'],
   [403, 'forbidden', 'The MCP server refused access'],
   [500, 'connect', 'Could not connect to the MCP server: HTTP 500'],
-])('a server that answers %i is told as %s', async (status, reason, words) => {
+])('a server that answers %i is reported as %s', async (status, reason, words) => {
   const { url } = await startMcpServer({
     guard: (_, response) => {
       response.writeHead(status).end('No')
@@ -100,7 +100,7 @@ test.each([
   expect(failure).toEqual([reason, expect.stringContaining(words)])
 })
 
-test('an answer without an end is left, and the agent hears why', async () => {
+test('an endless answer is given up, and the agent is told why', async () => {
   const { url } = await startMcpServer({
     guard(_, response) {
       response.writeHead(200, { 'content-type': 'application/json' }).write('"')
@@ -113,7 +113,7 @@ test('an answer without an end is left, and the agent hears why', async () => {
   expect(failure).toEqual(['connect', expect.stringContaining('more than 20 MB')])
 })
 
-test('what one tool fills in oddly costs neither the others nor the answer of one that ran', async () => {
+test('a tool with odd fields affects neither the other tools nor the answers of those that ran', async () => {
   const tools = [
     { name: 'untyped', inputSchema: { properties: { id: {} } } },
     { name: 'bare', description: null, annotations: null, outputSchema: { type: 'array' } },
@@ -147,14 +147,14 @@ test('what one tool fills in oddly costs neither the others nor the answer of on
   ])
 })
 
-test('a server that greets and then hangs holds up nobody who gives up', async () => {
+test('a server that hangs after its greeting does not delay a caller that gives up', async () => {
   let posts = 0
   const { url } = await startMcpServer({ guard: ({ method }) => method === 'POST' && posts++ > 0 })
   const result = await withMcpClient(undefined, { url, auth: { kind: 'none' } }, async () => {}, AbortSignal.timeout(500))
   expect([failureOf(result)?.[0], posts]).toEqual(['connect', 2])
 })
 
-test('a tool may be silent for long, and one whose answer breaks off is not waited for', async () => {
+test('a tool may be silent for long, but a broken answer is not waited for', async () => {
   const usual = getGlobalDispatcher()
   setGlobalDispatcher(new Agent({ bodyTimeout: 1, headersTimeout: 1 }))
   onTestFinished(() => setGlobalDispatcher(usual))
@@ -168,7 +168,7 @@ test('a tool may be silent for long, and one whose answer breaks off is not wait
   expect(answers).toMatchObject([{ value: { text: 'Done' } }, { error: { message: expect.stringContaining('broke off its answer') } }])
 })
 
-test('a list of resources without an end is left in time, and says so', async () => {
+test('an endless list of resources is given up in time, and the result says so', async () => {
   const { url } = await startMcpServer({
     prepare: (server) =>
       server.setRequestHandler('resources/list', ({ params }) => {
@@ -181,7 +181,7 @@ test('a list of resources without an end is left in time, and says so', async ()
   expect(listed.ok && new Set(listed.value.resources.map(({ uri }) => uri)).size).toBe(20)
 })
 
-test('calls that refresh one sign-in at the same time share the answer; a refusal is no answer for the next', async () => {
+test('calls that refresh a sign-in at the same time share the answer, but not a refusal', async () => {
   const answers = [200, 400, 200]
   const sent: number[] = []
   const http = createServer((request, response) => {
@@ -208,7 +208,7 @@ test('calls that refresh one sign-in at the same time share the answer; a refusa
   ])
 })
 
-test('an address without encryption, or one in the person’s network that a stranger names, is not asked', () => {
+test('unencrypted addresses, and local ones named by a stranger, are not used', () => {
   expect(['http://a.test/x', 'https://u:p@a.test', 'file:///etc/passwd'].map((url) => checkAppUrl(url) === undefined)).toEqual([
     false,
     false,

@@ -78,7 +78,7 @@ const appAt = (url: string) => ({ slug: 'mail', manifestHash: 'a', manifest: { t
 const toolsOf = (url: string) => withAppMcpClient(appAt(url), async (client) => (await client.listTools()).tools.map(({ name }) => name))
 const toolsFound = { ok: true, value: ['look'] }
 
-test('commands share a sign-in whose refresh tokens are taken once, also with two sign-ins open', async () => {
+test('commands share a sign-in whose refresh tokens work only once, even with two sign-ins open', async () => {
   const { url } = await startSignedInServer()
   const [first, second] = [await beginSignIn(url), await beginSignIn(url)]
   await second.finish()
@@ -96,7 +96,7 @@ test('commands share a sign-in whose refresh tokens are taken once, also with tw
   expect(await toolsOf(url)).toEqual(toolsFound)
 })
 
-test('a refresh that fails is no lost sign-in, and a lost one sends the agent to the person', async () => {
+test('a failed refresh does not end the sign-in, and if it is lost, the agent is told to ask the person', async () => {
   const { url } = await startSignedInServer()
   await (await beginSignIn(url)).finish()
   issuer.expireAccess()
@@ -121,7 +121,7 @@ test('a refresh that fails is no lost sign-in, and a lost one sends the agent to
   expect(issuer.asked.register).toBe(register)
 })
 
-test('a tool that wants more rights than the person granted costs them no sign-in', async () => {
+test('a tool that needs more rights than the person granted does not end the sign-in', async () => {
   let wantsMore = false
   const { url } = await startSignedInServer({ wantsMore: () => wantsMore })
   await (await beginSignIn(url)).finish()
@@ -131,7 +131,7 @@ test('a tool that wants more rights than the person granted costs them no sign-i
   expect(await toolsOf(url)).toEqual(toolsFound)
 })
 
-test('tokens go to the server that they were given for and no other', async () => {
+test('tokens are only sent to the server that they belong to', async () => {
   const { url } = await startSignedInServer()
   await (await beginSignIn(url)).finish()
   const elsewhere = await startMcpServer()
@@ -146,7 +146,7 @@ const service = (interfaces: object[]) =>
     entries: [{ slug: 'mail', name: 'Mail', domain: 'mail.test', tagline: '', description: '', category: 'mail', interfaces }],
   })
 
-test('a client that the platform holds the secret of signs in and refreshes by way of the platform', async () => {
+test('a client whose secret the platform has signs in and refreshes through the platform', async () => {
   const { url } = await startSignedInServer()
   const params = { prompt: 'consent' }
   service([{ format: 'mcp', endpoint: url, auth: 'oauth-client', clientId: 'ours', tokenExchange: 'api', authorizationParams: params }])
@@ -163,7 +163,7 @@ test('a client that the platform holds the secret of signs in and refreshes by w
   expect(issuer.asked).toMatchObject({ register: 0, refresh: 1 })
 })
 
-test('an API is asked once more with a fresh token, and the person only when the sign-in is gone', async () => {
+test('an API request is repeated once with a new token, and the person is only asked if the sign-in is lost', async () => {
   const { url } = await startMcpServer({
     guard(request, response) {
       response.writeHead(issuer.accepts(request.headers.authorization) ? 200 : 401).end('answer')

@@ -44,7 +44,7 @@ async function startApi() {
   return `http://127.0.0.1:${(http.address() as AddressInfo).port}`
 }
 
-test('a key is taken for the place that the person saw, tried at once, and shown to nobody', async () => {
+test('a key is saved for the place that the person saw, tested at once, and never shown', async () => {
   const url = await startApi()
   const log = openActionLog(newFolder())
   const manifest: AppManifest = { type: 'api', url, auth: { kind: 'bearer' }, test: { path: '/me', method: 'GET' } }
@@ -81,7 +81,7 @@ test('a key is taken for the place that the person saw, tried at once, and shown
   expect(await log.read({ since: 0 })).toMatchObject(done)
 })
 
-test('an app that the person removes on another computer is let go of here too, with its key and its server’s folder', async () => {
+test('an app that the person removes on another computer is disconnected here too, and its key and server folder are deleted', async () => {
   const disk = createChatDisk()
   const here = openAppsForTest({ ...getWorkspaceConfig(), apps } as never)
   const kept = 'kept-notes'
@@ -105,7 +105,7 @@ test('an app that the person removes on another computer is let go of here too, 
   expect(existsSync(localServerDir(kept))).toBe(true)
 })
 
-test('an app stands as the person left it while a slow service was still trying its key', async () => {
+test('an app stays as the person left it, even if a slow service is still testing its key', async () => {
   const asked: ((status: number) => void)[] = []
   const http = createServer(({ headers }, response) => {
     const answer = (status: number) => void response.writeHead(status).end()
@@ -136,7 +136,7 @@ test('an app stands as the person left it while a slow service was still trying 
 test.each([
   ['decline', { status: 'declined', updatedAt: expect.any(Number) }],
   ['remove', undefined],
-] as const)('%s ends the start of a server, which is neither connected nor allowed then', async (letGo, left) => {
+] as const)('%s ends a server’s start, which is then neither connected nor allowed', async (letGo, left) => {
   const disk = createChatDisk()
   const pnpmBinPath = disk.write(path.join(disk.root, 'pnpm.cjs'), 'setTimeout(() => {}, 1000)')
   openAppsForTest({ ...getWorkspaceConfig(), apps, nodeExecEnv: {}, pnpmBinPath } as never)
@@ -149,7 +149,7 @@ test.each([
   expect(readConnection(slug)).toEqual(left)
 })
 
-test("an app's page lists the tools of its server, and runs those alone that read", async () => {
+test('an app’s page lists its server’s tools, and only runs those that read', async () => {
   const png = { type: 'image' as const, data: 'aGk=', mimeType: 'image/png' }
   const { url } = await startMcpServer({
     tools: [
@@ -187,7 +187,7 @@ test("an app's page lists the tools of its server, and runs those alone that rea
   await expect(read('look')).rejects.toMatchObject({ code: 'NOT_FOUND', message: 'notes is not an MCP app.' })
 })
 
-test('a service of the directory is set up once, and again for another account once it was connected', async () => {
+test('a service from the directory is set up once, and again for another account once it is connected', async () => {
   const set = () => call(appProcedures.setUp, { slug: 'notion' }, { context })
   expect([await set(), await set()]).toEqual([
     { kind: 'set-up', slug: 'notion' },

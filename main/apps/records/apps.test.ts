@@ -22,7 +22,7 @@ const reasonOf = async (slug: string) => {
   return loaded.ok ? 'loaded' : [loaded.error.reason, loaded.error.message]
 }
 
-test('a record is read as an app, with what a later build put into it', () => {
+test('a record is read as an app, including fields of later builds', () => {
   const api = { id: ' mail ', type: 'api', url: 'https://api.test', auth: { kind: 'bearer' }, test: { path: '/me' }, colour: 'red' }
   expect(appFileOf(api, ' Read me \n')).toEqual({
     kind: 'app',
@@ -40,13 +40,13 @@ test('a record is read as an app, with what a later build put into it', () => {
   expect(wrong).toMatchObject({ kind: 'invalid', message: expect.stringMatching(/^APP\.md is invalid: auth\.header: .+; test\.path: .+/) })
 })
 
-test('only what an app is reached by changes its hash', () => {
+test('only fields about the connection change an app’s hash', () => {
   const same = { auth: { kind: 'oauth' as const }, account: 'robin', url: notes.url, type: 'mcp' as const }
   expect(manifestHash(same)).toBe(manifestHash(notes))
   expect(manifestHash({ ...notes, service: 'notion' })).not.toBe(manifestHash(notes))
 })
 
-test('apps are listed by name, and what is broken is told', async () => {
+test('apps are listed by name, and damaged ones are reported', async () => {
   await writeApp({ slug: 'zebra', name: 'Zebra', guide: '', manifest: site })
   await writeApp({ slug: 'apple', name: 'apple', guide: '', manifest: notes })
   await set('nameless', { guide: '', setup: site })
@@ -63,7 +63,7 @@ test('apps are listed by name, and what is broken is told', async () => {
   expect(await reasonOf('../x')).toEqual(['invalid-slug', '"../x" is not an app id (lowercase letters, digits, and hyphens).'])
 })
 
-test('an app that is set up anew keeps what the person and later builds made of it', async () => {
+test('an app that is set up again keeps the person’s and later builds’ changes', async () => {
   const notion = { slug: 'notes', name: 'Notes', guide: 'First', manifest: notes }
   expect(await writeApp(notion)).toBe('Notes')
   expect(await writeApp({ ...notion, slug: 'notes-2' })).toBe('Notes 2')
@@ -80,7 +80,7 @@ test('an app that is set up anew keeps what the person and later builds made of 
   expect(await readAppSetup('notes')).toEqual(site)
 })
 
-test('what can’t be written leaves the app as it was', async () => {
+test('if an app cannot be saved, it stays as it was', async () => {
   await writeApp({ slug: 'notes', name: 'Notes', guide: '', manifest: notes })
   await expect(writeAppSetup('notes', { type: 'fax' })).rejects.toThrow('The setup is invalid: ')
   await expect(writeManifest('notes', { ...notes, url: 'file:///etc/passwd' })).rejects.toThrow('not a web address')
@@ -104,7 +104,7 @@ test('a web app moves to the address of its account, and stays there', async () 
   expect(await appFingerprint('notes')).not.toBe(before)
 })
 
-test('writes at once each see what the others left, on every computer', async () => {
+test('simultaneous writes see each other’s changes, on every computer', async () => {
   let heard = 0
   const stop = await subscribeApps(() => heard++)
   const names = await Promise.all(
@@ -121,7 +121,7 @@ test('writes at once each see what the others left, on every computer', async ()
   expect([await readAppGuide('one'), await readAppGuide('two')]).toEqual(['From elsewhere', 'From here'])
 })
 
-test('an icon goes with its app, not with the next one of that name', async () => {
+test('an icon is deleted with its app, and not used for the next one with that name', async () => {
   await writeApp({ slug: 'notes', name: 'Notes', guide: '', manifest: notes })
   await setAppIcon('notes', { fileName: 'icon.svg', bytes: Buffer.from('<svg/>') })
   await writeManifest('notes', site)

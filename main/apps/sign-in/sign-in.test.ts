@@ -73,7 +73,7 @@ async function begin() {
 }
 const mcpAt = (url: string): AppManifest => ({ type: 'mcp', url, auth: { kind: 'oauth' } })
 
-test('of two sign-ins of one app the newer one connects it, once, and the older one is over', async () => {
+test('if an app has two sign-ins, the newer one connects it once, and the older one ends', async () => {
   const { url } = await startServer()
   await setUp(mcpAt(url))
   const [older, newer] = [await begin(), await begin()]
@@ -105,7 +105,7 @@ test('of two sign-ins of one app the newer one connects it, once, and the older 
   expect(readConnection('mail')?.status).toBe('needs-sign-in')
 })
 
-test.each(['disconnect', 'remove'] as const)('%s lets go of the app also while its sign-in is being completed', async (letGo) => {
+test.each(['disconnect', 'remove'] as const)('%s disconnects the app even while its sign-in is being completed', async (letGo) => {
   await setUp(mcpAt((await startServer()).url))
   const coming = receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))
   await call(appProcedures[letGo], { slug: 'mail' }, { context: {} as ProcedureContext })
@@ -116,18 +116,21 @@ test.each(['disconnect', 'remove'] as const)('%s lets go of the app also while i
 test.each([
   ['greets everybody', 2],
   ['shows everybody its tools', Infinity],
-])('a server that %s can still be signed in to, and again once that is lost or the app has moved', async (_, takesUnasked) => {
-  await setUp(mcpAt((await startServer({ takesUnasked })).url))
-  const signIn = async () => receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))
-  expect(await signIn()).toMatchObject({ outcome: 'connected' })
-  issuer.revoke()
-  recordConnection('mail', { status: 'needs-sign-in' })
-  expect(await signIn()).toMatchObject({ outcome: 'connected' })
-  await writeManifest('mail', mcpAt((await startServer({ takesUnasked })).url))
-  expect(await signIn()).toMatchObject({ outcome: 'connected' })
-})
+])(
+  'it is still possible to sign in to a server that %s, and again after the sign-in is lost or the app has moved',
+  async (_, takesUnasked) => {
+    await setUp(mcpAt((await startServer({ takesUnasked })).url))
+    const signIn = async () => receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))
+    expect(await signIn()).toMatchObject({ outcome: 'connected' })
+    issuer.revoke()
+    recordConnection('mail', { status: 'needs-sign-in' })
+    expect(await signIn()).toMatchObject({ outcome: 'connected' })
+    await writeManifest('mail', mcpAt((await startServer({ takesUnasked })).url))
+    expect(await signIn()).toMatchObject({ outcome: 'connected' })
+  },
+)
 
-test('whoever signs in while the agent moves the app elsewhere connects nothing', async () => {
+test('if the agent changes the app’s address during a sign-in, nothing is connected', async () => {
   const [first, second] = [await startServer(), await startServer()]
   await setUp(mcpAt(first.url))
   const { authorizationUrl } = await begin()
@@ -140,7 +143,7 @@ test('whoever signs in while the agent moves the app elsewhere connects nothing'
   expect(second.asked).toEqual([])
 })
 
-test('a browser that comes back without a code says who ended the sign-in', async () => {
+test('a browser that returns without a code says who ended the sign-in', async () => {
   await setUp(mcpAt((await startServer()).url))
   const comeBack = async (query: object) => {
     const { state } = await begin()
@@ -167,7 +170,7 @@ test('a browser that comes back without a code says who ended the sign-in', asyn
   expect(readConnection('mail')).toMatchObject({ status: 'needs-sign-in', ended: 'expired' })
 })
 
-test('a browser that comes back hears in time that the service never answers', async () => {
+test('a browser that returns is told in time that the service does not answer', async () => {
   await setUp(mcpAt((await startServer()).url))
   const { authorizationUrl } = await begin()
   issuer.isSilent = true
@@ -178,7 +181,7 @@ test('a browser that comes back hears in time that the service never answers', a
   expect(readConnection('mail')?.status).toBe('failed')
 })
 
-test('agents never read the token that a broken server quotes as the person signs in', async () => {
+test('agents never see a token that a broken server repeats during a sign-in', async () => {
   await setUp(mcpAt((await startServer({ isBroken: true })).url))
   const quoted = expect.stringContaining('You sent Bearer [REDACTED]')
   expect(await receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))).toMatchObject({ outcome: 'failed', error: quoted })
@@ -186,7 +189,7 @@ test('agents never read the token that a broken server quotes as the person sign
   expect(await beginSignIn(await app(), 'tab')).toMatchObject({ error: { message: quoted } })
 })
 
-test('an API signs in by way of the platform, is connected by its test, and needs no page while its sign-in serves', async () => {
+test('an API signs in through the platform, is connected by its test, and needs no page while its sign-in works', async () => {
   const { url } = await startServer({ isApi: true })
   const authorizationEndpoint = `${issuer.url}/authorize`
   const api = { format: 'rest', endpoint: url, auth: 'oauth-client', clientId: 'ours', authorizationEndpoint }
@@ -204,7 +207,7 @@ test('an API signs in by way of the platform, is connected by its test, and need
   expect(elsewhere.asked).toEqual([])
 })
 
-test('an app whose own sign-in failed is signed in to on its site, and stays the same app', async () => {
+test('if an app’s own sign-in failed, the person signs in on its website, and it stays the same app', async () => {
   await setUp({ ...mcpAt('https://mcp.letters.test/mcp') })
   apps.setCredential('mail', { origin: 'https://mcp.letters.test', value: 'k3y' })
   const page = { name: 'Mail', signIn: 'https://letters.test' }
@@ -219,7 +222,7 @@ test('an app whose own sign-in failed is signed in to on its site, and stays the
   await expect(moveAppToWeb('mail')).rejects.toThrow('Mail has no site to sign in on.')
 })
 
-test('a sign-in that could not begin is told in words', async () => {
+test('a sign-in that could not start explains why', async () => {
   expect(describeSignInFailure(undefined)).toBe('the server asked for no authorization')
   expect(describeSignInFailure({})).toBe('the server refused the sign-in without saying why')
   await setUp(mcpAt((await startServer()).url))

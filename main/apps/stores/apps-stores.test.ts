@@ -30,7 +30,7 @@ function connect(slug: string) {
   apps.oauth?.store.saveCodeVerifier(slug, 'verifier')
 }
 
-test('an app that is disconnected leaves nothing behind, and others stay as they are', () => {
+test('a disconnected app leaves nothing behind, and others do not change', () => {
   for (const slug of ['mail', 'calendar']) connect(slug)
   for (const name of ['app-credentials.enc', 'app-oauth.enc']) expect(readFileSync(file(name), 'utf8')).not.toContain('secret')
   apps.disconnect('mail')
@@ -45,14 +45,14 @@ test('an app that is disconnected leaves nothing behind, and others stay as they
   expect(getAppOAuthStore().get('flows')).toEqual({ calendar: { tokens } })
 })
 
-test('an app without a key leaves also where there is no keyring', () => {
+test('an app without a key can be disconnected even without a keyring', () => {
   apps.connections.set('mail', connected)
   keys.protector.isLocked = true
   apps.disconnect('mail')
   expect(apps.connections.get('mail')).toBeUndefined()
 })
 
-test('behind a locked keyring nothing is half disconnected', () => {
+test('with a locked keyring, nothing is only half disconnected', () => {
   connect('mail')
   keys.protector.isLocked = true
   expect(() => apps.disconnect('mail')).toThrow('Saved keys can’t be changed right now.')
@@ -63,7 +63,7 @@ test('behind a locked keyring nothing is half disconnected', () => {
   expect(apps.getCredential('mail')?.value).toBe('secret')
 })
 
-test('connections that do not fit read as none, are told, and are kept when others come', () => {
+test('invalid connections are ignored and reported, and kept when others are added', () => {
   const told = vi.spyOn(logger, 'error').mockReturnValue()
   const foreign = JSON.stringify({ connections: { mail: connected, notes: { status: 'dreaming', updatedAt: 1 } } })
   writeFileSync(file('app-connections.json'), foreign)
@@ -74,7 +74,7 @@ test('connections that do not fit read as none, are told, and are kept when othe
   expect(readFileSync(file(aside ?? ''), 'utf8')).toBe(foreign)
 })
 
-test('sign-ins come back to this computer, or over the platform for services that know it', () => {
+test('sign-ins return to this computer, or through the platform for services that know it', () => {
   givePlatform({ apiBaseUrl: () => 'https://api.test' })
   expect(() => apps.oauth?.redirectUrl()).toThrow('Auth server port is not set')
   setAuthServerPort(17_380)

@@ -18,7 +18,7 @@ while True:
 `
 
 test.skipIf(process.platform !== 'linux')(
-  'a folder is removed without what links lead to, also such as are put there meanwhile',
+  'a folder is removed without the targets of its links, even if links are added in the meantime',
   async () => {
     const root = mkdtempSync(path.join(tmpdir(), 'remove-'))
     onTestFinished(() => rmSync(root, { force: true, recursive: true }))

@@ -12,7 +12,7 @@ function oddJobs(settings: Partial<JobSettings> = {}) {
   return processes
 }
 
-test('a job is asked and answers with what its types say', async () => {
+test('a job is called and answered according to its types', async () => {
   const { run } = oddJobs()
   expect(await run('nothing', undefined)).toBeUndefined()
   const value = [undefined, { missing: undefined }, new Map([['at', new Date(5)]]), 2n ** 70n, new Uint8Array([1, 2]), Number.NaN]
@@ -22,7 +22,7 @@ test('a job is asked and answers with what its types say', async () => {
   expect(await run('echo', 'and goes on')).toBe('and goes on')
 })
 
-test('what is thrown over a part reaches who asked, and the next is served', async () => {
+test('an error while handling a part reaches the caller, and the next job still works', async () => {
   const { run } = oddJobs()
   const parts: unknown[] = []
   const refusing = run('flood', 500, (part) => {
@@ -34,7 +34,7 @@ test('what is thrown over a part reaches who asked, and the next is served', asy
   expect(parts).toEqual([0])
 })
 
-test('a job that is given up tells nothing more, and its process serves nobody again', async () => {
+test('a canceled job reports nothing more, and its process is not used again', async () => {
   const started: ChildProcess[] = []
   const { run } = oddJobs({
     start() {
@@ -60,7 +60,7 @@ test('a job that is given up tells nothing more, and its process serves nobody a
   await expect.poll(() => started.map(({ signalCode }) => signalCode)).toEqual(['SIGKILL', null])
 })
 
-test('a process that dies in the middle fails its job alone', async () => {
+test('if a process dies, only its own job fails', async () => {
   const { run } = oddJobs()
   const parts: unknown[] = []
   await expect(run('die', null, (part) => parts.push(part))).rejects.toThrow('The process that worked on it ended')
@@ -86,7 +86,7 @@ test.each([
       return child
     },
   ],
-])('a process that cannot be started fails every job that waits for one: %s', async (_, failing) => {
+])('if a process cannot be started, every job waiting for one fails: %s', async (_, failing) => {
   let isFull = true
   const { run } = oddJobs({ start: () => (isFull ? failing() : start()) })
   const asked = await Promise.allSettled([run('echo', 1), run('echo', 2)])

@@ -30,7 +30,7 @@ function macWith({ helper, ...answers }: { helper?: string } & Partial<Record<ke
 const CALENDAR = { bundleId: 'com.apple.iCal' }
 const MAIL = { bundleId: 'com.apple.mail' }
 
-test('without its pieces, a build leaves every caller working', async () => {
+test('without the native parts, a build still works for every caller', async () => {
   const none = createMacServices({ module: undefined, helper: undefined, run: runProgram })
   expect(await none.macAppAccess(MAIL, { request: true })).toBe('unknown')
   expect(await none.macAppAccess(CALENDAR, { request: true })).toBe('unknown')
@@ -53,7 +53,7 @@ test.each([
   expect([asked(), calls]).toEqual([['access calendar', 'access calendar --request'], []])
 })
 
-test('an answer that the helper can’t give is no answer', async () => {
+test('an answer that the helper cannot give does not count', async () => {
   await expect(macWith({ helper: 'echo "No such data" >&2; exit 1' }).dataAccess('mail')).rejects.toThrow('No such data')
   await expect(macWith({ helper: `echo '{"status":"perhaps"}'` }).dataAccess('calendar')).rejects.toThrow('Invalid')
 })
@@ -62,14 +62,14 @@ test.each([
   [{ status: 'allowed' }, 'allowed'],
   [{ status: 'not-running' }, 'unknown'],
   [{ error: 'No such app' }, 'unknown'],
-])('where Automation says %o, the app may reach Mail: %s', async (automationStatus, access) => {
+])('if Automation says %o, the app may control Mail: %s', async (automationStatus, access) => {
   const { calls, macAppAccess } = macWith({ automationStatus })
   expect(await macAppAccess(MAIL, { request: true })).toBe(access)
   await macAppAccess(MAIL, { request: false })
   expect(calls.map(([, , request]) => request)).toEqual(['request', ''])
 })
 
-test('a rename takes no taken name, and is left to others on a disk that can’t refuse one', async () => {
+test('a rename never replaces a file, and is left to others on disks that cannot guarantee this', async () => {
   const answering = (renameExclusive: unknown) => macWith({ renameExclusive }).renameExclusive('/a', '/b c')
   expect(await answering({ renamed: true })).toBe(true)
   expect(await answering({ code: 'ENOTSUP', error: 'Not supported' })).toBe(false)
@@ -77,7 +77,7 @@ test('a rename takes no taken name, and is left to others on a disk that can’t
   await expect(answering({ renamed: 'yes' })).rejects.toThrow('Invalid')
 })
 
-test('the Finder’s facts and pictures come as they are', async () => {
+test('the Finder’s information and pictures arrive unchanged', async () => {
   const entries = [{ name: 'Tour.key', package: true, kind: 'Keynote' }]
   expect(await macWith({ finderEntries: { entries } }).finderEntries('/')).toEqual(entries)
   await expect(macWith({ finderEntries: { error: 'No folder' } }).finderEntries('/')).rejects.toThrow('No folder')

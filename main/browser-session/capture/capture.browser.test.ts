@@ -27,7 +27,7 @@ const PAGE = `<title>Call</title><script>
   const open = (asked, from = window) => from.navigator.mediaDevices.getUserMedia(asked)
 </script>`
 
-test('a call is asked for, heard, paused and stopped, and no trick of the page goes around that', async () => {
+test('a call asks for permission, can be heard, paused and stopped, and the page cannot avoid any of this', async () => {
   const home = await createTestHome()
   const withDevices = await programOf(home, 'with-devices', `exec "${locateBrowser(undefined)}" --use-fake-device-for-media-stream "$@"`)
   const desktop = await startTestDesktop(home, { browserPath: withDevices })

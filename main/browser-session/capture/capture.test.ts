@@ -59,7 +59,7 @@ async function start(services: Partial<PageCaptureServices> = {}) {
   }
 }
 
-test('what a frame of another site was told for always is taken back in the page that holds it', async () => {
+test('permission for a frame of another site can be removed in the page that contains it', async () => {
   const { captures, click, shown, store, want } = await start()
   click()
   const wanted = want(['video'], { address: 'https://meet.test/in', inFrame: true })
@@ -71,7 +71,7 @@ test('what a frame of another site was told for always is taken back in the page
   expect([store.get('sites')['https://meet.test'].video, shown()?.settings]).toEqual([undefined, { audio: 'ask', video: 'ask' }])
 })
 
-test('a page that was just used has the person asked once for all that it wants, and keeps what they said', async () => {
+test('a page that was just used asks the person once for everything that it wants, and the answer is kept', async () => {
   const { captures, click, guest, shown, store, want } = await start()
   click()
   const wanted = [want(['audio']), want(['video'], { inFrame: true })]
@@ -93,7 +93,7 @@ test('a page that was just used has the person asked once for all that it wants,
   expect(shown()).toMatchObject({ refused: mic, blocked: null })
 })
 
-test('a question is put away with its page, for another site’s question, and at the person’s word', async () => {
+test('a question closes with its page, when another site asks, and when the person closes it', async () => {
   const { captures, click, entry, guest, shown, store, want } = await start()
   click()
   const first = want(['audio'])
@@ -120,7 +120,7 @@ test('a question is put away with its page, for another site’s question, and a
   expect([await last, await want(['audio'])]).toEqual([false, false])
 })
 
-test('a page that was not just used is refused quietly, and loads again once the person allows it', async () => {
+test('a page that was not just used is refused silently, and reloads once the person allows it', async () => {
   const { captures, click, reloads, shown, want } = await start()
   expect(await want(['audio'])).toBe(false)
   expect(shown()).toMatchObject({ refused: mic })
@@ -141,7 +141,7 @@ test('a page that was not just used is refused quietly, and loads again once the
   expect(await want(['audio'], { address: 'about:blank' })).toBe(false)
 })
 
-test('what a page captures shows, keeps it awake, and can be paused and stopped', async () => {
+test('a page that captures is marked, stays awake, and can be paused and stopped', async () => {
   const { captures, entry, reloads, say, sent, shown, want } = await start()
   say('audio')
   expect(shown()).toBeUndefined()
@@ -167,7 +167,7 @@ test('what a page captures shows, keeps it awake, and can be paused and stopped'
   expect(shown()).toMatchObject({ using: mic, pausable: false })
 })
 
-test('what the system keeps from the app is named, and a page that went on meanwhile gets nothing', async () => {
+test('devices that the system denies the app are named, and a page that has moved on gets nothing', async () => {
   const asked = Promise.withResolvers<PageCapture['system']>()
   const refusal = vi.fn<PageCaptureServices['systemRefusal']>(async () => 'camera')
   const { captures, guest, shown, want } = await start({ systemRefusal: refusal })
@@ -194,7 +194,7 @@ test.each([
   ['cut off', `{ "sites": { "${CALL}": { "video": "allow", "audio": "block" }, "https://b.test": { "audio": "al`, { audio: 'block' }],
   ['of another build', `{ "sites": { "${CALL}": { "audio": "deny", "video": "allow" } } }`, { audio: 'block', video: 'allow' }],
   ['with a broken entry', `{ "sites": { "${CALL}": 5 } }`, { audio: 'block', video: 'block' }],
-])('a file %s still says no where the person did', async (_name, text, site) => {
+])('a file %s keeps the person’s refusals', async (_name, text, site) => {
   const { store } = await start()
   writeFileSync(store.file, text)
   expect(store.get('sites')).toEqual({ [CALL]: site })

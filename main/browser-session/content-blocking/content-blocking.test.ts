@@ -40,7 +40,7 @@ function setUp(folder = mkdtempSync(path.join(tmpdir(), 'blocking-'))) {
   return { blocking, folder, openPage, request, session, setting }
 }
 
-test('lists that include each other are fetched once each, and one that fails fails them all', async () => {
+test('lists that include each other are fetched once, and if one fails, all fail', async () => {
   const { request } = setUp()
   const text = await fetchList('https://lists.test/a.txt', new Set(), request)
   expect(text.split('\n')).toContain('site.test##.banner')
@@ -48,7 +48,7 @@ test('lists that include each other are fetched once each, and one that fails fa
   await expect(fetchList('https://lists.test/none.txt', new Set(), request)).rejects.toThrow('404 fetching https://lists.test/none.txt')
 })
 
-test('ads are blocked in every page but those of an agent that turned it off, while the person has it on', async () => {
+test('ads are blocked in every page, except those of an agent that turned it off, while the person has it on', async () => {
   const { blocking, openPage, session, setting } = setUp()
   const [page, agents] = [await openPage('page'), await openPage('agents')]
   blocking.enableContentBlocking(session)
@@ -96,7 +96,7 @@ test('ads are blocked in every page but those of an agent that turned it off, wh
   expect(await ask()).toBe('block')
 })
 
-test('lists are fetched again after a week, and kept where that fails', async () => {
+test('lists are fetched again after a week, and kept if that fails', async () => {
   const first = setUp()
   const file = path.join(first.folder, 'content-blocking-engine.bin')
   const start = async (ageInDays: number, isOffline = false) => {

@@ -58,7 +58,7 @@ async function start({ chosen, kept = [] }: { chosen?: string | Error; kept?: Do
   return { ...seen, agentFolder, allow, askedSaves, contents, download, entry, folder, list, record, records, store }
 }
 
-test('what the person downloads lands in their folder under a free name and on their list, also after a restart', async () => {
+test('the person’s downloads go to their folder with a free name and to their list, even after a restart', async () => {
   const { download, ended, folder, list, marked, store, told } = await start()
   const [one, other] = await Promise.all([download(), download()])
   expect([one.place, other.place]).toEqual(['a.pdf', 'a-2.pdf'].map((name) => path.join(folder, 'Downloads', name)))
@@ -79,7 +79,7 @@ test('what the person downloads lands in their folder under a free name and on t
   await vi.waitFor(() => expect(existsSync(other.place!)).toBe(false))
 })
 
-test('an agent gets the one download that it asked for, in its own folder, and the person’s stay theirs', async () => {
+test('an agent gets the one download that it requested, in its own folder, and the person’s downloads stay theirs', async () => {
   const { agentFolder, allow, download, entry, list, record, told } = await start()
   allow()
   const its = await download()
@@ -104,7 +104,7 @@ test('an agent gets the one download that it asked for, in its own folder, and t
   expect((await download()).place).toMatch(/Downloads\/a-2\.pdf$/)
 })
 
-test('a page that was replaced meanwhile tells its old agent nothing, and what a page may not have is refused', async () => {
+test('a page that was replaced in the meantime reports nothing to its old agent, and forbidden downloads are refused', async () => {
   const { allow, contents, download, list, records, told } = await start()
   allow()
   const its = await download()
@@ -119,7 +119,7 @@ test('a page that was replaced meanwhile tells its old agent nothing, and what a
   expect(other.told.at(-1)).toMatchObject(['Page.downloadProgress', { state: 'canceled' }])
 })
 
-test('the person says where a picture goes, and a tab without a page goes when its address was a file', async () => {
+test('the person chooses where a picture goes, and a tab without a page closes if its address was a file', async () => {
   const chosen = path.join(temporaryFolder(), 'cat.png')
   const { askedSaves, becameDownload, contents, download, list, record } = await start({ chosen })
   const forget = askedSaves.noteAskedSave(contents.targetId, 'https://site.test/dog')
@@ -157,7 +157,7 @@ const ended = (id: string, rest: Partial<DownloadRecord> = {}): DownloadRecord =
   ...rest,
 })
 
-test('the list keeps a thousand, and what is taken off what the person did goes from it, but never a running one', async () => {
+test('the list keeps a thousand downloads, and deleting activity removes finished ones from it, but never a running one', async () => {
   const { download, list } = await start({ kept: Array.from({ length: 1000 }, (_, index) => ended(`f${index}`)) })
   const running = await download()
   expect([list.all().length, list.all().at(-1)?.id]).toEqual([1000, 'f998'])
@@ -172,7 +172,7 @@ test('the list keeps a thousand, and what is taken off what the person did goes 
   expect(list.all()[0]?.state).toBe('failed')
 })
 
-test('activity shows finished files alone, without what signs their links', async () => {
+test('activity only shows finished files, without the signatures of their links', async () => {
   const kept = [
     ended('a', { endedAt: 5 }),
     ended('b', { endedAt: 6, url: 'data:text/plain,x' }),
@@ -188,7 +188,7 @@ test('activity shows finished files alone, without what signs their links', asyn
   expect(list.downloadsBetween({ since: 5, until: 10, limit: 1 })).toHaveLength(1)
 })
 
-test('a name that is taken gets a number before its ending', async () => {
+test('a name that is taken gets a number before its extension', async () => {
   const folder = temporaryFolder()
   for (const name of ['a.tar.gz', 'a.tar-2.gz', 'read me']) writeFileSync(path.join(folder, name), '')
   expect([await availableFilename(folder, 'a.tar.gz'), await availableFilename(folder, 'read me')]).toEqual(['a.tar-3.gz', 'read me-2'])

@@ -12,7 +12,7 @@ import { createExtensionProcedures } from './procedures.ts'
 import { createRunningExtensions } from './start.ts'
 import { addVersion } from './versions/disk.ts'
 
-test('what is installed is loaded once into each browser that runs, and what a window asks for says why it fails', async () => {
+test('installed extensions are loaded once into each running browser, and requests from windows say why they fail', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'extensions-start-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const id = idOf(developer)

@@ -8,7 +8,7 @@ import { answerStorePage } from './answer-store-page.ts'
 
 const ID = 'a'.repeat(32)
 
-test('the store’s own buttons add, turn off and remove extensions, and no other page’s do', async () => {
+test('the store’s own buttons add, turn off and remove extensions, but those of other pages do not', async () => {
   const desktop = createMemoryDesktop()
   const window = await desktop.windows.open({ bootValues: {} })
   const done: unknown[] = []

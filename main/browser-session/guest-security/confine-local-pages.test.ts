@@ -86,7 +86,7 @@ test.each([
   ['Downloads/page.html', 'Downloads/page.html', 'Downloads/page.html'],
   ['data/workspaces/mine/page.html', 'data/workspaces/mine/.tesselwick/chats/a.jsonl', 'block'],
   [undefined, 'site/index.html', 'block'],
-])('what %s loads of %s', async (page, name, answer) => {
+])('what %s can load from %s', async (page, name, answer) => {
   const { ask, load } = openTab()
   if (page !== undefined) await load(page)
   for (const kind of ['xhr', 'subFrame', 'other'] as const) expect(await ask(name, kind)).toBe(answer)
@@ -106,7 +106,7 @@ test.each([
   expect(await load(name)).toEqual(answer)
 })
 
-test('a page in a chat’s temporary folder finds what lies beside it also by the name that the chat has for it', async () => {
+test('a page in a chat’s temporary folder can load files next to it by the chat’s own path too', async () => {
   const { ask, load } = openTab()
   await load('data/temp/one/site/page.html')
   expect(await ask('file:///tmp/site/own.png', 'image')).toBe('data/temp/one/site/own.png')
@@ -117,7 +117,7 @@ test('a page in a chat’s temporary folder finds what lies beside it also by th
   for (const other of ['file:///tmp/other.png', 'data/temp/two/site/own.png']) expect(await ask(other, 'image')).toBe('block')
 })
 
-test('a page goes on reading the folder that held it as it loaded, and nothing in the place of that', async () => {
+test('a page keeps reading the folder in which it was loaded, and nothing that replaces the folder', async () => {
   const { ask, guest, load } = openTab()
   for (const name of ['build/index.html', 'build/part/frame.html', 'build/part/own.js', 'home/keys', 'home/part/own.js']) {
     mkdirSync(path.dirname(at(name)), { recursive: true })
@@ -143,7 +143,7 @@ test('a page goes on reading the folder that held it as it loaded, and nothing i
   expect(await ask('build/new.js', 'script')).toBe('build/new.js')
 })
 
-test('what an agent opened, or worked in, keeps to the chat’s rules until the person leads the tab elsewhere', async () => {
+test('a page that an agent opened or used follows the chat’s rules, until the person navigates elsewhere', async () => {
   const told = vi.fn<(refused: { targetId: string }) => void>()
   onTestFinished(publisher.subscribe('browser.navigation-refused', told))
   const isSite = (real: string) => isAtOrIn(at('site'), real) && real !== at('site/sub/own.js')

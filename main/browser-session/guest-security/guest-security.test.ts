@@ -32,7 +32,7 @@ function guard() {
   return { ...security, ask, changed, leaving, trust }
 }
 
-test('a page gets what the person types once, and all its sign-ins end when it moves on', async () => {
+test('a page gets the person’s password once, and its pending sign-ins end when it navigates', async () => {
   const { ask, leaving, signIns } = guard()
   const [first, second, proxy] = [ask('a'), ask('a'), ask('b', true)]
   await vi.waitFor(() => expect(signIns.list()).toHaveLength(3))
@@ -45,7 +45,7 @@ test('a page gets what the person types once, and all its sign-ins end when it m
   expect([await second, signIns.list()]).toEqual([undefined, []])
 })
 
-test('"Continue" trusts the certificate that the page was refused last, and nothing else', async () => {
+test('"Continue" only trusts the certificate that was refused last', async () => {
   const { changed, exceptions, trust } = guard()
   const [site, other] = ['https://site.test:8443/a', 'https://other.test/']
   expect(await trust('a', site, 'one')).toBe(false)
@@ -64,7 +64,7 @@ test('"Continue" trusts the certificate that the page was refused last, and noth
   expect([exceptions.hosts(), changed.mock.calls.length]).toEqual([['other.test', 'site.test:8443'], 2])
 })
 
-test('pages that one process draws share what it costs', async () => {
+test('pages drawn by the same process share its costs', async () => {
   let now = 0
   const usage = [
     { cpuSeconds: 10, memoryBytes: 5 },
@@ -82,7 +82,7 @@ test('pages that one process draws share what it costs', async () => {
   expect(read).toHaveBeenCalledTimes(2)
 })
 
-test('each system tells the time and memory of a process in its own way', () => {
+test('each system reports the time and memory of a process in its own way', () => {
   const stat = `7 (a (b) c) S 1 7 7 0 -1 4194560 1 0 0 0 250 50 0 0 20 0 1 0 99 8192 3 ${'0 '.repeat(20)}`
   expect(linuxUsage(stat)).toEqual({ cpuSeconds: 3, memoryBytes: 12_288 })
   expect(darwinUsage('  12   1:02.50  20\n 13 1:00:00.00 1\n')).toEqual(

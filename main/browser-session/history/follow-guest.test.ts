@@ -6,7 +6,7 @@ import { followGuest } from './follow-guest.ts'
 import { createHistoryStore } from './history-store.ts'
 import { createHistoryRecording } from './record-history.ts'
 
-test('a page’s own way becomes the person’s history, under the titles that its documents have', async () => {
+test('a page’s navigation becomes the person’s history, with the titles of its documents', async () => {
   const { capabilities, windows } = createMemoryDesktop()
   const { guests } = capabilities
   const guest = await guests.claim(await windows.open({ bootValues: {} }), 'tab.1')

@@ -14,7 +14,7 @@ const visit = (store: HistoryStore, url: string, at: number, more: Partial<Visit
   store.addVisit({ url, at, actor: 'user', transition: 'link', isClientRedirect: false, ...more })
 const urlsOf = (pages: { url: string }[]) => pages.map(({ url }) => url)
 
-test('a page goes by the title that it gave, also where a slash more or less leads to it', () => {
+test('a page is listed with its own title, even if its address differs by a slash', () => {
   const store = emptyStore()
   const touched = vi.fn<(urls: unknown) => void>()
   store.subscribe('pages', touched)
@@ -39,7 +39,7 @@ test('a page goes by the title that it gave, also where a slash more or less lea
   ])
 })
 
-test('what the person clears is gone, and agents’ visits stay where only the person’s were meant', () => {
+test('deleted history is gone, and agents’ visits stay if only the person’s were to be deleted', () => {
   const store = emptyStore()
   const first = visit(store, 'https://a.test/', 10)
   visit(store, 'https://a.test/', 20, { actor: 'agent' })
@@ -60,7 +60,7 @@ test('what the person clears is gone, and agents’ visits stay where only the p
   expect(visit(store, 'https://c.test/', 60, { fromVisit: first })).toBeGreaterThan(5)
 })
 
-test('rows of what the person did can be read and taken away by themselves', () => {
+test('rows of the person’s activity can be read and deleted separately', () => {
   const store = emptyStore()
   const at = (ms: number) => new Date(ms).toISOString()
   store.setTitle([visit(store, 'https://a.test/', 5)], 'A')
@@ -91,7 +91,7 @@ test('rows of what the person did can be read and taken away by themselves', () 
   expect(store.openedFiles()).toEqual([])
 })
 
-test('the start page and the address field offer what the person goes to', () => {
+test('the start page and the address field suggest the pages that the person visits', () => {
   const store = emptyStore()
   const now = 200 * DAY_MS
   const often = (url: string, times: number, day: number) => {
@@ -124,7 +124,7 @@ function temporaryFolder() {
   return folder
 }
 
-test('what was cleared is not on the disk any more', () => {
+test('deleted history is no longer on the disk', () => {
   const browserDir = temporaryFolder()
   const store = openHistoryStore(browserDir)
   const isThere = (text: string) => readdirSync(browserDir).some((name) => readFileSync(path.join(browserDir, name)).includes(text))
@@ -138,7 +138,7 @@ test('what was cleared is not on the disk any more', () => {
   expect(['kept.test', 'picked.test', 'lately.test', 'private.txt'].map(isThere)).toEqual([true, false, false, false])
 })
 
-test('a history that an earlier build began goes on', () => {
+test('a history that an earlier build started continues', () => {
   const browserDir = temporaryFolder()
   const earlier = new DatabaseSync(path.join(browserDir, 'history.db'))
   earlier.exec(`

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { openHistoryStore } from './history-store.ts'
 import { createLinkTitles } from './link-titles.ts'
 
-test('each page that a person links to bare is asked for its title once, and nobody else is', async () => {
+test('the title of each page that a person links to is fetched once, and only from that page', async () => {
   const at = mkdtempSync(path.join(tmpdir(), 'titles-'))
   onTestFinished(() => rmSync(at, { recursive: true, force: true }))
   const store = openHistoryStore(at)

@@ -16,7 +16,7 @@ function folder() {
   return at
 }
 
-test('what was opened follows the files that move, and is there after a restart', () => {
+test('recent files follow moved files, and are there after a restart', () => {
   const browserDir = path.join(folder(), 'browser')
   const store = openHistoryStore(browserDir)
   const changes = vi.fn<() => void>()
@@ -40,7 +40,7 @@ test('what was opened follows the files that move, and is there after a restart'
   expect(openHistoryStore(browserDir).openedFiles(1, 1)).toEqual([opened[1]])
 })
 
-test('a window hears which files were opened last, of those that are there', async () => {
+test('a window gets the most recently opened files that still exist', async () => {
   const { at, home, write } = createChatDisk()
   const store = openHistoryStore(path.join(folder(), 'browser'))
   const history = createHistoryProcedures({
@@ -61,7 +61,7 @@ test('a window hears which files were opened last, of those that are there', asy
   await lists.return()
 })
 
-test('a link that is written without the slash hears of the title that its page gets, and of no other page’s', async () => {
+test('a link without the final slash gets the title of its page, and of no other page', async () => {
   const store = openHistoryStore(path.join(folder(), 'browser'))
   const history = createHistoryProcedures({
     noteTypedPage() {},

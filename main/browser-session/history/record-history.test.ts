@@ -71,7 +71,7 @@ function openTab(services: Partial<HistoryRecordingServices> = {}) {
   return tab
 }
 
-test('however a tab got there, the person finds the page that they typed once', () => {
+test('however a tab got there, the history has the page that the person typed once', () => {
   const tab = openTab()
   tab.recorder.commit({ after: tab.list(), url: 'about:blank' })
   tab.type('http://shop.test', `${SHOP}/`, `${SHOP}/home`)
@@ -142,7 +142,7 @@ test.each<[string, (tab: ReturnType<typeof openTab>) => void, string[]]>([
   expect(tab.shown()).toEqual(shown)
 })
 
-test('the app’s own sign-in leaves no trace, however many pages it takes', () => {
+test('the app’s own sign-in leaves no trace in the history, however many pages it needs', () => {
   let isPending = true
   const tab = openTab({ signInAt: (url) => url.includes('/authorize'), signInPending: () => isPending })
   tab.load(['https://id.test/authorize'])
@@ -152,7 +152,7 @@ test('the app’s own sign-in leaves no trace, however many pages it takes', () 
   expect(tab.shown()).toEqual([`${SHOP}/a`])
 })
 
-test('clearing while a page is open takes nothing with it, and a history that can’t be written leaves the page alone', () => {
+test('deleting history does not affect an open page, and neither does a history that cannot be saved', () => {
   const tab = openTab()
   tab.load([`${SHOP}/a`])
   tab.store.clear()
@@ -170,7 +170,7 @@ test('clearing while a page is open takes nothing with it, and a history that ca
   expect(addVisit).toHaveBeenCalledOnce()
 })
 
-test('a commit is told from the back and forward list', () => {
+test('a navigation is recognised from the back and forward list', () => {
   const before = { index: 1, length: 3, urls: ['a', 'b', 'c'] }
   expect(classifyCommit(undefined, before, 'b')).toBe('new')
   expect(classifyCommit(before, { index: 0, length: 3 }, 'a')).toBe('history-step')

@@ -22,8 +22,8 @@ test.each([
   ['tesselwick://file/notes', 'file:///notes'],
   ['tesselwick://chat/abc', 'tesselwick://chat/abc'],
   ['https://site.test/~', 'https://site.test/~'],
-])('the link %s is followed as %s', (link, address) => expect(pageAddressOfLink(link, '/home/ada', path.posix)).toBe(address))
-test('links to files have the form of their system', () =>
+])('the link %s is opened as %s', (link, address) => expect(pageAddressOfLink(link, '/home/ada', path.posix)).toBe(address))
+test('links to files have the format of their system', () =>
   expect(pageAddressOfLink('tesselwick://file/C:/a/b.html', 'C:\\Users\\ada', path.win32)).toBe('file:///C%3A/a/b.html'))
 
 test.each([
@@ -49,7 +49,7 @@ function startAsking(answer: { button?: string; isChecked?: boolean }, appName: 
 }
 const ZOOM = 'zoommtg://join/1'
 
-test('a page’s link leaves for another app once the person says so, and always where they ticked that', async () => {
+test('a page’s link opens another app once the person agrees, and always if they chose that', async () => {
   const yes = startAsking({ button: 'Open Zoom', isChecked: true })
   expect(await Promise.all([yes.askToOpen(ZOOM), yes.askToOpen(ZOOM)])).toEqual([true, false])
   expect(yes.store.get('allowed')).toEqual([{ origin: 'https://site.test', scheme: 'zoommtg:' }])
@@ -69,7 +69,7 @@ test('a page’s link leaves for another app once the person says so, and always
   expect(none.ask).not.toHaveBeenCalled()
 })
 
-test('the question names the app and who asks', () =>
+test('the question names the app and who is asking', () =>
   expect(questionOf('Mail.app', undefined)).toEqual({
     message: 'Open Mail?',
     detail: 'This page wants to open this link in Mail.',
@@ -103,7 +103,7 @@ async function follow() {
   return { createTarget, guest, loadPage, open, openInAnotherApp, published, record, refused, session, window }
 }
 
-test('a page’s new window becomes a tab that knows its opener, and stays behind where it is an agent’s', async () => {
+test('a page’s new window becomes a tab that knows its opener, and opens in the background if it is an agent’s', async () => {
   const { createTarget, open, published, refused, window } = await follow()
   open('https://login.test/', 'window')
   await vi.waitFor(() => expect(published).toHaveBeenCalledOnce())
@@ -119,7 +119,7 @@ test('a page’s new window becomes a tab that knows its opener, and stays behin
   expect(published.mock.calls.slice(1)).toEqual([[expect.objectContaining({ background: true, isOpen: true, url: 'about:blank' })]])
 })
 
-test('a page that opens windows without end is stopped until somebody acts in it', async () => {
+test('a page that keeps opening windows is stopped until somebody uses it', async () => {
   const { createTarget, open, record, refused } = await follow()
   for (let count = 0; count < 30; count++) open(`https://ad.test/${count}`)
   await vi.waitFor(() => expect(refused()).toHaveLength(20))
@@ -129,7 +129,7 @@ test('a page that opens windows without end is stopped until somebody acts in it
   expect(refused()).toHaveLength(20)
 })
 
-test('a page that may not know its opener gets a tab all the same', async () => {
+test('a page that may not know its opener still gets a tab', async () => {
   const { createTarget, guest, loadPage, published, refused, window } = await follow()
   guest.tell('opens', { request: 'r', address: 'https://b.test/', isApart: true, placement: 'background' })
   await vi.waitFor(() => expect(loadPage).toHaveBeenCalledOnce())
@@ -141,7 +141,7 @@ test('a page that may not know its opener gets a tab all the same', async () => 
   expect(refused()).toEqual(['r'])
 })
 
-test('links to other apps never reach the browser’s own question', async () => {
+test('links to other apps never show the browser’s own question', async () => {
   const { guest, open, openInAnotherApp, refused, session } = await follow()
   session.scripts[0].say(guest, 'mailto:ada@site.test')
   open(ZOOM)

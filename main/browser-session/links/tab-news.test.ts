@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { publisher } from '../../base/publisher.ts'
 import { tabNewsFor } from './tab-news.ts'
 
-test('a window hears of its own pages alone, and how a download ended also after its tab went', async () => {
+test('a window only gets news about its own pages, and about how a download ended, even after its tab closed', async () => {
   const closed = new AbortController()
   const news = tabNewsFor({ isHere: (targetId) => targetId === 'mine', windowId: 'window' }, closed.signal)
   const first = news.next()

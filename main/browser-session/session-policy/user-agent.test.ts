@@ -3,7 +3,7 @@ import { preferredLanguages, scatterBrands, secChUaBrands, userAgentMetadata } f
 
 const namesOf = (brands: { brand: string; version: string }[]) => brands.map(({ brand, version }) => `${brand} ${version}`).join()
 
-test('brands are made up and ordered as the browser of that version does it', () => {
+test('the list of browser brands is created and sorted like the browser of that version does', () => {
   const edge = { brand: 'Microsoft Edge', version: '1' }
   expect([156, 157].map((major) => namesOf(secChUaBrands(major)))).toEqual(['Not:A-Brand 8,Chromium 156', 'Chromium 157,Not-A.Brand 99'])
   expect([156, 159, 160].map((major) => namesOf(secChUaBrands(major, edge)))).toEqual([
@@ -14,7 +14,7 @@ test('brands are made up and ordered as the browser of that version does it', ()
   expect(scatterBrands([edge], 157)).toEqual([edge])
 })
 
-test('what pages are told names the whole version, and nothing where there is none', () => {
+test('pages get the full version if there is one', () => {
   const computer = { arch: 'arm64', chromeVersion: '156.0.1.2', platform: 'darwin', systemVersion: '24.3.0' } as const
   const userAgent = 'Mozilla/5.0 Chrome/156.0.0.0 Safari/537.36 Edg/156.0.9.0'
   expect(userAgentMetadata({ ...computer, userAgent })).toMatchObject({
@@ -36,6 +36,6 @@ test.each([
   ['de_CH:de_DE:fr', 'de-CH', ['de-CH', 'de-DE', 'fr', 'de']],
   ['C', 'pt-BR', ['pt-BR', 'pt']],
   ['sr_RS@latin', 'sr-RS', ['sr-RS', 'sr']],
-])('of the languages "%s" and %s, pages get %j', (listed, locale, languages) => {
+])('for the languages "%s" and %s, pages get %j', (listed, locale, languages) => {
   expect(preferredLanguages(listed, locale)).toEqual(languages)
 })

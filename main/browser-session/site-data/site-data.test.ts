@@ -2,7 +2,7 @@ import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.t
 import { expect, test, vi } from 'vitest'
 import { createSiteData, SITE_STORAGES } from './clear-browsing-data.ts'
 
-test('sites are counted by their owners, and go with what the person decided for them', async () => {
+test('sites are counted by their owners, and deleted together with the person’s decisions about them', async () => {
   const session = createMemoryDesktop().capabilities.partitions.open('pages')
   const domains = ['.example.com', 'accounts.example.com', 'example.org', 'ada.github.io', 'localhost', '']
   for (const [index, domain] of domains.entries()) await session.cookies.set({ name: `${index}`, value: '', domain, path: '/' })

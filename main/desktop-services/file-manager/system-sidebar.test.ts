@@ -53,7 +53,7 @@ function computer(platform: NodeJS.Platform, answer: (at: (name: string) => stri
   return { adopt, at, preferences, scripts, told, write }
 }
 
-test('on Linux, what was pinned in the file manager comes below the person’s own folders, once', async () => {
+test('on Linux, folders pinned in the file manager are listed once, below the person’s standard folders', async () => {
   const { adopt, at, preferences, told, write } = computer('linux')
   await adopt()
   expect([preferences.get('sidebarPlaces'), preferences.get('systemSidebarAdopted')]).toEqual([undefined, false])
@@ -68,7 +68,7 @@ test('on Linux, what was pinned in the file manager comes below the person’s o
   expect(told().pinned).toEqual([])
 })
 
-test('KDE’s places are taken without those that it has by itself', async () => {
+test('KDE’s places are imported without the built-in ones', async () => {
   const { adopt, at, told, write } = computer('linux')
   const place = (name: string, facts = '') =>
     `<bookmark href="file://${at(name)}"><title>${name}</title><info><metadata>${facts}</metadata></info></bookmark>`
@@ -79,7 +79,7 @@ test('KDE’s places are taken without those that it has by itself', async () =>
 })
 
 test.each(['darwin', 'win32'] as const)(
-  'on %s, Files shows the system’s folders in its order, and what was pinned in Files',
+  'on %s, Files shows the system’s folders in its order, and those pinned in Files',
   async (platform) => {
     const { adopt, at, preferences, told } = computer(platform, (of) => ({
       stdout: JSON.stringify(['Tour', 'music', 'Documents', 'Gone', 'notes.txt'].map(of)),
@@ -93,7 +93,7 @@ test.each(['darwin', 'win32'] as const)(
   },
 )
 
-test('a file manager that can’t be asked is asked again at the next start', async () => {
+test('if the file manager cannot be read, the next start tries again', async () => {
   const { adopt, preferences, scripts } = computer('darwin', () => ({ code: 1, stderr: 'execution error' }))
   await adopt()
   await adopt()

@@ -12,7 +12,7 @@ async function serve(answer: (request: IncomingMessage, response: ServerResponse
   return createReleases({ address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/releases.json` })
 }
 
-test('releases come newest first, without the ones that can’t be read, and are sent once while they stay the same', async () => {
+test('releases are listed newest first, without unreadable ones, and only sent when they change', async () => {
   const asked: (string | undefined)[] = []
   const releases = await serve((request, response) => {
     asked.push(request.headers['if-none-match'])
@@ -36,6 +36,6 @@ test.each<[string, RegExp, (request: IncomingMessage, response: ServerResponse) 
   ['what is no list', /expected array/, (_, response) => void response.end('{"version":"1.0.0"}')],
   ['an answer without end', /longer than/, (_, response) => void response.end(`["${'a'.repeat(5 * 1024 * 1024)}"]`)],
   ['a way to elsewhere', /fetch failed/, (_, response) => void response.writeHead(302, { location: 'http://127.0.0.1:9/' }).end()],
-])('%s is no list of releases', async (_, reason, answer) => {
+])('%s is not a list of releases', async (_, reason, answer) => {
   await expect((await serve(answer)).list()).rejects.toThrow(reason)
 })

@@ -47,7 +47,7 @@ test.each<[string, Partial<IdleRestartFacts>, IdleRestartState, string]>([
   expect(verdict.type === 'wait' ? verdict.blocker : verdict.reason).toBe(expected)
 })
 
-test('a window that takes the focus begins the quiet anew, and a clock that was set back costs no more than that', () => {
+test('focusing the window restarts the idle time, and a clock that was set back only does the same', () => {
   const step = (facts: Partial<IdleRestartFacts>, state: IdleRestartState) =>
     stepIdleRestart({ facts: { ...atWork, ...facts }, state }).state
   expect(step({ windows: focused }, { quietSince: 1, noWindowSince: 1 })).toEqual({})
@@ -55,7 +55,7 @@ test('a window that takes the focus begins the quiet anew, and a clock that was 
   expect(idleRestartTimings({ fast: true })).toMatchObject({ spacingMs: 60_000, recheckMs: 1000, backstopAfterMs: 30_000, maxAttempts })
 })
 
-test('the last look before the quit decides, and a restart that did not come about is not remembered', async () => {
+test('the last check before the quit decides, and a restart that did not happen is not recorded', async () => {
   const windows = { ...focused, focused: false, open: 1 }
   const outcomes: string[] = []
   const [record, forget] = [vi.fn<(install: object) => void>(), vi.fn<() => void>()]

@@ -83,7 +83,7 @@ async function createScene(given: { hooks?: Partial<UpdaterHooks>; freeBytes?: (
   return { feed, files, install, installed, pending, requested, stage, told, until, updater, withdrawQuit }
 }
 
-test('a release is downloaded by itself, and installed when the person asks; both presses get the one outcome', async () => {
+test('a release is downloaded automatically and installed when the person asks, and two clicks have one result', async () => {
   const { feed, installed, requested, stage, told, updater } = await createScene()
   await stage()
   expect(told.map(({ type }) => type)).toEqual(expect.arrayContaining(['checking', 'available', 'downloading', 'downloaded']))
@@ -101,7 +101,7 @@ test('a release is downloaded by itself, and installed when the person asks; bot
   expect(updater.status()).toEqual({ type: 'installing', notifyUser: true })
 })
 
-test('a newer release that shows up at the press is what gets installed', async () => {
+test('if a newer release appears at the click, that one is installed', async () => {
   const { feed, files, installed, stage, updater } = await createScene()
   await stage()
   feed.version = '1.3.0'
@@ -110,7 +110,7 @@ test('a newer release that shows up at the press is what gets installed', async 
   expect(files()).toEqual(['Tesselwick-1.3.0-x64.AppImage'])
 })
 
-test('one that takes too long to come can be installed later; nothing is installed now', async () => {
+test('a release that takes too long to download can be installed later, and nothing is installed now', async () => {
   const { feed, install, stage, until, updater } = await createScene({ hooks: { downloadWaitMs: 100 } })
   await stage()
   feed.version = '1.3.0'
@@ -126,7 +126,7 @@ test('one that takes too long to come can be installed later; nothing is install
   expect(await updater.quitAndInstall()).toEqual({ type: 'installing' })
 })
 
-test('a download that breaks off goes on from where it was', async () => {
+test('an interrupted download continues where it stopped', async () => {
   const { feed, stage, files } = await createScene()
   feed.send = (response, rest) => {
     feed.refuses = true
@@ -138,7 +138,7 @@ test('a download that breaks off goes on from where it was', async () => {
   expect(files()).toEqual(['Tesselwick-1.2.0-x64.AppImage'])
 })
 
-test('what an earlier run left of a build is taken up only where it is of this one', async () => {
+test('a partial download from an earlier run is only continued if it is the same build', async () => {
   const { feed, files, pending, stage } = await createScene()
   mkdirSync(pending, { recursive: true })
   writeFileSync(path.join(pending, 'Tesselwick-1.2.0-x64.AppImage.part'), Buffer.alloc(1000))
@@ -163,7 +163,7 @@ test.each([
     freeBytes: async () => 1000,
     message: 'There isn’t enough free space on the disk for the update.',
   },
-])('a download that $name is told in one sentence and installs nothing', async ({ send, freeBytes, message }) => {
+])('a download that $name is explained in one sentence, and nothing is installed', async ({ send, freeBytes, message }) => {
   const { feed, files, install, until, updater } = await createScene({ freeBytes })
   feed.send = send
   await updater.checkForUpdates({ notify: true })
@@ -182,7 +182,7 @@ test.each([
   ['a build larger than any disk', { size: 1e15 }, /isn’t enough free space/],
   ['a build in another folder', { name: 'new/..%2Fapp-1.2.0-x64.AppImage' }, /cannot be called/],
   ['a build that comes in the clear', { name: 'http://feed.example/app-1.2.0-x64.AppImage' }, /https only|interrupted/],
-])('a feed that tells of %s puts nothing on the disk', async (_name, claims, message) => {
+])('a feed with %s writes nothing to the disk', async (_name, claims, message) => {
   const { feed, files, until, updater } = await createScene()
   feed.claims = claims
   await updater.checkForUpdates({ notify: true })
@@ -191,7 +191,7 @@ test.each([
   expect(files().filter((name) => !name.endsWith('.part'))).toEqual([])
 })
 
-test('a build that was changed on the disk is refused and fetched anew', async () => {
+test('a build that was changed on the disk is refused and downloaded again', async () => {
   const { files, install, pending, stage, updater, withdrawQuit } = await createScene()
   await stage()
   writeFileSync(path.join(pending, files()[0]), 'something else')
@@ -203,7 +203,7 @@ test('a build that was changed on the disk is refused and fetched anew', async (
   expect(await updater.quitAndInstall()).toEqual({ type: 'installing' })
 })
 
-test('without a connection, what is ready is installed all the same', async () => {
+test('without a connection, a downloaded update can still be installed', async () => {
   const { feed, stage, told, updater } = await createScene()
   await stage()
   feed.isDown = true
@@ -211,7 +211,7 @@ test('without a connection, what is ready is installed all the same', async () =
   expect(told.map(({ type }) => type)).not.toContain('error')
 })
 
-test('an install that fails leaves the app as it was, and can be asked for again', async () => {
+test('a failed installation does not change the app, and can be repeated', async () => {
   const restore = vi.fn<() => void>()
   const { install, requested, stage, updater, withdrawQuit } = await createScene({ hooks: { farewell: async () => restore } })
   await stage()
@@ -222,7 +222,7 @@ test('an install that fails leaves the app as it was, and can be asked for again
   expect(await updater.quitAndInstall()).toEqual({ type: 'installing' })
 })
 
-test('who stays keeps the update ready; a restart that the app wanted by itself gives way to the person’s', async () => {
+test('canceling the quit keeps the update ready, and a restart by the person replaces an automatic one', async () => {
   const confirmQuit = vi.fn<() => Promise<boolean>>(async () => false)
   const { install, stage, updater } = await createScene({ hooks: { confirmQuit } })
   await stage()
@@ -240,7 +240,7 @@ test.each([
   ['an older release', '0.9.0'],
   ['the running one', '1.0.0'],
   ['nothing yet', undefined],
-])('where the feed has %s there is nothing to install', async (_name, version) => {
+])('if the feed has %s, there is nothing to install', async (_name, version) => {
   const { feed, updater } = await createScene()
   feed.version = version
   await updater.checkForUpdates({ notify: true })

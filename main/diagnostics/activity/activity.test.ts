@@ -24,7 +24,7 @@ afterEach(() => void vi.useRealTimers())
 
 const visit = (url: string, at = Date.now()) => ({ actor: 'user', at, isClientRedirect: false, transition: 'link', url }) as const
 
-test('pages of what the person did, joined, are the whole of it: none twice, none missing', async () => {
+test('the pages of the person’s activity together contain every entry exactly once', async () => {
   const times = Array.from({ length: 300 }, (_, index) => START + Math.floor(index / 4) * 20_000)
   const downloads = times.filter((_, index) => index % 5 === 0).map((at, index) => ({ at, path: `/got/${index}` }))
   const { history, log } = await openActivity({ downloads })
@@ -55,7 +55,7 @@ test('pages of what the person did, joined, are the whole of it: none twice, non
   expect(skipped.flatMap(({ actions }) => actions)).toEqual(joined.slice(0, 21))
 })
 
-test('an opening is one row with those within a minute before it', async () => {
+test('opening something again within a minute is shown as one row', async () => {
   const { history } = await openActivity()
   for (const seconds of [0, 40, 80]) history.addVisit(visit('https://a.test/', START - seconds * 1000))
   const times = (await readActions(EVER)).map(({ at }) => (START - Date.parse(at)) / 1000)
@@ -70,7 +70,7 @@ function bytesIn(folder: string): string {
   return files.map((entry) => readFileSync(path.join(entry.parentPath, entry.name), 'latin1')).join('\n')
 }
 
-test('what is cleared is nowhere any more: not in the list, the recent files, the suggested addresses, nor on the disk', async () => {
+test('deleted activity is gone everywhere: in the list, in recent files, in suggested addresses and on the disk', async () => {
   const { history, list, log, rootDir } = await openActivity({ downloads: [{ at: START, path: '/got/secret' }] })
   log.record({ kind: 'screen', name: 'secret screen' })
   log.record({ kind: 'edit', path: '/secret/plan' })
@@ -94,7 +94,7 @@ test('what is cleared is nowhere any more: not in the list, the recent files, th
   expect(bytesIn(rootDir)).not.toContain('secret')
 })
 
-test('a table of both has the newest first, an action before a request of the same moment', () => {
+test('the combined table shows the newest first, and an action before a request at the same time', () => {
   const at = (second: number) => `2026-03-10T12:00:0${second}.000Z`
   const actions: PersonAction[] = [
     { kind: 'edit', path: '=cmd()', at: at(2) },
@@ -115,7 +115,7 @@ test('a table of both has the newest first, an action before a request of the sa
   expect(activityExportCsv({ actions }).split('\n')[1]).toBe(`${at(2)},Edited a file,'=cmd(),,,,`)
 })
 
-test('an agent is told what the person did, where they share it', async () => {
+test('an agent is told what the person did, if they share it', async () => {
   const { log } = await openActivity()
   const { chatId, sessionId } = await newChat()
   await renameChat(chatId, 'Taxes')
@@ -149,7 +149,7 @@ test('an agent is told what the person did, where they share it', async () => {
   expect((await told({}))[0]).toContain('keeps what they do')
 })
 
-test('what an agent had a window show is not told as what the person did', () => {
+test('what an agent showed in a window does not count as the person’s activity', () => {
   const start = Date.now()
   const opened = (path: string, ms: number): PersonAction => ({ at: new Date(start + ms).toISOString(), kind: 'file', path })
   noteShownByAgent(start)
@@ -166,6 +166,6 @@ test.each<[PersonAction, string]>([
   [{ at: '', kind: 'permission', did: 'refused', id: 'x', title: 'Taxes', app: 'Mail' }, 'refused the chat "Taxes" Mail'],
   [{ at: '', kind: 'error', message: 'Oh\u2028no', where: 'Files' }, 'saw the error "Oh no" (Files)'],
   [{ at: '', kind: 'capped', of: 'edit', dropped: 3 }, "(3 more edit actions were left out here, past the log's limit)"],
-])('an agent reads %o on one line', (action, sentence) => {
+])('an agent gets %o on one line', (action, sentence) => {
   expect(actionSentence(action, (given) => given)).toBe(sentence)
 })

@@ -50,7 +50,7 @@ beforeEach(() => {
 })
 afterAll(() => thesePictures.end())
 
-test('a capture carries what its window said, in the picture’s own pixels, and the newest comes first', async () => {
+test('a capture contains the text of its window, in the picture’s own pixels, and the newest comes first', async () => {
   const [first, second] = [await take(), await take({ chatId: 'c-1', chatTitle: 'Tour' })]
   expect(first.meta?.elements).toEqual([{ h: 199, label: 'div: All', w: 1600, x: 0, y: 20 }])
   expect((await take({ viewport: { height: 0, width: 0 } })).meta?.elements[0]).toMatchObject({ h: 100, w: 800 })
@@ -60,7 +60,7 @@ test('a capture carries what its window said, in the picture’s own pixels, and
   expect(await sharp(capturePath(first.name)).metadata()).toMatchObject({ height: 1000, width: 1600 })
 })
 
-test('two captures of one moment have files of their own, and the longest text that a window can send reads back', async () => {
+test('two captures at the same moment have separate files, and the longest possible text can be read back', async () => {
   vi.spyOn(Date, 'now').mockReturnValue(1_700_000_000_000)
   const label = '\u0001'.repeat(80)
   const element = { h: 0.123456789, label, w: 1234.5, x: 1234.5, y: 1234.5 }
@@ -71,7 +71,7 @@ test('two captures of one moment have files of their own, and the longest text t
   expect((await listCaptures()).map(({ meta }) => meta?.elements.length)).toEqual([MAX_ELEMENTS, MAX_ELEMENTS])
 })
 
-test('a text is read only where it stands before the picture, and written once', () => {
+test('the text is only read if it comes before the picture data, and is written once', () => {
   const twice = withCaptureText(withCaptureText(WINDOW, { a: 1 }), { a: 2 })
   expect(readCaptureText(twice)).toEqual({ a: 2 })
   const chunks = chunksOf(twice)
@@ -83,7 +83,7 @@ test('a text is read only where it stands before the picture, and written once',
   expect(() => withCaptureText(Buffer.from('GIF89a'), {})).toThrow('Not a PNG')
 })
 
-test('an edit can be taken back to what was there before the first one', async () => {
+test('edits can be undone back to the state before the first one', async () => {
   const { meta, name } = await take()
   await saveCaptureEdit(name, EDIT)
   const edited = await saveCaptureEdit(name, await picture(20, 20))
@@ -97,7 +97,7 @@ test('an edit can be taken back to what was there before the first one', async (
   await expect(saveCaptureEdit(name, Buffer.from('no'))).rejects.toThrow("The edit isn't a PNG")
 })
 
-test('the picture from before a crop goes with its capture, and not into the Trash, and Undo brings both back', async () => {
+test('the original of a cropped picture is deleted with its capture, but not into the Trash, and Undo restores both', async () => {
   const { name } = await take()
   await saveCaptureEdit(name, EDIT)
   await setCaptureAside(name)
@@ -114,7 +114,7 @@ test('the picture from before a crop goes with its capture, and not into the Tra
   ).toEqual([])
 })
 
-test('what waited when the app quit goes on later, and originals without a capture go', async () => {
+test('postponed deletions continue after a restart, and originals without a capture are deleted', async () => {
   const { name } = await take()
   await saveCaptureEdit(name, EDIT)
   await setCaptureAside(name)
@@ -129,7 +129,7 @@ test('what waited when the app quit goes on later, and originals without a captu
   expect([trashed, readdirSync(originalsDir())]).toEqual([[name], []])
 })
 
-test('only captures are served, only in developer mode, and small ones follow an edit', async () => {
+test('only captures are served, only in developer mode, and thumbnails show edits', async () => {
   const { name } = await take()
   let isOn = false
   const host = createCapturesHost(() => isOn)
@@ -148,7 +148,7 @@ test('only captures are served, only in developer mode, and small ones follow an
   expect(existsSync(path.join(originalsDir(), name))).toBe(true)
 })
 
-test('a text names the captures whose whole paths stand in it', async () => {
+test('captures are recognised in a text by their full paths', async () => {
   const [one, other] = [await take(), await take()]
   const data = path.join(capturesDir(), '../..')
   const { note } = await captureAgentNote(one.name)

@@ -19,7 +19,7 @@ function errorAt(...frames: string[]) {
   return error
 }
 
-test('linked errors are numbered as they are found, the captured one last', () => {
+test('linked errors are numbered in the order in which they are found, with the captured one last', () => {
   const event = build(new AggregateError([new Error('one'), new Error('two')], 'all', { cause: new Error('why') }))
   expect(event.exceptions.map(({ value, mechanism }) => [value, mechanism])).toEqual([
     ['two', { exceptionId: 3, parentId: 0, source: 'errors[1]', type: 'chained' }],
@@ -31,7 +31,7 @@ test('linked errors are numbered as they are found, the captured one last', () =
   expect(build('words').exceptions).toMatchObject([{ type: 'Error', value: 'words', mechanism: { synthetic: true } }])
 })
 
-test('frames say what belongs to the app, and what file of it', () => {
+test('frames show whether they belong to the app, and their file', () => {
   const { frames } = build(
     errorAt(
       'run (/opt/tesselwick/dist/main.js:1:2)',
@@ -56,7 +56,7 @@ test('frames say what belongs to the app, and what file of it', () => {
   expect(onWindows.exceptions[0].frames[0].filename).toBe('app:///main.js')
 })
 
-test('one problem has one fingerprint in every build, and another problem another', () => {
+test('a problem has the same fingerprint in every build, and different problems differ', () => {
   const inBuild = (...frames: string[]) => build(errorAt(...frames)).fingerprint
   const one = inBuild('a (/opt/tesselwick/x-Bd3fGh1j.js:1:2)', 'b (/opt/tesselwick/y.js:5:2)')
   expect(inBuild('a (/opt/tesselwick/x-Zz9fGh1k.js:9:9)', 'b (/opt/tesselwick/y.js:7:7)')).toBe(one)
@@ -67,7 +67,7 @@ test('one problem has one fingerprint in every build, and another problem anothe
   expect(outside('Error', 'port 80 refused')).not.toBe(outside('TypeError', 'port 80 refused'))
 })
 
-test('home folder, keys and queries are gone from everywhere in an event', () => {
+test('the home folder, keys and queries are removed everywhere in an event', () => {
   const key = 'sk-ant-' + 'a1B2c3D4e5'.repeat(4)
   const dirty = `${home}/notes.md?x ${key} https://a.b/c?q=private file:///home/ann/x https://files.localhost:4/${'f00d'.repeat(8)}/a`
   const error = Object.assign(new Error(dirty, { cause: dirty }), { [dirty]: { headers: { authorization: 'plain words' } } })
@@ -85,11 +85,11 @@ test.each([
   ['C:\\Users\\Ann', 'c:\\users\\ann\\a C:/Users/Ann/b "C:\\\\Users\\\\Ann\\\\c" C:\\Users\\Anna', '~\\a ~/b "~\\\\c" C:\\Users\\Anna'],
   ['/home/my name', 'file:///home/my%20name/a', 'file://~/a'],
   [undefined, '/home/x', '/home/x'],
-])('home %s is read as ~ only where it is meant', (folder, text, expected) => {
+])('the home %s is only replaced by ~ where it is meant', (folder, text, expected) => {
   expect(eventScrubber(folder).path(text)).toBe(expected)
 })
 
-test('the readable text leads with the captured error and names where it happened', () => {
+test('the readable text starts with the captured error and says where it happened', () => {
   const cause = errorAt('deep (/opt/tesselwick/a.js:3:4)')
   const event = build(new Error('top', { cause }), {
     context: { area: 'auth', chatId: 'c1', componentStack: '\n    in App\n' },
@@ -119,7 +119,7 @@ test.each([
   [new Error('fetch failed'), false],
   [{ code: 'ENOTFOUND' }, false],
   [new Proxy(new Error('x'), { get: () => Symbol('odd') }), false],
-])('a failure of the network is told from one of the app (%#)', (error, expected) => {
+])('a network failure is distinguished from a failure of the app (%#)', (error, expected) => {
   expect(isExpectedNetworkError(error)).toBe(expected)
 })
 
@@ -131,7 +131,7 @@ function thrownBy(run: () => unknown): unknown {
   }
 }
 
-test('what a model was told or said, or a file says, is in no event and no line of the log', () => {
+test('no event and no log line contains what a model was told or said, or the content of a file', () => {
   const [words, cause] = ['My debts\nand yours', new Error('no')]
   const request = { model: 'm', prompt: words, messages: [{ role: 'user', content: words }] }
   const errors = [
@@ -156,14 +156,14 @@ test('what a model was told or said, or a file says, is in no event and no line 
     }
 })
 
-test('a thousand events are built within two seconds', () => {
+test('a thousand events are created within two seconds', () => {
   const breadcrumbs = Array.from({ length: 100 }, (_, i) => ({ category: 'rpc', level: 'info', message: `a.b.${i} ok`, timestamp: i }))
   const before = process.threadCpuUsage()
   for (let i = 0; i < 1000; i++) build(new Error(`number ${i}`), { breadcrumbs })
   expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(2000)
 })
 
-test('a key that only the words around it tell is in no event and no log', () => {
+test('a key that is only recognisable by the words around it appears in no event and no log', () => {
   const text = (line: string) => eventScrubber(home).text(line)
   const key = 'Zx81kQpL0mNb73RtYuIoP2'
   for (const line of [
@@ -181,7 +181,7 @@ test('a key that only the words around it tell is in no event and no log', () =>
   expect(text(plain)).toBe(plain)
 })
 
-test('texts full of addresses or of words for secrets are read in time in proportion to their length', async () => {
+test('texts full of addresses or of words for secrets are read in linear time', async () => {
   const scrub = eventScrubber(home)
   for (const piece of [
     'a://x',

@@ -30,7 +30,7 @@ function runProcess(folder: string, script: string) {
   return spawnSync(process.execPath, ['--input-type=module-typescript', '-e', start + script], { cwd, encoding: 'utf8', timeout: 20_000 })
 }
 
-test('what was captured before the process was killed is there after it, once and with its count', () => {
+test('errors captured before the process was killed are there afterwards, once and with their count', () => {
   const folder = newFolder()
   const killed = `
     captureServerException(new Error('before the end'))
@@ -45,7 +45,7 @@ test('what was captured before the process was killed is there after it, once an
   expect(createExceptionStore(path.join(folder, 'diagnostics')).list()).toEqual(store.list())
 })
 
-test('an uncaught error ends the process and leaves its record; a forgotten promise does not end it', () => {
+test('an uncaught error ends the process and is recorded, but an unhandled rejection does not end it', () => {
   const folder = newFolder()
   const result = runProcess(
     folder,
@@ -64,7 +64,7 @@ test('an uncaught error ends the process and leaves its record; a forgotten prom
   ])
 })
 
-test('a thousand equal errors are one event with a count, and hold nothing up', () => {
+test('a thousand equal errors are one event with a count, and delay nothing', () => {
   const before = process.threadCpuUsage()
   for (let i = 0; i < 1000; i++) captureServerException(new Error(`try ${i} failed`), { area: 'flood' })
   expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(3000)
@@ -108,7 +108,7 @@ test.each([
   expect(listExceptionEvents().reduce((sum, { count }) => sum + count, 0)).toBe(before + 1)
 })
 
-test('errors of the network are dropped while the platform is out of reach, but never those of a window', () => {
+test('network errors are dropped while the platform cannot be reached, but never those of a window', () => {
   const failure = Object.assign(new Error('getaddrinfo'), { code: 'ENOTFOUND', name: 'TimeoutError' })
   isOnline = false
   captureServerException(failure, { area: 'offline' })
@@ -124,7 +124,7 @@ test('errors of the network are dropped while the platform is out of reach, but 
   expect(last()?.area).toBe('window')
 })
 
-test('each problem is held once, as it was last seen, the one seen last at the end', () => {
+test('each problem is stored once in its latest form, with the most recent one last', () => {
   const event = (fingerprint: string, lastAt: number) =>
     ({ fingerprint, id: `${fingerprint}${lastAt}`, count: 1, firstAt: lastAt, lastAt }) as ExceptionEvent
   const stored = [event('a', 1), event('b', 2), event('a', 3)].reduce<ExceptionEvent[]>((held, each) => collapseEvent(held, each), [])
@@ -132,7 +132,7 @@ test('each problem is held once, as it was last seen, the one seen last at the e
   expect(collapseEvent(stored, event('c', 4), 2).map(({ id }) => id)).toEqual(['a3', 'c4'])
 })
 
-test('an event that the store holds is not counted again', () => {
+test('an event that is already stored is not counted again', () => {
   captureServerException(new Error('known'), { area: 'once' })
   const event = last()!
   storeExceptionEvent(event, { once: true })
@@ -141,7 +141,7 @@ test('an event that the store holds is not counted again', () => {
   expect(last()?.count).toBe(event.count * 2)
 })
 
-test('a damaged store starts empty, and the next problem is kept', () => {
+test('a damaged store starts empty, and the next problem is saved', () => {
   const folder = newFolder()
   writeFileSync(path.join(folder, 'exceptions.json'), '{"events": [{')
   const recent = path.join(folder, 'exceptions.recent.jsonl')

@@ -28,7 +28,7 @@ test.each([
   expect(parseStackLine(line)).toEqual(frame)
 })
 
-test('the fifty frames nearest the throw are kept, the one that threw last', () => {
+test('the fifty frames closest to the error are kept, with the one that threw last', () => {
   const lines = Array.from({ length: 60 }, (_, i) => `    at f${i} (/app/a.js:${i}:1)`)
   const frames = parseStack(['Error: x', '    at Array.map (native)', ...lines].join('\n'))
   expect(frames).toHaveLength(50)

@@ -19,7 +19,7 @@ const lines: string[] = []
 addLogTransport({ name: 'test', level: 'info', write: ({ data }) => void lines.push(String(data[0])) })
 beforeEach(() => void lines.splice(0))
 
-test('a report that fails, or a write that does, is told once and never reported', async () => {
+test('a failed report, or a failed write, is logged once and never reported', async () => {
   const gate = createFaultGate()
   const reported: unknown[] = []
   const failing = (error: unknown) =>
@@ -45,7 +45,7 @@ test('a report that fails, or a write that does, is told once and never reported
   ])
 })
 
-test('one fault fills no record: what was held back is counted with the next one', () => {
+test('one fault does not fill a record, and skipped ones are counted with the next', () => {
   const gate = createFaultGate()
   const event = buildMainExceptionEvent(new Error('Again'))
   const admitted = Array.from({ length: 10 }, () => gate.admit(event, 1000)).filter(Boolean)
@@ -53,7 +53,7 @@ test('one fault fills no record: what was held back is counted with the next one
   expect(gate.admit(event, 1000 + 3_600_000)?.count).toBe(8)
 })
 
-test('a window that hangs is recorded once for each hang, with the place where it is busy', async () => {
+test('a window that hangs is recorded once for each hang, with the code that is running', async () => {
   const window = await createMemoryDesktop().windows.open({ bootValues: {} })
   watchUnresponsive(createFaultGate(), window)
   for (let told = 0; told < 5; told++) window.hang('at countForLong (https://app.example/index.js:3:14)')
@@ -72,7 +72,7 @@ test('a window that hangs is recorded once for each hang, with the place where i
   ])
 })
 
-test('a process that crashed is a fault, and one that the system stopped is none', () => {
+test('a process that crashed is a fault, but one that the system stopped is not', () => {
   const gate = createFaultGate()
   const gone = (reason: string, exitCode: number) =>
     logProcessGone(gate, { reason, exitCode }, { line: `${reason} ${exitCode}`, type: 'PageGone', value: 'A page’s process ended' })

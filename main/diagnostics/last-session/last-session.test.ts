@@ -40,7 +40,7 @@ function start(marker: object | string, { bootedAt = '2026-05-04T08:00:00.000Z',
   return { ...learned, ended: takeEndedSession(folder), again: takeEndedSession(folder), file, said: lines.splice(0) }
 }
 
-test('the marker of the session before tells how that ended', () => {
+test('the previous session’s marker says how it ended', () => {
   const crashed = start({})
   expect(crashed).toMatchObject({ unclean: true, previousPid: 99_999_999, previousVersion: '1.0.0', again: undefined })
   expect(crashed.ended).toMatchObject({ pid: 99_999_999, version: '1.0.0' })
@@ -59,7 +59,7 @@ test('the marker of the session before tells how that ended', () => {
   expect(start('', { bootedAt: '2090-01-01T00:00:00.000Z' })).toMatchObject({ unclean: false, ended: undefined })
 })
 
-test('a process that has the id of the last session now does not hide that it crashed', async () => {
+test('a crash is recognised even if another process has the last session’s id now', async () => {
   const other = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'])
   onTestFinished(() => void other.kill())
   await new Promise((resolve) => other.once('spawn', resolve))
@@ -85,7 +85,7 @@ test('a process that has the id of the last session now does not hide that it cr
   expect(start({ pid: process.pid, process: `${process.pid}\n1` })).toMatchObject({ unclean: true })
 })
 
-test('dumps are told once, also after the clock was set back', () => {
+test('crash dumps are reported once, even if the clock was set back', () => {
   const ownDir = mkdtempSync(path.join(tmpdir(), 'dumps-'))
   writeFileSync(path.join(ownDir, 'report.1.json'), '{}')
   writeFileSync(path.join(ownDir, 'dumps-reported'), String(Date.now() + 1e9))
@@ -93,7 +93,7 @@ test('dumps are told once, also after the clock was set back', () => {
   expect([tell(), tell()]).toEqual([1, 0])
 })
 
-test.runIf(process.platform === 'linux')('a clock that was set hides no crash, and makes none of a restart of the computer', () => {
+test.runIf(process.platform === 'linux')('a changed clock neither hides a crash nor makes a restart of the computer look like one', () => {
   const mark = processMark().replace(/\d+$/, '1')
   const earlierBoot = mark.replace(/\n\w+/, '\n00000000')
   expect(start({ process: mark }, { bootedAt: '2026-05-04T11:00:00.000Z' })).toMatchObject({ unclean: true })
@@ -162,7 +162,7 @@ const ENDINGS: [title: string, code: string][] = [
   ],
 ]
 test.skipIf(process.platform === 'win32')(
-  'the next start tells each way in which a run can end, and once',
+  'the next start reports each way in which a run can end, once',
   { timeout: 120_000 },
   async () => {
     writePendingProblems([])
@@ -196,7 +196,7 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
-test('problems go by themselves only when that was chosen and it is known whose names to take out; what fails stays', async () => {
+test('problems are only sent automatically if the person chose that and their names can be removed, and failed ones are kept', async () => {
   const problem = { kind: 'crash' as const, details: 'by Ann', count: 1, firstAt: 1, lastAt: 1 }
   writePendingProblems(['a', 'b', 'c'].map((fingerprint) => ({ ...problem, fingerprint, title: `${fingerprint} of Ann` })))
   const sent: unknown[] = []

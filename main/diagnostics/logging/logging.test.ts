@@ -16,7 +16,7 @@ import { hearWindowLog, startLogging } from './start-logging.ts'
 const newFolder = () => mkdtempSync(path.join(tmpdir(), 'logging-'))
 const key = 'sk-ant-' + 'a1B2c3D4e5'.repeat(4)
 
-test('a logged line reaches every log once, without keys, home paths and forged lines', async () => {
+test('a line reaches every log once, without keys, home paths or forged lines', async () => {
   const folder = newFolder()
   const printed = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
   vi.spyOn(process.stdout, 'write').mockReturnValue(true)
@@ -57,7 +57,7 @@ test('a logged line reaches every log once, without keys, home paths and forged 
   expect(error.message).toContain(key)
 })
 
-test('what cannot be looked through is logged as a mark', () => {
+test('values that cannot be checked are logged as a placeholder', () => {
   class Session {
     key = key
   }
@@ -72,7 +72,7 @@ test('what cannot be looked through is logged as a mark', () => {
   expect(redactPart(new DOMException(key, 'AbortError'))).toMatchObject({ name: 'AbortError', message: '[secret removed]' })
 })
 
-test('what stands under the name of a secret is logged nowhere, however it is nested', () => {
+test('the values of secrets are never logged, however they are nested', () => {
   const logged = { headers: { 'set-cookie': ['sid=plain'], accept: 'text' }, credentials: { basic: { user: 'plain' } } }
   expect(redactPart(logged)).toEqual({
     headers: { 'set-cookie': ['[secret removed]'], accept: 'text' },
@@ -80,7 +80,7 @@ test('what stands under the name of a secret is logged nowhere, however it is ne
   })
 })
 
-test('calls are noted with their outcome, streams only when they fail', async () => {
+test('calls are logged with their result, and streams only if they fail', async () => {
   const failure = new Error('gone')
   const call = (path: string, next: () => Promise<unknown>) => breadcrumbRPC({ path: path.split('.'), next })
   expect(await call('chats.get', async () => 7)).toBe(7)
@@ -97,7 +97,7 @@ test('calls are noted with their outcome, streams only when they fail', async ()
   expect(last[99].message).toMatch(/^299y+…$/)
 })
 
-test('the rotating log keeps its order and one older file, and starts with the newest lines of an outgrown one', async () => {
+test('the rotating log keeps its order and one older file, and starts with the newest lines of a file that is too large', async () => {
   const file = path.join(newFolder(), 'logs', 'main.log')
   const writer = createRotatingLogWriter(() => file, 100)
   for (let i = 0; i < 25; i++) writer.write(`line ${i}`.padEnd(9))
@@ -114,7 +114,7 @@ test('the rotating log keeps its order and one older file, and starts with the n
   expect(readFileSync(file, 'utf8')).toMatch(/^(old\n)+newest\nx\n$/)
 })
 
-test('a rotating log that cannot be written drops its lines and pauses; what is queued at the end is written once', async () => {
+test('if a rotating log cannot be written, it drops lines and pauses, and what is queued at the end is written once', async () => {
   const folder = newFolder()
   writeFileSync(path.join(folder, 'no-folder'), '')
   const writer = createRotatingLogWriter(() => path.join(folder, 'no-folder', 'a.log'), 100)
@@ -138,14 +138,14 @@ test('a long entry is cut between characters', () => {
   expect(boundedLogLine('a\n')).toBe('a\n')
 })
 
-test('the development log cuts long entries and closes at its size', () => {
+test('the development log shortens long entries and closes at its maximum size', () => {
   const log = createDevLog(newFolder(), { maxFileBytes: 10_000 })
   expect(log.write('info', ['x'.repeat(70_000)])).toBeGreaterThan(4096)
   expect(log.write('info', ['x'.repeat(6000)])).toBe(0)
   expect(log.write('info', ['x'])).toBe(0)
 })
 
-test('only the newest development logs are kept, in number and size', () => {
+test('only the newest development logs are kept, by number and size', () => {
   const folder = newFolder()
   const name = (i: number) => `2026-01-${String(i).padStart(2, '0')}.jsonl`
   for (let i = 1; i <= 25; i++) writeFileSync(path.join(folder, name(i)), '')
@@ -155,7 +155,7 @@ test('only the newest development logs are kept, in number and size', () => {
   expect(readdirSync(folder).sort()).toEqual([...Array.from({ length: 20 }, (_, i) => name(i + 5)), 'other.txt'])
 })
 
-test('repeats are let through up to a limit, and what was held back is told once', () => {
+test('repeated lines are logged up to a limit, and the number of skipped ones is logged once', () => {
   const check = createRepeatLimiter({ intervalMs: 100, limit: 3, maxKeys: 2 })
   expect([0, 1, 2, 3, 4].map((now) => check('a', now).allowed)).toEqual([true, true, true, false, false])
   expect(check('a', 100)).toEqual({ allowed: true, suppressed: 2 })
@@ -165,7 +165,7 @@ test('repeats are let through up to a limit, and what was held back is told once
   expect(check('a', 250)).toEqual({ allowed: true, suppressed: 0 })
 })
 
-test('a scope that writes too much is named, within the hour, and the warning raises no other', () => {
+test('a scope that logs too much is named within the hour, and this causes no further warning', () => {
   const lines: string[] = []
   let now = 0
   const meter = createLogVolumeMeter({

@@ -73,7 +73,7 @@ const signIn = (token = 'mine') => {
 const received = () => platform.asked('/reports').map(({ body }) => JSON.parse(body) as Report)
 const plain: Report = { automatic: false, kind: 'error', surface: 'route-error', title: 'It broke' }
 
-test('what the person was shown is what arrives, byte for byte, on their account and without their name', async () => {
+test('exactly what the person saw is sent, byte for byte, with their account but without their name', async () => {
   signIn()
   const problems = connect()
   captureServerException(new Error('Robin Reed could not open ~/x of robin@example.com, sk-ant-api03-AbCdEfGhIjKl0123456789'))
@@ -92,14 +92,14 @@ test('what the person was shown is what arrives, byte for byte, on their account
   expect(logged).not.toContain('mine')
 })
 
-test('what the app found wrong by itself is told with how it stands', async () => {
+test('a problem that the app noticed is reported with the app’s state', async () => {
   onTestFinished(appAroundNotices.from(() => ({ allowsProgramsWithoutSandbox: true }) as NoticesServices).give())
   const { details, fingerprint } = await connect().describe({ condition: 'sandbox-off', surface: 'sandbox-off' })
   expect(fingerprint).toMatch(/^condition:sandbox-off:/)
   expect(details).toContain('\nrunProgramsWithoutSandbox: true\n')
 })
 
-test('a problem of an earlier run is shown as it goes, and leaves the bell once it has arrived', async () => {
+test('a problem from an earlier run is shown as it is sent, and disappears from the bell once it has arrived', async () => {
   addPendingProblem({ fingerprint: 'f', kind: 'crash', title: 'Robin Reed', details: 'by Robin Reed', lastAt: 1 })
   signIn()
   const problems = connect()
@@ -118,7 +118,7 @@ test('a problem of an earlier run is shown as it goes, and leaves the bell once 
   expect(listPendingProblems()).toEqual([])
 })
 
-test('what goes of captures tells neither a name nor a key', async () => {
+test('the data of captures contains neither names nor keys', async () => {
   signIn()
   const meta = {
     build: { env: 'production' as const, version: '1.2.3' },
@@ -141,7 +141,7 @@ test('what goes of captures tells neither a name nor a key', async () => {
   expect(received()[0].files).toEqual([shown])
 })
 
-test('nothing goes by itself while nobody can tell whose names to take out', async () => {
+test('nothing is sent automatically while the names to remove are unknown', async () => {
   signIn('another')
   platform.answer('/v1/users/me', { status: 503 })
   const problems = connect()
@@ -151,7 +151,7 @@ test('nothing goes by itself while nobody can tell whose names to take out', asy
   expect(received()).toEqual([plain])
 })
 
-test('a report that does not arrive says why, and the token goes to nobody else', async () => {
+test('a report that does not arrive says why, and the token is sent to nobody else', async () => {
   signIn()
   const { send } = connect()
   const other = await startLoopbackPlatform()
@@ -170,7 +170,7 @@ test('a report that does not arrive says why, and the token goes to nobody else'
   await expect(send({ report: plain })).rejects.toThrow('We couldn’t be reached, so it didn’t send. Check your connection and try again.')
 })
 
-test('without a service the report becomes a file where the person wants it', async () => {
+test('without a service, the report is saved as a file where the person wants it', async () => {
   givePlatform({})
   const file = path.join(userDataDir, 'report.json')
   await expect(connect().send({ report: plain })).rejects.toThrow('nowhere to send')
@@ -192,7 +192,7 @@ const item = (files: FeedbackItem['files'], events?: ExceptionEvent[]): Feedback
   label: 'X',
 })
 
-test('feedback arrives as the items that were picked, with its pictures behind it', async () => {
+test('feedback arrives with the selected items, followed by its pictures', async () => {
   const files = [{ content: 'a “b”\n\u0000', path: 'one.md' }]
   const image = { data: new Blob(['GIF89a, a picture']), name: 'a “1”.gif' }
   const { sendFeedback } = connect()
@@ -219,7 +219,7 @@ test('feedback arrives as the items that were picked, with its pictures behind i
   expect(platform.asked('/reports')).toHaveLength(1)
 })
 
-test('feedback that is too large gives up the oldest of the log, then the oldest errors, and never a part of the chat', () => {
+test('if feedback is too large, the oldest log lines are dropped first, then the oldest errors, but never a part of the chat', () => {
   const log = (lines: number) => ({
     content: Array.from({ length: lines }, (_, line) => `line "${line}"\n`).join(''),
     path: FEEDBACK_FILES.log,
@@ -244,7 +244,7 @@ test('feedback that is too large gives up the oldest of the log, then the oldest
   expect(() => fit(Array(201).fill(chat), 1e9)).toThrow('more than one report can hold')
 })
 
-test('a problem tells of the error it is about and the newest others, as many as fit', () => {
+test('a problem contains its own error and as many of the newest others as fit', () => {
   const event = (index: number, value = 'broke'): ExceptionEvent => {
     const built = buildMainExceptionEvent(new Error())
     const exceptions = built.exceptions.map((exception) => ({ ...exception, value }))
@@ -275,7 +275,7 @@ test('a problem tells of the error it is about and the newest others, as many as
   expect([endless.details.length, endless.events.length]).toEqual([1_000_000, 0])
 })
 
-test('each picture that can’t go along is named with the reason', () => {
+test('each picture that cannot be included is listed with the reason', () => {
   const png = [137, 80, 78, 71, 13, 10, 26, 10]
   const offer = (name: string, size = 10, head = png) => ({ head: Uint8Array.from(head), name, size })
   const { accepted, problems } = checkFeedbackImages(1, [

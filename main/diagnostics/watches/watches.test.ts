@@ -8,7 +8,7 @@ import { createFreezeWatch } from './freeze-watch.ts'
 import { describeGpuStatus, summarizeGpuStatus } from './gpu-status.ts'
 import { describeProcess } from './process-cpu.ts'
 
-test('a main thread that stands still is told once, renewed ever more seldom, and told again when it runs', () => {
+test('a blocked main thread is reported once, then less and less often, and again when it continues', () => {
   const watch = createFreezeWatch()
   let [at, beats] = [0, 0]
   /** Checks after some seconds, during half of which the process was computing. */
@@ -32,7 +32,7 @@ test('a main thread that stands still is told once, renewed ever more seldom, an
   })
 })
 
-test('the marker of a freeze is whole, and only the process that it names takes it away', () => {
+test('the marker of a freeze is complete, and only its own process removes it', () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'marker-'))
   const file = freezeMarkerIn(folder)
   const marker = { cpu: { system: 1, user: 98 }, frozenMs: 5000, startedAt: 1, pid: 12, version: '1.2.3', process: '12\nabc' }
@@ -47,7 +47,7 @@ test('the marker of a freeze is whole, and only the process that it names takes 
   }
 })
 
-test('a process that is busy for minutes is named once, with how it ended, and only so many are', () => {
+test('a process that is busy for minutes is logged once, with how it ended, up to a limit', () => {
   const lines: string[] = []
   const log = { info: (line: unknown) => void lines.push(String(line)), warn: (line: unknown) => void lines.push(String(line)) }
   const watch = createCpuWatch({ labelOf: ({ pid }) => `process ${pid}`, log })
@@ -73,7 +73,7 @@ test('a process that is busy for minutes is named once, with how it ended, and o
   expect(lines.filter((line) => line.includes('suppressed'))).toHaveLength(1)
 })
 
-test('processes are named by what they draw, and pages by their hosts alone', () => {
+test('processes are named by what they draw, and pages only by their hosts', () => {
   const pages = ['a', 'b', 'a', 'c', 'd'].map((host) => ({ host: `${host}.example`, pid: 7 }))
   const drawn = { appWindows: [5], pages: [...pages, { host: 'e.example', pid: 5 }] }
   const named = (pid: number, type: string) => describeProcess({ cpu: 0, pid, type }, drawn)
@@ -90,7 +90,7 @@ test('processes are named by what they draw, and pages by their hosts alone', ()
   ])
 })
 
-test('the log says on what the windows are drawn', () => {
+test('the log says how the windows are drawn', () => {
   const features = { gpu_compositing: 'enabled', rasterization: 'enabled_force', webgl: 'enabled' }
   const devices = [{ vendorId: 0x8086, deviceId: 0x9a49, vendor: '', device: '' }]
   const told = (changed: object) =>

@@ -15,7 +15,7 @@ const treeWith = (inner: string) => ({
 const lines = (tree: unknown) =>
   (tree as ReturnType<typeof treeWith>).nodes.map(({ nodeId, parentId, childIds, role }) => [nodeId, role.value, parentId, childIds.join()])
 
-test('a frame’s tree goes on in the frames within it, but for closed files, frames of other sites and those that are gone', async () => {
+test('a frame’s tree includes the frames inside it, except closed files, other sites and removed frames', async () => {
   const inner: Record<string, string> = { 3: 'a', 4: 'closed', 5: 'other site', 6: 'gone' }
   const ask = async (method: string, { backendNodeId, frameId }: Record<string, unknown>) => {
     if (method === 'DOM.describeNode') {
@@ -36,7 +36,7 @@ test('a frame’s tree goes on in the frames within it, but for closed files, fr
   for (const frame of ['4', '5', '6']) expect(await open(frame)).toEqual(lines(treeWith(frame)))
 })
 
-test('frames that hold each other for ever end somewhere', async () => {
+test('frames that contain each other do not cause an endless loop', async () => {
   const ask = async (method: string) =>
     method === 'DOM.describeNode' ? { node: { frameId: 'a', contentDocument: { documentURL: 'https://site.test/' } } } : treeWith('3')
   expect(lines(await withInnerFrames(treeWith('3'), { ask, hides: () => false })).length).toBeLessThan(30)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { BridgedBrowser } from '../services.ts'
 import { loadInNewTab } from './load-in-new-tab.ts'
 
-test('a page that begins with an alert opens in a new tab all the same', async () => {
+test('a page that starts with an alert still opens in a new tab', async () => {
   const asked: string[] = []
   let tell: Parameters<BridgedBrowser['subscribeEvents']>[2] = () => {}
   const browser: Pick<BridgedBrowser, 'sendCommand' | 'subscribeEvents'> = {

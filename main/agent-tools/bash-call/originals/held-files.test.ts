@@ -16,7 +16,7 @@ function openFolder() {
   return { folder, texts, write }
 }
 
-test('every command’s files are told as they were before it, also where two run at the same time', () => {
+test('each command gets the files as they were before it, even if two run at the same time', () => {
   const { folder, texts, write } = openFolder()
   write('a.txt', 'one')
   write('b/c.txt', 'other')
@@ -32,7 +32,7 @@ test('every command’s files are told as they were before it, also where two ru
   expect(files.changed(2)).toEqual({ changed: [], made: [], moved: [], partly: [] })
 })
 
-test('a program that sets back the time of what it wrote is found out', () => {
+test('notices a program that resets the times of the files it changed', () => {
   const { folder, texts, write } = openFolder()
   write('a.txt', 'one')
   const { atime, mtime } = statSync(path.join(folder, 'a.txt'))
@@ -44,7 +44,7 @@ test('a program that sets back the time of what it wrote is found out', () => {
   expect(readFileSync(path.join(folder, 'a.txt'), 'utf8')).toBe('two')
 })
 
-test('a disk that is too slow gives the files that were named', () => {
+test('if the disk is too slow, returns the files that were named', () => {
   const { folder, texts, write } = openFolder()
   write('named.txt', 'named')
   write('b/c.txt', 'other')
@@ -56,7 +56,7 @@ test('a disk that is too slow gives the files that were named', () => {
   expect(texts(files.changed(1))).toEqual({ 'named.txt': 'named' })
 })
 
-test('what programs move and make is told by what it is, each folder once', () => {
+test('reports what programs move and create by its kind, and each folder once', () => {
   const { folder, texts, write } = openFolder()
   const at = (name: string) => path.join(folder, name)
   for (const name of ['songs/a.txt', 'songs/b.txt', 'plan.txt', 'draft.txt']) write(name, name)
@@ -78,7 +78,7 @@ test('what programs move and make is told by what it is, each folder once', () =
   )
 })
 
-test('a folder that is moved from one named place to another goes as one', () => {
+test('moving a folder from one named place to another counts as one move', () => {
   const { folder, write } = openFolder()
   const [from, to] = ['songs', 'choir/songs'].map((name) => path.join(folder, name))
   write('songs/a.txt', 'a')
@@ -89,7 +89,7 @@ test('a folder that is moved from one named place to another goes as one', () =>
   expect(files.changed(1)).toEqual({ changed: [], made: [], moved: [{ from, to }], partly: [] })
 })
 
-test('what the person saves, makes and moves while a command runs is not its doing, and comes back if it removes that', () => {
+test('what the person saves, creates and moves during a command is not attributed to it, and comes back if the command removes it', () => {
   const { folder, texts, write } = openFolder()
   const at = (name: string) => path.join(folder, name)
   for (const name of ['mine.txt', 'gone.txt', 'both.txt', 'songs/a.txt', 'old.txt']) write(name, 'old')

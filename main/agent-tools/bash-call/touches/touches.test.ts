@@ -31,7 +31,7 @@ function workedIn() {
   return { disk, files, touched, write, inWork: (...names: string[]) => path.join(disk.work, ...names) }
 }
 
-test('files made, changed, removed and moved in the work folder are told, and what programs leave is not', async () => {
+test('reports files created, changed, removed and moved in the work folder, but not temporary ones', async () => {
   const { disk, inWork, touched, write } = workedIn()
   for (const name of ['changed', 'removed', 'moved', 'same', '.versions/a/v1']) write(inWork(name))
   const found = await touched('./do-it', () => {
@@ -51,7 +51,7 @@ test('files made, changed, removed and moved in the work folder are told, and wh
   ])
 })
 
-test('in folders that others use too, only what the call named is its own', async () => {
+test('in shared folders, only files named by the call are attributed to it', async () => {
   const { disk, files, touched, write } = workedIn()
   const [plan, other] = [write(path.join(files, 'plan.md')), path.join(files, 'other.md')]
   const both = () => [plan, other].forEach((file) => disk.write(file, String(Math.random())))
@@ -70,7 +70,7 @@ test('in folders that others use too, only what the call named is its own', asyn
   ])
 })
 
-test('of a shared folder that a server runs in, only the files that its command names are its own', async () => {
+test('if a server runs in a shared folder, only files named in its command are attributed to it', async () => {
   const { disk, files, inWork } = workedIn()
   const command = 'cd $TESSELWICK_FILES && python3 serve.py --log log.txt'
   disk.write(path.join(files, 'plan.md'), 'x')
@@ -82,7 +82,7 @@ test('of a shared folder that a server runs in, only the files that its command 
   expect((await fileTouches(watch, command, '')).files.map((touch) => path.basename(touch.path))).toEqual(['page.html', 'log.txt'])
 })
 
-test('a script’s own words tell what it wrote elsewhere, and a reader’s what it read', async () => {
+test('a script’s text shows what it wrote elsewhere, and a reader’s text what it read', async () => {
   const { disk, files, inWork, touched, write } = workedIn()
   write(path.join(files, 'plan.md'))
   write(disk.at('old.csv'))
@@ -112,7 +112,7 @@ test('a script’s own words tell what it wrote elsewhere, and a reader’s what
   expect(pathsNamedIn('sh -c "cp /a/b.txt ~/c.txt"')).toEqual(expect.arrayContaining(['/a/b.txt', '~/c.txt']))
 })
 
-test('a skill that is made in the folder of skills is told of, by whatever name the command went there', async () => {
+test('reports a skill created in the skills folder, whatever path the command used', async () => {
   const disk = createChatDisk()
   for (const [name, command] of Object.entries({
     one: 'cat > "$TESSELWICK_WORKSPACE_SKILLS/one/SKILL.md"',
@@ -124,7 +124,7 @@ test('a skill that is made in the folder of skills is told of, by whatever name 
   }
 })
 
-test('a file written just before is not taken for the work of the call that names it', async () => {
+test('a file written just before the call is not attributed to it', async () => {
   const { disk, touched } = workedIn()
   const [list, sums] = [disk.at('list.csv'), disk.at('sums.csv')]
   for (const file of [list, sums]) disk.write(file, '1')
@@ -135,7 +135,7 @@ test('a file written just before is not taken for the work of the call that name
   ])
 })
 
-test('a folder with more files than are looked at is told of as far as it can be known', async () => {
+test('a folder with too many files is reported as far as possible', async () => {
   const { disk, inWork, touched, write } = workedIn()
   for (let each = 0; each < FILES_PER_FOLDER; each++) write(inWork('many', String(each)))
   expect(await touched('rm many/0', () => rmSync(inWork('many/0')))).toEqual(['deleted work/many/0 disk'])
@@ -155,7 +155,7 @@ test('a folder with more files than are looked at is told of as far as it can be
   expect([many.length, many.at(-1)]).toEqual([101, '30 more'])
 }, 30_000)
 
-test('a call with a great many words or signs is looked at as quickly as any other', async () => {
+test('a call with very many words or symbols is checked as quickly as any other', async () => {
   const { files, touched } = workedIn()
   const began = process.threadCpuUsage()
   expect(pathsNamedIn(`${'.'.repeat(100_000)}x ./a.txt.`)).toContain('./a.txt')

@@ -66,7 +66,7 @@ test.each([
   expect(answer.ok ? answer.value : undefined).toBe(expected)
 })
 
-test('a match is disproportionate by its lines or its length, the exact text never', () => {
+test('a match is disproportionate by its lines or its length, but the exact text never is', () => {
   const long = 'x'.repeat(3000)
   expect(isDisproportionateMatch('a\nb\nc\nd\ne', 'a\nb')).toBe(true)
   expect(isDisproportionateMatch('a\nb\nc\nd', 'a\nb')).toBe(false)
@@ -93,7 +93,7 @@ test('the diff of an edit anywhere in a file leads from the old text to the new 
   }
 })
 
-test('the diff of a change all over a large file is short, and costs no time', () => {
+test('the diff of changes all over a large file is short and quick', () => {
   const began = process.threadCpuUsage()
   for (const [content, search] of [
     ['some text\n'.repeat(1_500_000), 'some'],
@@ -109,20 +109,20 @@ test('the diff of a change all over a large file is short, and costs no time', (
   expect(process.threadCpuUsage(began).user / 1000).toBeLessThan(8000)
 })
 
-test('a diff loses the indentation that all its lines share', () => {
+test('a diff leaves out indentation that all its lines share', () => {
   const header = ['--- a', '+++ a', '@@ -1,3 +1,3 @@']
   expect(trimDiff(lines(...header, '     a', '-    b', '+      c', ' '))).toBe(lines(...header, ' a', '-b', '+  c', ' '))
   const atMargin = lines(...header, '     a', '--- a comment', '+    c')
   expect(trimDiff(atMargin)).toBe(atMargin)
 })
 
-test('in a large text only the exact text is looked for', () => {
+test('in a large text, only exact matches are searched for', () => {
   const content = `${'x\n'.repeat(MAX_FILE_SIZE)}  a  b`
   expect(replace(content, 'a b', 'c')).toMatchObject({ ok: false })
   expect(replace(content, 'a  b', 'c')).toMatchObject({ ok: true, value: expect.stringMatching(/x\n {2}c$/) })
 })
 
-test('a text full of repeats is searched by every matcher in a moment', () => {
+test('a text full of repetitions is searched quickly by every matcher', () => {
   const block = '}\n'.repeat(60_000)
   const hostile = [
     '}\n'.repeat(2000) + 'x',

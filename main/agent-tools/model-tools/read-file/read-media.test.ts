@@ -14,7 +14,7 @@ import { aimsSomewhere, cropRegion, describeImageSize } from './region.ts'
 const draw = (file: string, size: string) =>
   execFileSync('ffmpeg', ['-y', '-loglevel', 'error', '-f', 'lavfi', '-i', `testsrc2=s=${size}`, '-frames:v', '1', file])
 
-test('the tool says which media the model can be shown', () => {
+test('the tool says which media the model can see', () => {
   expect(describeReadableMedia(modelWith('inputImage'))).toBe(
     'You can read images by using this tool. This model cannot take PDFs, audio files, or video files as input, in any format: get at what they hold with other tools instead, such as a transcript of audio or the extracted text of a PDF.',
   )
@@ -23,7 +23,7 @@ test('the tool says which media the model can be shown', () => {
   )
 })
 
-test('a picture is sent as it is where it fits, smaller where not, and a part of it magnified', async () => {
+test('a picture is sent unchanged if it fits, otherwise smaller, and a region is magnified', async () => {
   const disk = createChatDisk()
   const at = (name: string) => path.join(disk.work, name)
   draw(at('small.png'), '1000x600')
@@ -49,7 +49,7 @@ test('a picture is sent as it is where it fits, smaller where not, and a part of
   expect((await read('small.png', { x1: 0, y1: 0, x2: 5000, y2: 5000 })).text).toContain('covers the whole image')
 })
 
-test('what the model cannot be shown is told, not sent', async () => {
+test('media that the model cannot see are described, not sent', async () => {
   const disk = createChatDisk()
   const write = (name: string, bytes: Buffer) => writeFileSync(path.join(disk.work, name), bytes)
   draw(path.join(disk.work, 'a.png'), '64x64')
@@ -63,7 +63,7 @@ test('what the model cannot be shown is told, not sent', async () => {
   expect((await read('a.pdf')).text).toContain('larger than 10MB')
 })
 
-test('a screenshot is read by the rules, and a missing one is no failure', async () => {
+test('a screenshot is read by the rules, and a missing one is no error', async () => {
   const disk = createChatDisk()
   const closed = disk.at('closed')
   disk.write(path.join(closed, 'x'), '')
@@ -81,7 +81,7 @@ test('a screenshot is read by the rules, and a missing one is no failure', async
   expect(await browserScreenshot(tools, path.join(disk.work, 'gone.png'))).toBeUndefined()
 })
 
-test('a region is held to the picture, whichever corners name it', () => {
+test('a region is limited to the picture, whichever corners are given', () => {
   const view = { width: 1000, height: 500 }
   const file = { width: 4000, height: 2000 }
   expect(cropRegion({ x1: 200, y1: 100, x2: 100, y2: 50 }, view, file)).toEqual({

@@ -29,7 +29,7 @@ test.each([
   ],
 ])('%s', async (_, html, markdown) => expect(await PAGE_JOBS.markdown(html)).toBe(markdown))
 
-test('a table of thousands of rows is read in seconds', async () => {
+test('a table with thousands of rows is read in seconds', async () => {
   const began = performance.now()
   const lines = (await PAGE_JOBS.markdown(`<table>${row('one', 'two').repeat(3000)}</table>`)).split('\n')
   expect([lines.length, lines.at(-1)]).toEqual([3002, '| one | two |'])

@@ -55,7 +55,7 @@ const titled = (title: string, isSettled: boolean) =>
     expect([now, titleSettledAt !== undefined]).toEqual([title, isSettled])
   })
 
-test('a chat gets a name from its first message and a better one when it settles, apart from all other chats', async () => {
+test('a chat gets a title from its first message, and a better one when it settles, different from all other chats', async () => {
   await open()
   const other = await ensureChat({ firstWords: 'Flat', sessionId: StoreId.newSessionId() })
   await renameChat(other.id, 'Lisbon flat')
@@ -82,7 +82,7 @@ test('a chat gets a name from its first message and a better one when it settles
 test.each([
   ['comes', true],
   ['is stopped', false],
-])('a name holds up no reply of a server on the same computer: it is looked for once that %s', async (_, comes) => {
+])('titles do not delay replies from a server on the same computer: they are requested once %s', async (_, comes) => {
   const rest = Promise.withResolvers<void>()
   await open({ reply: { parts: ['Rent is ', rest.promise, 'due.'] }, type: 'ollama' })
   titles = ['Rent']
@@ -96,7 +96,7 @@ test.each([
   expect(titling).toHaveLength(1)
 })
 
-test('a name that is still looked for there gives way to what the person asks next, and is found after that', async () => {
+test('a running request for a title there gives way to the person’s next message, and is repeated afterwards', async () => {
   await open({ type: 'ollama' })
   titles = [new Promise(() => {}), 'Rent']
   await send('When is the rent due?')
@@ -111,7 +111,7 @@ test('a name that is still looked for there gives way to what the person asks ne
 test.each([
   ['first', []],
   ['second', ['Rent']],
-])('a name that the person gives while the app looks for its %s one is theirs', async (_, before) => {
+])('a title that the person chooses while the app looks for the %s one is kept', async (_, before) => {
   await open()
   const late = Promise.withResolvers<string>()
   titles = [...before, late.promise, 'Even later']
@@ -125,7 +125,7 @@ test.each([
   expect(titling).toHaveLength(before.length + 1)
 })
 
-test('a name that could not be saved is not answered, and looked for again', async () => {
+test('a title that could not be saved is not reported, and is requested again', async () => {
   await open()
   titles = ['Rent']
   await send('When is the rent due?')
@@ -145,7 +145,7 @@ test('a name that could not be saved is not answered, and looked for again', asy
   await titled('Rent dates', true)
 })
 
-test('a chat without a reply has nothing to be named from, and is left alone after the third ask', async () => {
+test('a chat without a reply cannot get a title, and is left alone after the third try', async () => {
   await open()
   stops.pop()!()
   for (const [asks, isSettled] of [
@@ -169,7 +169,7 @@ function message(parts: object[]): SessionMessage {
   return { id, role: 'user', metadata: { createdAt, sessionId: turns.sessionId }, parts: made as SessionMessage['parts'] }
 }
 
-test('a person who asks for a name hears that the model found none, in place of a word that there is nothing to name', async () => {
+test('if a person asks for a title and the model finds none, they are told so', async () => {
   await open()
   stops.pop()!()
   await send('When is the rent due?')
@@ -185,7 +185,7 @@ test('a person who asks for a name hears that the model found none, in place of 
   expect(await retitleAsAsked(turns.chatId)).toBe('Rent')
 })
 
-test('what is sent along names a chat too, and answers are read for the name in them', async () => {
+test('attachments can name a chat too, and the title is found in the model’s answer', async () => {
   await open()
   const files = [{ filename: 'lease.pdf' }, { filename: 'keys.jpg' }]
   const asks = [

@@ -32,7 +32,7 @@ const contentOf = ({ messages }: Awaited<ReturnType<typeof fit>>) =>
       : content.map((part) => (part.type === 'text' ? part.text : part.type === 'file' ? part.mediaType : part.type)),
   )
 
-test('a picture goes out as it is, or as one that the provider takes, or as a note', async () => {
+test('a picture is sent unchanged, converted, or replaced by a note', async () => {
   const [small, large, jpeg] = await Promise.all([picture(100), picture(4000), picture(100, 'jpeg')])
   const given = [
     { data: small, mediaType: 'image/png' },
@@ -54,7 +54,7 @@ test('a picture goes out as it is, or as one that the provider takes, or as a no
   expect(contentOf(await fit(sent(...given)))).toEqual(contentOf(answer))
 })
 
-test('what a model cannot read or its provider refused is left out with a note that says so', async () => {
+test('files that a model cannot read or its provider refused are replaced by a note', async () => {
   const pdf = { data: Buffer.from('%PDF-1.7'), mediaType: 'application/pdf' }
   const image = { data: await picture(50), mediaType: 'image/png' }
   expect(contentOf(await fit(sent(pdf, image)))).toEqual([expect.stringContaining('your model lacks file input'), 'image/png'])
@@ -63,7 +63,7 @@ test('what a model cannot read or its provider refused is left out with a note t
   expect(refused.media).toEqual({ leftOut: [mediaDigest(image.data)], sent: [] })
 })
 
-test('pictures in results follow as the person’s where a provider takes only words there', async () => {
+test('if a provider only accepts text in results, pictures follow as if from the person', async () => {
   const data = (await picture(60)).toString('base64')
   const result = (value: object[]): ModelMessage =>
     ({
@@ -81,7 +81,7 @@ test('pictures in results follow as the person’s where a provider takes only w
   expect(messages[1].content).toMatchObject([{ type: 'file', mediaType: 'image/png', data }])
 })
 
-test('the oldest pictures leave in jumps, once there are too many', () => {
+test('if there are too many pictures, the oldest are left out several at a time', () => {
   const sizes = Array.from({ length: IMAGE_COUNT_TRIGGER + 30 }, () => 100)
   expect(firstKept(sizes.slice(0, IMAGE_COUNT_TRIGGER))).toBe(0)
   const cut = IMAGE_COUNT_TRIGGER + 1 - IMAGE_COUNT_TARGET
@@ -89,7 +89,7 @@ test('the oldest pictures leave in jumps, once there are too many', () => {
   expect(firstKept([5, IMAGE_BYTES_TRIGGER + 1])).toBe(2)
 })
 
-test('refusals stand once the request without those files went well', () => {
+test('a file stays out if the request worked without it', () => {
   const reply = (id: string, refusedMedia?: string[], failed = refusedMedia !== undefined) =>
     ({
       id,
@@ -104,7 +104,7 @@ test('refusals stand once the request without those files went well', () => {
   expect(standingRefusals([reply('1', ['a']), reply('2', ['a', 'b']), reply('3')])).toEqual(new Set(['a', 'b']))
 })
 
-test('thoughts that another model encrypted are taken out of its replies', () => {
+test('thoughts encrypted by another model are removed from its replies', () => {
   const thought = (providerMetadata: object) => ({ type: 'reasoning', text: 'Hm', providerMetadata, metadata: {} })
   const reply = (modelId: string, ...parts: object[]) =>
     ({ id: modelId, role: 'assistant', metadata: { modelId, providerId: 'anthropic' }, parts }) as unknown as SessionMessage
@@ -128,7 +128,7 @@ test('thoughts that another model encrypted are taken out of its replies', () =>
 test.each([
   ['claude-opus-4.5', /^[\w-]{1,64}$/],
   ['devstral-medium', /^[a-z\d]{9}$/],
-])('calls that earlier models numbered alike have ids of their own for %s, and keep their results', (id, form) => {
+])('calls that earlier models gave the same id get unique ids for %s, and keep their results', (id, form) => {
   const toolCallId = 'functions.bash:0'
   const step = (value: string): ModelMessage[] => [
     { role: 'assistant', content: [{ type: 'tool-call', toolCallId, toolName: 'bash', input: {} }] },

@@ -11,7 +11,7 @@ import { createTurnStages } from '../../turn-stages.ts'
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 afterEach(() => turns.close())
 
-test('files that a provider refuses one after the other are each left out, and the chat goes on without them', async () => {
+test('if a provider refuses several files one after the other, each is left out, and the chat continues', async () => {
   const provider = await startProvider()
   turns = await openTurns(provider, { stages: createTurnStages() })
   const { chatId, model, sessionId } = turns

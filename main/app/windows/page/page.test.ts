@@ -37,7 +37,7 @@ test.each<[address: string, opened?: string, warning?: string]>([
   expect(records.map(String).join()).not.toContain(SECRET)
 })
 
-test('an address that the system cannot open is a failure, which does not repeat it', async () => {
+test('an address that the system cannot open is an error, which does not repeat the address', async () => {
   const { system } = createMemoryDesktop().capabilities
   system.answers.failure = `No application knows how to open URL https://a.test/?state=${SECRET} (-10814).`
   const openExternal = createOpenExternal({ system: () => system, logger: { warn() {} }, capture: () => {} })
@@ -56,7 +56,7 @@ test.each([
   [{ kind: 'trash', paths: ['/a'] }, undefined],
   [{ kind: 'chat' }, undefined],
   [null, undefined],
-])('a window’s report %o is taken as %o', (sent, taken) => {
+])('a window’s report %o is read as %o', (sent, taken) => {
   expect(windowActionOf(sent)).toEqual(taken)
 })
 
@@ -90,7 +90,7 @@ test.each([
   ['Report.pdf', 'image/png', 'Report.png'],
   ['', 'image/svg+xml;charset=utf-8', 'Picture.svg'],
   ['', 'video/mp4', 'Video.mp4'],
-])('what a page shows as “%s” of the kind %s is saved where the person says, by the name %s', async (fileName, type, offered) => {
+])('what a page shows as "%s" of the kind %s is saved where the person chooses, with the name %s', async (fileName, type, offered) => {
   const folder = mkdtempSync(path.join(tmpdir(), 'media-'))
   const media = new Blob(['drawn'], { type })
   const chosen = path.join(folder, 'chosen')
@@ -114,7 +114,7 @@ test.each([
   expect(readdirSync(path.join(folder, 'Downloads'))).toEqual([offered])
 })
 
-test('a file that the system would run is told from one that it shows, whatever name a link gives it', async () => {
+test('a file that the system would run is distinguished from one that it would show, whatever name a link gives it', async () => {
   const at = (name: string) => path.join(folder, name)
   const folder = mkdtempSync(path.join(tmpdir(), 'programs-'))
   writeFileSync(at('run'), '', { mode: 0o755 })

@@ -33,7 +33,7 @@ test.each([
   ['the screen under the pointer', { x: 1500, y: 10 }, bounds(1360, 230, 1280, 600)],
   ['a screen that is smaller', { x: 10, y: 10 }, bounds(0, 130, 1000, 600)],
   ['the main screen when nobody knows the pointer', undefined, bounds(0, 130, 1000, 600)],
-])('a window that was never open stands in the middle of %s', (_where, pointer, expected) => {
+])('a window that was never open is in the middle of %s', (_where, pointer, expected) => {
   expect(getDefaultState(SIZE, [LEFT, RIGHT], pointer)).toEqual(expected)
 })
 
@@ -41,11 +41,11 @@ test.each([
   ['beyond the right edge', bounds(2900, 100, 400, 300), bounds(2600, 100, 400, 300)],
   ['larger than its screen', bounds(-50, -50, 5000, 5000), bounds(1000, 30, 2000, 1000)],
   ['on a screen that is gone', bounds(-3000, 0, 400, 300), bounds(0, 30, 400, 300)],
-])('bounds %s are kept on a screen', (_where, given, expected) => {
+])('the position %s is moved onto a screen', (_where, given, expected) => {
   expect(keepBoundsOnScreen(given, [LEFT, RIGHT])).toEqual(expected)
 })
 
-test('a new window stands off the one in front, and begins again at the top where there is no room', () => {
+test('a new window is offset from the one in front, and starts at the top again if there is no space', () => {
   expect(cascadedFrom(bounds(100, 100, 400, 300), [LEFT])).toEqual(bounds(128, 128, 400, 300))
   expect(cascadedFrom(bounds(590, 500, 400, 320), [LEFT])).toEqual(bounds(0, 30, 400, 320))
 })
@@ -54,13 +54,13 @@ test.each<[string, NodeJS.Platform, Bounds, object]>([
   ['where it was', 'darwin', bounds(1100, 50, 1900, 950), bounds(1100, 50, 1900, 950)],
   ['below the size that the desktop maximises', 'linux', bounds(1000, 30, 2000, 1000), bounds(1000, 30, 1777, 888)],
   ['at its first place when its screen is gone', 'darwin', bounds(4000, 50, 800, 600), bounds(0, 130, 1000, 600)],
-])('a window comes back %s', async (_how, platform, remembered, expected) => {
+])('a window is restored %s', async (_how, platform, remembered, expected) => {
   const { placement } = start({ platform })
   placement.setWindowState('app', { bounds: remembered, isMaximized: true })
   expect(await placement.getWindowState('app', SIZE)).toEqual({ bounds: expected, isMaximized: true, isCertain: true })
 })
 
-test('what is kept is the last place as an ordinary window that a screen shows, whatever came after', async () => {
+test('the stored position is the last normal one on an existing screen', async () => {
   const { desktop, placement, stored } = start()
   const window = await desktop.windows.open({ bootValues: {}, bounds: bounds(10, 40, 500, 400) })
   let isHeld = false
@@ -88,14 +88,14 @@ test('what is kept is the last place as an ordinary window that a screen shows, 
   expect(stored()).toMatchObject(kept(false, 20))
 })
 
-test('ids that name no window, from a damaged file, open none', () => {
+test('invalid window ids from a damaged file open no window', () => {
   const { make, placement, stored, folder } = start()
   placement.rememberWindowInFront('w1')
   writeFileSync(path.join(folder, 'window-state.json'), JSON.stringify({ ...(stored() as object), openIds: ['../w0', '', 'w1'] }))
   expect(make().rememberedWindowIds().open).toEqual(['w1'])
 })
 
-test('only so many closed windows can come back, the latest first', () => {
+test('only a limited number of closed windows can be reopened, the latest first', () => {
   let time = 0
   const { placement, stored } = start({ now: () => ++time })
   const ids = Array.from({ length: MAX_CLOSED_WINDOWS }, (_, index) => `w${index}`)
@@ -131,11 +131,8 @@ test.each([
       { focus: true, isHeld: false },
     ],
   ],
-] as const)(
-  'after a restart of the app’s own, with the view "%s", that goes for the windows that were open',
-  (relaunchView, [own, later]) => {
-    const { placement } = start({ relaunchView })
-    placement.expectWindows(2)
-    expect([placement.putOnScreen(true), placement.putOnScreen(true), placement.putOnScreen()]).toEqual([own, own, later])
-  },
-)
+] as const)('after a restart by the app, the view "%s" applies to the windows that were open', (relaunchView, [own, later]) => {
+  const { placement } = start({ relaunchView })
+  placement.expectWindows(2)
+  expect([placement.putOnScreen(true), placement.putOnScreen(true), placement.putOnScreen()]).toEqual([own, own, later])
+})

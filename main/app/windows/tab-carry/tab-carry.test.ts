@@ -124,13 +124,13 @@ test.each<Case>([
   ['with a live page keeps its window', { a: ['page', 'y'] }, 'page', OPEN, 'keepsTab', { a: 'page*', new: 'y*' }],
   ['with one takes the other strip', { a: ['page', 'y'], b: ['z'] }, 'page', OTHER_STRIP, 'takesStrip', { a: 'z page*', new: 'y*' }],
   ['with one joins others', { a: ['page', 'y'], b: ['page2'] }, 'page', OTHER_STRIP, 'losesTab', { a: 'page* y', b: 'page2 page*' }],
-])('a tab let go %s', async (_, strips, tab, to, end, after) => {
+])('dropping a tab %s', async (_, strips, tab, to, end, after) => {
   const app = await start(strips)
   expect(await app.drag(tab, [300, 100], to)).toBe(end)
   expect(app.strips()).toEqual(after)
 })
 
-test('pages are edited on wherever their tab is drawn anew', async () => {
+test('pages stay in edit mode wherever their tab moves', async () => {
   const joined = await start({ a: ['page', 'z'], b: ['page2'] })
   const left = await start({ a: ['page', 'y'] })
   const taken = await start({ a: ['page'], b: ['z'] })
@@ -141,7 +141,7 @@ test('pages are edited on wherever their tab is drawn anew', async () => {
   expect(editedIn(taken, 'a')).toEqual([['three'], undefined])
 })
 
-test('a window that takes over another’s strip takes its place and what it kept', async () => {
+test('a window that takes over another’s tabs also takes its position and stored state', async () => {
   const { drag, keptState, windowOf } = await start({ a: ['page'], b: ['z'] })
   expect(await drag('page', [300, 100], OTHER_STRIP)).toBe('takesStrip')
   expect(await windowOf('a').bounds()).toEqual(PLACES.b)
@@ -149,13 +149,13 @@ test('a window that takes over another’s strip takes its place and what it kep
   expect(keptState.getWindowKeptState('a', 'inbox-open.v1')).toBe('b')
 })
 
-test('a window that closes with its only tab’s move has done what it put off', async () => {
+test('a window that closes because its only tab was moved has finished what it postponed', async () => {
   const { drag, keptState } = await start({ a: ['x'], b: ['z'] })
   expect(await drag('x', [300, 100], OTHER_STRIP)).toBe('closes')
   expect(keptState.getWindowKeptState('b', 'compose.v2')).toEqual(['b', 'a, finished'])
 })
 
-test('the window beneath shows the tab until it leaves, and says where it lands', async () => {
+test('the window under the pointer shows the tab until it leaves, and reports where it is dropped', async () => {
   const { carry, drag, from, moving, strips, views, windowOf } = await start({ a: ['x', 'y'], b: ['z', 'q'] })
   await drag('x', [300, 100], OTHER_STRIP, [1300, 45], OPEN, [100, 20])
   expect(views('b')).toEqual(['incoming', 'incoming', 'row'])
@@ -165,7 +165,7 @@ test('the window beneath shows the tab until it leaves, and says where it lands'
   expect(strips().b).toBe('z x* q')
 })
 
-test('an only tab’s window follows the pointer, and goes back when the drag is taken back', async () => {
+test('a window with one tab follows the pointer, and returns if the drag is canceled', async () => {
   const { carry, from, moving, windowOf } = await start({ a: ['x'], b: ['z'] })
   await carry.beginCarry(from, { ...moving('x'), grab: { x: 100, y: 60 }, pointInTab: 0, isOffRow: true, point: { x: 500, y: 400 } })
   expect(await windowOf('a').bounds()).toEqual({ ...PLACES.a, left: 400, top: 340 })
@@ -177,13 +177,13 @@ test('an only tab’s window follows the pointer, and goes back when the drag is
   )
 })
 
-test('where windows cannot be placed, a tab can only be let go in the open', async () => {
+test('if windows cannot be positioned, a tab can only be dropped outside of them', async () => {
   const { drag, strips } = await start({ a: ['page', 'y'], b: ['z'] }, { canPlaceWindows: false })
   expect(await drag('page', [300, 100], OTHER_STRIP)).toBe('losesTab')
   expect(strips()).toMatchObject({ b: 'z*', new: 'page*' })
 })
 
-test('a tab’s menu moves it as a drag does; without a window to go to it stays', async () => {
+test('a tab’s menu moves it like a drag does, and without another window it stays', async () => {
   const app = await start({ a: ['x', 'y'], b: ['z'] })
   expect(await app.carry.moveTabNow(app.from, { ...app.moving('x'), to: { id: 'gone' } })).toBe('none')
   expect(await app.carry.moveTabNow(app.from, { ...app.moving('x'), to: { id: 'b' } })).toBe('losesTab')
@@ -193,13 +193,13 @@ test('a tab’s menu moves it as a drag does; without a window to go to it stays
   expect(await closed.drag('x', [300, 100], OPEN)).toBe('none')
 })
 
-test('nobody waits for a minimised window to draw the tab that it was given', async () => {
+test('moving a tab to a minimised window does not wait until it is drawn', async () => {
   const page = { document: { hidden: true, querySelector: () => ({}) }, performance, requestAnimationFrame() {} }
   const window = { run: async (expression: string) => runInNewContext(expression, page) as Promise<unknown> }
   await expect(drawnWithTab(window, { id: 'x' })).resolves.toBeUndefined()
 }, 1000)
 
-test('a window in front hides the strip behind it, and a new one lies wholly on the screen', () => {
+test('a window in front covers the tabs behind it, and a new one is completely on the screen', () => {
   const at = (window: string, bounds: Partial<Bounds>, reach = 0) => ({ window, reach, bounds: { ...PLACES.a, ...bounds } })
   const [front, behind] = [at('front', { top: -100 }), at('behind', {})]
   expect(phaseAt({ x: 10, y: 10 }, [front, behind], 40)).toEqual({ kind: 'free' })

@@ -64,16 +64,16 @@ test.each<[FolderFacts, string, string | undefined]>([
   [onWindows, 'E:\\', 'drive'],
   [onWindows, 'C:\\Windows\\x', 'system'],
   [onWindows, 'E:\\Projects', undefined],
-])('on %o a workspace in %s: %s', (facts, folder, reason) => {
+])('on %o, a workspace in %s: %s', (facts, folder, reason) => {
   expect(folderConcern(folder, facts)?.reason).toBe(reason)
 })
 
-test('the app runs from the outermost bundle around its program', () => {
+test('the app is in the outermost bundle around its program', () => {
   expect(installDirOf('/Applications/A.app/Contents/B.app/Contents/MacOS/b', 'darwin')).toBe('/Applications/A.app')
   expect(installDirOf('/usr/lib/app/app', 'linux')).toBe('/usr/lib/app')
 })
 
-test('a volume that ignores case is found by a name that has letters', () => {
+test('a disk that ignores case is detected by a name with letters', () => {
   const folds = (name: string) => ({ dev: 1, ino: name.toLowerCase().length })
   const keeps = (name: string) => {
     if (name !== '/disk' && name !== '/') throw new Error('missing')
@@ -95,7 +95,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(root, { recursive: true, force: true }))
 
-test('the key of a path follows links and keeps what does not exist yet', () => {
+test('the key of a path follows links, and keeps parts that do not exist yet', () => {
   symlinkSync(home, path.join(root, 'link'))
   expect(pathKey(path.join(root, 'link/New/Folder'))).toBe(path.join(home, 'New/Folder'))
 })
@@ -157,7 +157,7 @@ test('where a workspace can move to', () => {
   expect(workspacePlaceConcern({ dir: from, id, userDataDir })?.kind).not.toBe('refused')
 })
 
-test.runIf(process.platform === 'linux')('a folder in which nothing can be looked up is refused, and holds nobody up', () => {
+test.runIf(process.platform === 'linux')('a folder that does not respond is refused without blocking anything', () => {
   // Looks like a folder that this account may not open. The path has the maximum length, so nothing can be created in it.
   let deep = home
   while (deep.length < 4085) deep = path.join(deep, 'x'.repeat(Math.min(200, 4090 - deep.length)))
@@ -167,7 +167,7 @@ test.runIf(process.platform === 'linux')('a folder in which nothing can be looke
   expect(checkFolderPick({ ...facts, name: 'Tesselwick', picked: deep }).folder.verdict.kind).toBe('refused')
 })
 
-test('where a picked folder puts the folder of the app', () => {
+test('where the app’s folder goes inside a chosen folder', () => {
   const pick = (picked: string) => {
     const workspace = { id: 'default' }
     const { folder: first, itself } = checkFolderPick({ home, name: 'Tesselwick', picked, temporaryDirs: [], userDataDir, workspace })
@@ -181,7 +181,7 @@ test('where a picked folder puts the folder of the app', () => {
   expect(pick(home)).toEqual(['Tesselwick', 'new', false])
 })
 
-test('a move waits for one under way, but not for one that was cut short nor for ever', () => {
+test('a move waits for another one, but not forever, and not for an interrupted one', () => {
   const machineDir = folder('machine')
   const lock = path.join(machineDir, 'move.lock')
   const held = () => withMoveLock(machineDir, () => readFileSync(lock, 'utf8').split('\n')[0], 0)

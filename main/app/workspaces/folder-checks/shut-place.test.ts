@@ -29,7 +29,7 @@ test.each([
   ['what lies deeper', { 'b/c/d.json': { owner: 0, code: 'EACCES' } }, undefined],
 ])('%s', (_name, given, found) => expect(places(given)).toEqual(found))
 
-test('a command is told for what lies in the person’s home alone', () => {
+test('the command is only offered for folders in the person’s home', () => {
   const words = (folder: string) => shutWords({ path: `${folder}/x`, reason: 'foreign', isRoots: true }, [folder], '/home/ann')
   expect(words('/home/ann/.config/App data')).toBe(
     `/home/ann/.config/App data/x belongs to root. Fix that, then start again: sudo chown -R "$USER" '/home/ann/.config/App data'`,

@@ -20,7 +20,7 @@ const start = (script: string) =>
   spawn(process.execPath, ['--input-type=module', '-e', script], { cwd: import.meta.dirname, stdio: ['pipe', 'pipe', 'inherit'] })
 const moduleAt = (name: string) => JSON.stringify(path.join(import.meta.dirname, name))
 
-test('the first process keeps the mark until it ends, however it ends; a copied folder is not open', async () => {
+test('the first process has the mark until it ends, however it ends, and a copied folder does not count as open', async () => {
   const folder = path.join(root, 'machine')
   mkdirSync(folder)
   const other = start(`
@@ -46,7 +46,7 @@ test('the first process keeps the mark until it ends, however it ends; a copied 
   expect(openElsewhereBy(folder)).toBeNull()
 })
 
-test('a process that stood beside another takes the mark when that one has ended, before it writes under the same device id', async () => {
+test('a second process takes over the mark when the first has ended, before it writes with the same device id', async () => {
   const machineDir = path.join(root, 'machine')
   mkdirSync(machineDir)
   const other = start(`

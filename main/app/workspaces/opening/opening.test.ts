@@ -71,7 +71,7 @@ const keyOf = (machineDir: string) => {
 }
 const setActive = (active: string) => updateRegistry({ userDataDir, change: (registry) => ({ ...registry, active }) })
 
-test('a first launch has a machine folder but no workspace, and makes none', () => {
+test('a first launch has a machine folder but no workspace, and creates none', () => {
   const machineDir = workspaceMachineDirOf(userDataDir, 'default')
   expect(launch()).toEqual({ kind: 'unplaced', id: 'default', machineDir })
   expect(existsSync(machineDir)).toBe(true)
@@ -83,7 +83,7 @@ test('a first launch has a machine folder but no workspace, and makes none', () 
   expect(readOwner(`${machineDir}.OLD`)).toBe('OLD')
 })
 
-test('a pinned folder is made, registered and opened, and the next launch opens what it did before', () => {
+test('a pinned folder is created, registered and opened, and the next launch opens the previous one', () => {
   const before = openedOnce('mine')
   const folder = path.join(root, 'Clean Room')
   expect(placed(launch(folder)).workspace).toMatchObject({ id: 'clean-room', path: folder, pinned: true, isDefault: false })
@@ -100,7 +100,7 @@ test('a pinned local id that nobody has opens the default workspace and says so'
   ])
 })
 
-test('a pinned folder that cannot be made is lost, and no other workspace opens in its place', () => {
+test('a pinned folder that cannot be created is lost, and no other workspace opens in its place', () => {
   writeFileSync(path.join(root, 'file'), '')
   const folder = path.join(root, 'file/below')
   expect(launch(folder)).toMatchObject({ kind: 'pinned-lost', lost: { path: folder } })
@@ -119,7 +119,7 @@ test('a workspace that was moved by hand keeps its local id and its keys', () =>
   expect(keyOf(machineDir)).toBe('mine')
 })
 
-test('what the app stored of a lost workspace’s files is found where the person says that the folder is now', () => {
+test('stored paths of a lost workspace are updated to the folder that the person chooses', () => {
   const { id, path: folder, machineDir } = openedOnce('mine')
   const to = path.join(root, 'elsewhere')
   renameSync(folder, to)
@@ -131,7 +131,7 @@ test('what the app stored of a lost workspace’s files is found where the perso
   expect(rewritten).toEqual([{ machineDir, moves: [{ from: folder, to }], rootDir: to }])
 })
 
-test('a copied workspace gets an id and a machine folder of its own, and none of the keys', () => {
+test('a copied workspace gets its own id and machine folder, and none of the keys', () => {
   const source = openedOnce('mine')
   const copy = path.join(root, 'copy')
   cpSync(source.path, copy, { recursive: true })
@@ -147,7 +147,7 @@ test('a copied workspace gets an id and a machine folder of its own, and none of
   expect(keyOf(placed(launch()).workspace.machineDir)).toBe('mine')
 })
 
-test('a workspace that was there before this computer knew it stays another’s, and one that began here is this computer’s own', () => {
+test('a workspace that existed before this computer knew it belongs to somebody else, and one created here to this computer', () => {
   const trusts = (pin: string) => placed(launch(pin)).workspace.isTrusted
   const received = path.join(root, 'received')
   populateWorkspace({ color: 'red', dir: received, name: 'Received' })
@@ -167,7 +167,7 @@ test('a workspace that was there before this computer knew it stays another’s,
   expect(placed(launch()).workspace).toMatchObject({ path: picked, isTrusted: false })
 })
 
-test('a folder that is gone is reported, not replaced; its keys wait for it', () => {
+test('a missing folder is reported, not replaced, and its keys are kept', () => {
   const { id, path: folder, machineDir } = openedOnce('mine')
   renameSync(folder, `${folder}.away`)
   expect(launch()).toEqual({ kind: 'unplaced', id, machineDir, lost: { path: folder, reason: 'missing' } })
@@ -178,7 +178,7 @@ test('a folder that is gone is reported, not replaced; its keys wait for it', ()
   expect(keyOf(machineDir)).toBe('mine')
 })
 
-test.runIf(process.platform === 'linux')('a workspace whose disk can only be read is not opened, and says why', () => {
+test.runIf(process.platform === 'linux')('a workspace on a read-only disk is not opened, and the reason is shown', () => {
   const { path: folder } = openedOnce('Letters')
   const look = `import { problemWith } from '${import.meta.dirname}/launch-verdict.ts'; console.log(problemWith('${folder}')?.reason)`
   const reasonWith = (...binds: string[]) =>
@@ -193,14 +193,14 @@ test.runIf(process.platform === 'linux')('a workspace whose disk can only be rea
   ])
 })
 
-test('a registry that cannot be written, as on a full disk, still opens the workspace that the person left', () => {
+test('if the registry cannot be written, for example on a full disk, the last workspace still opens', () => {
   const { id, machineDir } = openedOnce('mine')
   mkdirSync(path.join(userDataDir, `.~workspaces.json.${process.pid}.tmp`))
   expect(placed(launch()).workspace).toMatchObject({ id, machineDir })
   expect(problems).toEqual([expect.stringContaining('Could not note that the workspace was opened')])
 })
 
-test("a workspace in the app's own data that is gone gives way to the default", () => {
+test('a missing workspace in the app’s own data is replaced by the default one', () => {
   const { id, path: folder } = createWorkspace({ color: 'red', developerMode: false, name: 'Made', userDataDir })
   setActive(id)
   expect(placed(launch()).workspace.id).toBe('made')
@@ -213,7 +213,7 @@ test.each([
   ['damaged', '{"id": "01', 'damaged'],
   ['empty', '', 'damaged'],
   ['of a newer build', '{"formatVersion":3,"name":"Later"}', 'newer'],
-])('a folder whose identity is %s is refused and stays as it is', (_, text, reason) => {
+])('a folder whose identity is %s is refused and not changed', (_, text, reason) => {
   const { path: folder, machineDir } = openedOnce('mine')
   const file = path.join(folder, '.tesselwick/workspace.json')
   writeFileSync(file, text)
@@ -223,7 +223,7 @@ test.each([
   expect(keyOf(machineDir)).toBe('mine')
 })
 
-test('a folder without its records begins anew under the same id, and the launch knows', () => {
+test('a folder without its records starts over with the same id, and the launch knows', () => {
   const { path: folder, machineDir } = openedOnce('mine')
   const { id } = readWorkspaceIdentity(folder)
   rmSync(path.join(folder, '.tesselwick'), { recursive: true })
@@ -231,7 +231,7 @@ test('a folder without its records begins anew under the same id, and the launch
   expect(readWorkspaceIdentity(folder).id).toBe(id)
 })
 
-test('a machine folder that another workspace left under the same local id is set aside', () => {
+test('a machine folder that another workspace left with the same local id is set aside', () => {
   const { machineDir, id } = openedOnce('mine')
   const owner = readOwner(machineDir)
   writeOwner(machineDir, 'OTHER')
@@ -254,7 +254,7 @@ test.each([
   expect([keyOf(machineDir), readOwner(machineDir)]).toEqual([isKnown ? 'mine' : undefined, 'OTHER'])
 })
 
-test('a damaged owner record costs the workspace none of its keys, and is written anew', () => {
+test('a damaged owner record is written again, and the workspace keeps its keys', () => {
   const { path: folder, machineDir } = openedOnce('mine')
   const owner = readOwner(machineDir)
   const damage = () => writeFileSync(path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.owner), '{"work')
@@ -267,7 +267,7 @@ test('a damaged owner record costs the workspace none of its keys, and is writte
   expect(keyOf(machineDir)).toBe('mine')
 })
 
-test('fields of the identity that this build does not know survive a change', () => {
+test('unknown fields of the identity survive a change', () => {
   const { path: folder } = openedOnce('mine')
   writeFileSync(path.join(folder, '.tesselwick/workspace.json'), '{"later":{"a":1},"name":"Old"}')
   writeWorkspaceIdentity(folder, { layoutVersion: 3 })
@@ -278,7 +278,7 @@ test('fields of the identity that this build does not know survive a change', ()
   })
 })
 
-test('a requested move is made by the next launch that can, once, also after one that was cut short', () => {
+test('a requested move is made once by the next launch that can, even after an interrupted one', () => {
   const { id, path: from, machineDir } = openedOnce('mine')
   const to = path.join(root, 'picked')
   mkdirSync(to)
@@ -309,7 +309,7 @@ test('a requested move is made by the next launch that can, once, also after one
   expect([hasPendingMove(id, userDataDir), keyOf(machineDir)]).toEqual([false, 'mine'])
 })
 
-test('a move that cannot be noted, as on a full disk, still opens the workspace in its new folder', () => {
+test('if a move cannot be recorded, for example on a full disk, the workspace still opens in its new folder', () => {
   const { id, machineDir } = openedOnce('mine')
   const to = path.join(root, 'picked')
   mkdirSync(to)
@@ -328,38 +328,35 @@ test('a move that cannot be noted, as on a full disk, still opens the workspace 
 const otherDisk = '/dev/shm'
 const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
 
-test.runIf(hasOtherDisk)(
-  'what a move to another disk leaves behind opens nothing, and goes to the Trash once the copy has opened',
-  async () => {
-    const { id, path: from } = openedOnce('mine')
-    const { id: workspaceId } = readWorkspaceIdentity(from)
-    const to = mkdtempSync(path.join(otherDisk, 'picked-'))
-    try {
-      requestMove({ id, to, userDataDir })
-      const { workspace } = placed(launch(undefined, { moveTheRest: () => {}, rewriteStoredPaths: () => [] }))
-      expect(workspace.path).toBe(to)
-      expect([readWorkspaceIdentity(to).id, readdirSync(to)]).toEqual([workspaceId, ['.tesselwick']])
-      const [aside] = readdirSync(from)
-      expect([aside, readdirSync(from)]).toEqual([expect.stringMatching(/^\.tesselwick\.moved-\d+$/), [aside]])
-      const trashed: string[] = []
-      const clear = (isFailing: boolean) =>
-        clearOldPlace({
-          id,
-          userDataDir,
-          run: async () => ({ code: 0, stdout: '', stderr: '' }) as never,
-          trash: async (paths) => (isFailing ? fail(new Error('No Trash')) : (trashed.push(...paths), ok(undefined))),
-        })
-      await expect(clear(true)).rejects.toThrow('No Trash')
-      await clear(false)
-      await clear(false)
-      expect(trashed).toEqual([path.join(from, aside)])
-    } finally {
-      rmSync(to, { recursive: true })
-    }
-  },
-)
+test.runIf(hasOtherDisk)('the old files of a move to another disk are not used, and go to the Trash once the copy has opened', async () => {
+  const { id, path: from } = openedOnce('mine')
+  const { id: workspaceId } = readWorkspaceIdentity(from)
+  const to = mkdtempSync(path.join(otherDisk, 'picked-'))
+  try {
+    requestMove({ id, to, userDataDir })
+    const { workspace } = placed(launch(undefined, { moveTheRest: () => {}, rewriteStoredPaths: () => [] }))
+    expect(workspace.path).toBe(to)
+    expect([readWorkspaceIdentity(to).id, readdirSync(to)]).toEqual([workspaceId, ['.tesselwick']])
+    const [aside] = readdirSync(from)
+    expect([aside, readdirSync(from)]).toEqual([expect.stringMatching(/^\.tesselwick\.moved-\d+$/), [aside]])
+    const trashed: string[] = []
+    const clear = (isFailing: boolean) =>
+      clearOldPlace({
+        id,
+        userDataDir,
+        run: async () => ({ code: 0, stdout: '', stderr: '' }) as never,
+        trash: async (paths) => (isFailing ? fail(new Error('No Trash')) : (trashed.push(...paths), ok(undefined))),
+      })
+    await expect(clear(true)).rejects.toThrow('No Trash')
+    await clear(false)
+    await clear(false)
+    expect(trashed).toEqual([path.join(from, aside)])
+  } finally {
+    rmSync(to, { recursive: true })
+  }
+})
 
-test('the process ends with code 1 where setup would be skipped without a workspace, or the pinned one is lost', () => {
+test('the process exits with code 1 if setup is skipped without a workspace, or if the pinned one is lost', () => {
   writeFileSync(path.join(root, 'file'), '')
   const script = `
     import { configureUserDataDirectory } from ${JSON.stringify(path.join(import.meta.dirname, '../../launch/user-data-folder.ts'))}

@@ -85,7 +85,7 @@ const OF_1X: Files = {
   'data/tesselwick-install-12.sh': 'new',
 }
 
-test('the settings of 1.x are this computer’s and the workspace’s, once, and nothing of them is left at the top', () => {
+test('settings of version 1 are divided between this computer and the workspace once, and removed from their old place', () => {
   const { at, launch, read, stamps } = computer(OF_1X)
   const { lines, machineDir } = launch()
   expect(machinePreferencesIn(at('data')).all()).toMatchObject({ theme: 'dark' })
@@ -104,7 +104,7 @@ test('the settings of 1.x are this computer’s and the workspace’s, once, and
   expect(stamps().filter((stamp) => !before.includes(stamp) && !/workspaces\.json|^data /.test(stamp))).toEqual([])
 })
 
-test('a take-in that a launch was killed in is done again, over what stores wrote since, which stays beside it', () => {
+test('an interrupted import of settings is repeated over newer values, which are kept next to it', () => {
   const { contents, launch, read } = computer({
     ...OF_1X,
     [`${SETTINGS}/.taking-in.json`]: { pid: 1 },
@@ -118,7 +118,7 @@ test('a take-in that a launch was killed in is done again, over what stores wrot
   expect(contents()).not.toContain('ha')
 })
 
-test('a file of 1.x that can’t be read holds up neither keys nor drafts, and is taken in once it can', { tags: 'as-root' }, () => {
+test('an unreadable file of version 1 does not block keys or drafts, and is imported once it can be read', { tags: 'as-root' }, () => {
   const drafts = [{ id: 'd1', text: 'Not sent' }]
   const { at, launch, read } = computer({ ...OF_1X, 'data/downloads.json': 'list', 'data/drafts.json': { drafts } })
   // Reading this file fails, because it is the memory of a process that has ended.
@@ -150,7 +150,7 @@ const OF_A_BETA: Files = {
 }
 const RIGHTS = ['keys/provider-configs.enc', 'browser/external-app-links.json', 'permissions.json']
 
-test('what a beta kept of this computer in the workspace is in its machine folder, and taken places are never written over', () => {
+test('a beta’s settings for this computer move from the workspace to the machine folder, and existing files are never overwritten', () => {
   const { at, contents, launch, open, read, write } = computer(OF_A_BETA)
   open('mine')
   const machine = `data/machines/mine`
@@ -174,7 +174,7 @@ test('what a beta kept of this computer in the workspace is in its machine folde
 })
 
 test.each(['{"camera":"allow","folders":["Photos"]}', '["read"]', 'no JSON', '{}'])(
-  'the person’s own permissions.json stays, whatever is in it: %s',
+  'the person’s own permissions.json stays, whatever it contains: %s',
   (text) => {
     const { launch, open, read } = computer({ ...OF_A_BETA, 'mine/permissions.json': text })
     open('mine')
@@ -186,7 +186,7 @@ test.each(['{"camera":"allow","folders":["Photos"]}', '["read"]', 'no JSON', '{}
   },
 )
 
-test('a folder from someone else brings no keys, rights or programs, and a link in it leads nowhere', () => {
+test('somebody else’s folder brings no keys, rights or programs, and a link in it has no effect', () => {
   const { at, contents, launch, open, read } = computer({ ...OF_A_BETA, 'other/state.json': 'not yours' })
   symlinkSync(at('other/state.json'), at('mine/.tesselwick/settings/state.json'))
   open('mine', { isFromElsewhere: true })
@@ -221,7 +221,7 @@ const PLANTED: Files = {
 }
 const TAKEN_OVER = { 'data/machines/mine/permissions.json': { projectFoldersMoved: true } }
 
-test('what comes into a workspace after its first launch here gives nothing, and stays where it lies', () => {
+test('files added to a workspace after its first launch here grant nothing, and are not moved', () => {
   const { at, launch, open, read, write } = computer({ 'mine/.tesselwick/workspace.json': OF_A_BETA['mine/.tesselwick/workspace.json'] })
   open('mine')
   launch()
@@ -241,7 +241,7 @@ test('what comes into a workspace after its first launch here gives nothing, and
   expect(existsSync(at('mine/permissions.json'))).toBe(true)
 })
 
-test('a move that a launch was killed in goes on over the defaults that stores wrote since', () => {
+test('an interrupted move continues, even if default values have been saved since', () => {
   const { at, contents, launch, open, read } = computer({
     ...OF_A_BETA,
     'data/machines/mine/preferences.json': 'a default',
@@ -254,7 +254,7 @@ test('a move that a launch was killed in goes on over the defaults that stores w
   expect(existsSync(at('data/machines/mine/moving.json'))).toBe(false)
 })
 
-test('two workspaces of one name have work folders of their own', () => {
+test('two workspaces with the same name have separate work folders', () => {
   const { at, launch, open } = computer(OF_A_BETA)
   open('mine')
   const first = launch()
@@ -264,7 +264,7 @@ test('two workspaces of one name have work folders of their own', () => {
   expect(second.workFoldersDir).not.toBe(first.workFoldersDir)
 })
 
-test('a damaged record costs no chat its work, and brings no other folder with each launch', () => {
+test('with a damaged record, chats keep their work folders, and launches create no further ones', () => {
   const { at, launch, open, read, write } = computer(OF_A_BETA)
   open('mine')
   const { workFoldersDir } = launch()

@@ -42,7 +42,7 @@ function otherWorkspace(home: string, name: string, id: string, more: object = {
   return folder
 }
 
-test('the first folder is made, and setup goes on after it, also in the next launch', async () => {
+test('the first folder is created, and setup continues after it, even in the next launch', async () => {
   const first = await launch()
   const { client, home, initial } = first
   expect(initial).toMatchObject({ step: 'folder', back: null, facts: { hasWorkspace: false, lostFolder: null } })
@@ -66,7 +66,7 @@ test('the first folder is made, and setup goes on after it, also in the next lau
   expect(await second.step()).toBeNull()
 })
 
-test('a folder that can’t take the workspace is refused, and is left as it was', async () => {
+test('an unsuitable folder for the workspace is refused, and not changed', async () => {
   const { client, home } = await launch()
   const taken = path.join(home, 'taken')
   mkdirSync(path.join(taken, '.tesselwick'), { recursive: true })
@@ -93,23 +93,20 @@ test('a folder that can’t take the workspace is refused, and is left as it was
   expect(registryIn(home).workspaces).toHaveLength(1)
 })
 
-test.runIf(process.platform !== 'win32')(
-  'a disk that does not answer is waited for by each as long as they like, and read once',
-  async () => {
-    const { home } = await launch()
-    const folder = path.join(home, 'slow')
-    const record = path.join(folder, '.tesselwick/workspace.json')
-    mkdirSync(path.dirname(record), { recursive: true })
-    execFileSync('mkfifo', [record])
-    const patient = reachWorkspaceRecord(folder)
-    expect(await reachWorkspaceRecord(folder, 20)).toEqual({ kind: 'lost', reason: 'slow' })
-    // Something has to read the pipe, because a writer waits until somebody opens it.
-    await writeFile(record, '{}')
-    expect(await patient).toEqual({ kind: 'ready' })
-  },
-)
+test.runIf(process.platform !== 'win32')('callers wait for a slow disk as long as they want, and it is only read once', async () => {
+  const { home } = await launch()
+  const folder = path.join(home, 'slow')
+  const record = path.join(folder, '.tesselwick/workspace.json')
+  mkdirSync(path.dirname(record), { recursive: true })
+  execFileSync('mkfifo', [record])
+  const patient = reachWorkspaceRecord(folder)
+  expect(await reachWorkspaceRecord(folder, 20)).toEqual({ kind: 'lost', reason: 'slow' })
+  // Something has to read the pipe, because a writer waits until somebody opens it.
+  await writeFile(record, '{}')
+  expect(await patient).toEqual({ kind: 'ready' })
+})
 
-test('a workspace that this computer knows opens by a restart, with the keys it has there', async () => {
+test('a workspace that this computer knows is opened by a restart, with its keys', async () => {
   const { client, desktop, home } = await launch()
   const restarts = vi.spyOn(desktop.capabilities.launches, 'restart')
   const known = otherWorkspace(home, 'Choir', 'CHOIR')
@@ -125,7 +122,7 @@ test('a workspace that this computer knows opens by a restart, with the keys it 
   })
 })
 
-test('where the first folder does not start, the person can pick another one', async () => {
+test('if the workspace does not start in the first folder, the person can choose another one', async () => {
   const { client, desktop, end, home } = await launch()
   const restarts = vi.spyOn(desktop.capabilities.launches, 'restart')
   const { startPlacedWorkspacesWith } = await import('./place.ts')
@@ -141,7 +138,7 @@ test('where the first folder does not start, the person can pick another one', a
   expect(await again.client.workspaces.current()).toMatchObject({ path: other })
 })
 
-test('a lost workspace comes back only where its own record is, and a new one in its place takes no id of it', async () => {
+test('a lost workspace is only found where its own record is, and a new one in its place does not take its id', async () => {
   const first = await launch()
   const { home } = first
   const folder = path.join(home, 'Disk')

@@ -31,7 +31,7 @@ const add = (id: string, folder: string) =>
   updateRegistry({ userDataDir, change: (registry) => ({ ...registry, workspaces: [...registry.workspaces, { id, path: folder }] }) })
 const ids = (folder = userDataDir) => readRegistry(folder).workspaces.map(({ id }) => id)
 
-test('eight processes that add a workspace at the same instant: all eight are there', { timeout: 30_000 }, async () => {
+test('eight processes add a workspace at the same moment, and all eight are kept', { timeout: 30_000 }, async () => {
   const script = `
     import { createWorkspace } from ${JSON.stringify(path.join(import.meta.dirname, 'creating.ts'))}
     process.stdin.once('data', () => {
@@ -61,7 +61,7 @@ test('a local id comes from the folder name', () => {
   expect(idForPath(registry, `/x/${'a'.repeat(31)} b`)).toBe('a'.repeat(31))
 })
 
-test('a copied user-data folder opens its own workspaces, and one folder is listed once however it is spelled', () => {
+test('a copied user-data folder opens its own workspaces, and a folder is listed once however it is spelled', () => {
   const { path: made } = createWorkspace({ color: 'red', developerMode: true, name: 'Mine', userDataDir })
   symlinkSync(made, path.join(userDataDir, 'link'))
   add('again', path.join(userDataDir, 'link'))
@@ -75,7 +75,7 @@ test('a copied user-data folder opens its own workspaces, and one folder is list
   })
 })
 
-test('a damaged registry is copied aside before the next change, and what of it can be read stays', () => {
+test('a damaged registry is copied before the next change, and its readable parts are kept', () => {
   const damaged = [
     { text: '{"workspaces": [', left: ['default'] },
     { text: '{"active":"a","workspaces":[{"id":"a","path":"/a"},{"id":"../b","path":"/b"},{"id":7}]}', left: ['default', 'a'] },
@@ -90,7 +90,7 @@ test('a damaged registry is copied aside before the next change, and what of it 
   }
 })
 
-test('a change waits for no process that has ended, and leaves the lock to one that took it meanwhile', () => {
+test('a change does not wait for an ended process, and does not release the lock of another', () => {
   const lock = `${registryPath(userDataDir)}.lock`
   writeFileSync(lock, '999999999')
   const startedAt = performance.now()
@@ -105,7 +105,7 @@ test('a change waits for no process that has ended, and leaves the lock to one t
   expect(readFileSync(lock, 'utf8')).toBe('2')
 })
 
-test('a workspace that no entry names is listed as a stray and can be put back; no other folder can', () => {
+test('an unlisted workspace in the app’s folder can be added again, but no other folder can', () => {
   const stray = path.join(userDataDir, 'workspaces/found')
   const elsewhere = path.join(userDataDir, 'elsewhere')
   for (const dir of [stray, elsewhere]) populateWorkspace({ color: 'red', dir, name: 'Found' })

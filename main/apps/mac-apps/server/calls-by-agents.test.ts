@@ -19,7 +19,7 @@ import { openKeysForTest } from '../../../base/keys/key-protector.fixture.ts'
 import { writeProgram, OSASCRIPT } from './mac-programs.fixture.ts'
 
 test.skipIf(process.platform === 'win32')(
-  'an agent’s mail gets files that the chat may read, and macOS’s refusal becomes a card',
+  'an agent’s mail can include files that the chat may read, and a refusal by macOS becomes a card',
   async () => {
     const folder = mkdtempSync(path.join(tmpdir(), 'mac-calls-'))
     const given = path.join(folder, 'given')

@@ -22,7 +22,7 @@ async function withServer<Value>(server: string, env: Record<string, string>, op
   return unwrap(await runWithTransport(createLocalTransport(launch), operation))
 }
 
-test.skipIf(process.platform === 'win32')('Calendar’s server reaches the helper, and tells what became of each call', async () => {
+test.skipIf(process.platform === 'win32')('Calendar’s server uses the helper, and reports the result of each call', async () => {
   const pidFile = path.join(folder, 'pid')
   await withServer('apple-calendar', { TESSELWICK_MAC_HELPER: writeProgram(folder, 'helper.cjs', MAC_HELPER) }, async (client) => {
     const { tools } = await client.listTools()
@@ -73,7 +73,7 @@ test.skipIf(process.platform === 'win32')('Calendar’s server reaches the helpe
   })
 })
 
-test.skipIf(process.platform === 'win32')('Mail’s server runs its scripts with the words as they were given', async () => {
+test.skipIf(process.platform === 'win32')('Mail’s server passes text to its scripts unchanged', async () => {
   const line = ['7', 'iCloud', 'INBOX', '2026-10-14T09:05:03', 'Ada <ada@a.test>', 'Choir', 'false'].join(US)
   const recorded = {
     '-e beep': { stdout: line + RS },

@@ -40,7 +40,7 @@ const json = (value: unknown) => ({ stdout: JSON.stringify(value) })
 const records = (...lines: string[][]) => ({ stdout: `${lines.map((fields) => fields.join(US) + RS).join('')}\n` })
 const failure = (message: string, number: number) => ({ code: 1, stderr: `12:96: execution error: ${message} (${number})\n` })
 
-test('what a call has wrong is told all at once, and nothing runs', async () => {
+test('all mistakes in a call are reported at once, and nothing runs', async () => {
   const refused = async (...[name, args]: [string, object]) => {
     const answer = await call('apple-calendar', name, args, json([]))
     expect(answer.given).toBeUndefined()
@@ -52,7 +52,7 @@ test('what a call has wrong is told all at once, and nothing runs', async () => 
   expect(await refused('add_event', { title: 'Choir' })).toMatch(/^start: /)
 })
 
-test('the helper is asked with the flags of its commands', async () => {
+test('the helper is called with the flags of its commands', async () => {
   const reminders = async (args: object) => (await call('apple-reminders', 'list_reminders', args, json([]))).given?.join(' ')
   expect(await reminders({ all: false })).toBe('reminders')
   expect(await reminders({ due_before: 'tomorrow', due_after: 'today', limit: 3, all: true })).toBe(
@@ -84,7 +84,7 @@ test.each<[string, Partial<ProgramAnswer>, string]>([
   expect((await call('apple-mail', 'list_mailboxes', { account: 'Home' }, recorded)).refused).toContain(words)
 })
 
-test('a script’s times get the offset that this computer has then', () => {
+test('times from scripts get this computer’s offset on that date', () => {
   vi.stubEnv('TZ', 'America/St_Johns')
   expect(localIso('2026-01-14T09:05:03')).toBe('2026-01-14T09:05:03-03:30')
   expect(localIso('2026-07-14T09:05:03')).toBe('2026-07-14T09:05:03-02:30')
@@ -97,7 +97,7 @@ test('a script’s times get the offset that this computer has then', () => {
   ])
 })
 
-test('messages are listed newest first, and one is read whole', async () => {
+test('messages are listed newest first, and one can be read completely', async () => {
   vi.stubEnv('TZ', 'UTC')
   const line = (id: string, time: string) => [id, 'iCloud', 'INBOX', time && `2026-10-14T${time}:00`, 'ada@a.test', 'Choir', 'true']
   const listed = await call('apple-mail', 'list_messages', { limit: 2 }, records(line('1', ''), line('2', '09:00'), line('3', '10:00')))
@@ -123,7 +123,7 @@ test('messages are listed newest first, and one is read whole', async () => {
   })
 })
 
-test('a mail is sent with what it has, and its files stay until Mail has read them', async () => {
+test('a mail is sent with its attachments, whose files stay until Mail has read them', async () => {
   const send = (args: object) => call('apple-mail', 'send_message', args)
   expect((await send({ subject: 'Choir', body: '\n\n' })).refused).toBe('send_message needs a body or an attachment.')
   expect((await send({ subject: 'Choir', body: 'Hi\n' })).text).toBe('Mail is sending "Choir".')
@@ -144,7 +144,7 @@ test('a mail is sent with what it has, and its files stay until Mail has read th
   expect(existsSync(file)).toBe(false)
 })
 
-test('notes are found by when they changed, read, made and added to', async () => {
+test('notes can be found by date, read, created and extended', async () => {
   vi.stubEnv('TZ', 'UTC')
   const line = (id: string, time: string) => [id, `Note ${id}`, 'Work/Clients', 'iCloud', time && `2026-10-14T${time}:00`, 'false']
   const found = await call('apple-notes', 'search_notes', { query: 'x' }, records(line('1', ''), line('2', '09:00'), line('3', '10:00')))
@@ -167,7 +167,7 @@ test('notes are found by when they changed, read, made and added to', async () =
   })
 })
 
-test('a message goes the way that was asked for', async () => {
+test('a message is sent by the requested service', async () => {
   const send = (args: object, answer = {}) => call('apple-messages', 'send_message', { to: '+491', ...args }, answer)
   expect(await send({ text: ' Hi \n' })).toMatchObject({
     given: ['+491', 'imessage', 'Hi'],
@@ -183,7 +183,7 @@ test('a message goes the way that was asked for', async () => {
 const APPLESCRIPT_WORDS =
   'about above after against and around as at back before beginning behind below beneath beside between but by considering contain contains continue copy div does eighth else end equal equals error every exit false fifth first for fourth from front get given global id if ignoring in index instead into is it its last local me middle mod my named ninth not of on onto or out over prop property put ref reference repeat return returning script second set seventh since sixth some tell tenth that the then third through thru timeout times to transaction true try until where while whose with without'
 
-test('the scripts give nothing a name that AppleScript keeps for itself', () => {
+test('scripts use no name that AppleScript reserves', () => {
   const scripts = [MAIL_SCRIPTS, NOTES_SCRIPTS, MESSAGES_SCRIPTS].flatMap((each) => Object.values<string>(each)).join('')
   const given = /(?<=^ *(?:on|property|repeat with|set) )(?:\w+\([^)]*\)|(?:\w+|\{[\w, ]+\})(?= (?::|from|in|to) ))/gm
   const names = new Set(scripts.match(given)?.join(' ').toLowerCase().match(/\w+/g))

@@ -22,7 +22,7 @@ const MANIFEST = {
   optional_host_permissions: ['https://*.b.test/*'],
 }
 
-test('questions come one after the other to every window, and the first answer settles each', async () => {
+test('questions are shown one after the other in every window, and the first answer counts', async () => {
   const questions = createExtensionQuestions(200)
   const ask = (name: string) => questions.askWindows({ kind: 'add', name, icon: null, lines: [] })
   const closing = new AbortController()
@@ -75,7 +75,7 @@ async function newBrowser(says: boolean, packaged: object = MANIFEST) {
 const ADD = { kind: 'add', name: 'Notes', icon: null, lines: ['Read and change what you see on a.test'] }
 const page = (id = ID, manifest: object = MANIFEST) => ({ id, manifest: JSON.stringify(manifest), name: 'Notes', icon: null })
 
-test('an extension is added from its store page once the person has read what it may do', async () => {
+test('an extension is added from its store page once the person has seen what it may do', async () => {
   const yes = await newBrowser(true)
   expect(await yes.confirmInstall(page())).toEqual({ action: 'allow' })
   expect([yes.asked, yes.browser.list().map(({ id }) => id)]).toEqual([[ADD], [ID]])
@@ -86,7 +86,7 @@ test('an extension is added from its store page once the person has read what it
   await expect(other.confirmInstall(page())).rejects.toThrow('the package asks for more than its store page said')
 })
 
-test('the address of a store page is enough to add an extension, and no other address is', async () => {
+test('the address of a store page is enough to add an extension, but no other address is', async () => {
   const yes = await newBrowser(true)
   expect(await yes.addByAddress(` https://chromewebstore.google.com/detail/notes/${ID}?hl=de `)).toBe(true)
   expect([yes.asked, yes.browser.list().length]).toEqual([[ADD], 1])
@@ -97,7 +97,7 @@ test('the address of a store page is enough to add an extension, and no other ad
   expect([await no.addByAddress(ID), no.browser.list()]).toEqual([false, []])
 })
 
-test('a running extension gets only what its manifest names, and what a person would notice only after a yes', async () => {
+test('a running extension only gets permissions that its manifest names, and only asks for noticeable ones', async () => {
   const app = await newBrowser(true)
   await app.confirmInstall(page())
   const [extension] = app.browser.list()

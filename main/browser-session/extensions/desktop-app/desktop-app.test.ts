@@ -75,7 +75,7 @@ test('an app that is not installed, or does not know the extension, is not start
   expect([checks.desktopAppOf(ID), checks.desktopAppOf('constructor')]).toEqual([{ name: 'Vault' }, null])
 })
 
-test('the app beside the host program is opened; on macOS the outermost one around it', async () => {
+test('the app next to the host program is opened, and on macOS the outermost one around it', async () => {
   const home = newHome()
   installHost(home, '')
   const opened: string[] = []
@@ -97,7 +97,7 @@ test('the app beside the host program is opened; on macOS the outermost one arou
   expect(opened).toEqual(['/Applications/Vault.app'])
 })
 
-test('on Windows the person’s own registry comes before the machine’s, and keys without a value are passed over', async () => {
+test('on Windows the person’s own registry is preferred to the machine’s, and keys without a value are skipped', async () => {
   const home = newHome()
   const file = path.join(home, 'vault.json')
   writeFileSync(file, '{ "path": "C:\\\\Vault\\\\helper.exe", "allowed_origins": [] }')

@@ -69,7 +69,7 @@ function newComputer() {
 
 const versionsIn = (extensionsDir: string) => readdirSync(path.join(extensionsDir, ID)).toSorted()
 
-test('an added extension runs from then on, after each start, until it is turned off', async () => {
+test('an added extension runs at once and after each start, until it is turned off', async () => {
   const { start } = newComputer()
   const first = start()
   await first.addBrowserExtension(ID, (await packed('1.0')).checked, AGREED)
@@ -101,14 +101,14 @@ test('an added extension runs from then on, after each start, until it is turned
   expect(await third.listed()).toEqual([['1.0', true, undefined]])
 })
 
-test('a package that asks for more than its store page is refused, with nothing added', async () => {
+test('a package that needs more permissions than its store page says is refused, and nothing is added', async () => {
   const { extensionsDir, start } = newComputer()
   const app = start()
   await expect(app.addBrowserExtension(ID, (await packed('1.0', MORE)).checked, AGREED)).rejects.toThrow('more than its store page said')
   expect([existsSync(extensionsDir), await app.listBrowserExtensions()]).toEqual([false, []])
 })
 
-test('an update comes once the extension does nothing; one that asks for more waits for the person', async () => {
+test('an extension is updated once it is idle, and an update that needs more permissions waits for the person', async () => {
   const { extensionsDir, offered, start } = newComputer()
   const app = start()
   await app.addBrowserExtension(ID, (await packed('1.0')).checked, AGREED)
@@ -134,7 +134,7 @@ test('an update comes once the extension does nothing; one that asks for more wa
   expect([await app.listed(), versionsIn(extensionsDir)]).toEqual([[['2.0', true, undefined]], ['2.0_0']])
 })
 
-test('a version that does not load gives way to the one before, until the person turns the extension on again', async () => {
+test('a version that does not load is replaced by the previous one, until the person turns the extension on again', async () => {
   const { extensionsDir, offered, start } = newComputer()
   const app = start()
   await app.addBrowserExtension(ID, (await packed('1.0')).checked, AGREED)
@@ -200,7 +200,7 @@ test('a removed extension leaves nothing, and removing it again does nothing', a
   expect(told).not.toHaveBeenCalled()
 })
 
-test('windows hear when a desktop app changes its mind', async () => {
+test('windows are told when a desktop app changes its mind', async () => {
   const { answerAs, start } = newComputer()
   const app = start()
   await app.addBrowserExtension(ID, (await packed('1.0')).checked, AGREED)

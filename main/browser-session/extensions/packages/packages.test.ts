@@ -17,7 +17,7 @@ function newFolder() {
   return path.join(folder, 'unpacked')
 }
 
-test('a package from the store is checked and unpacked with its developer’s key in the manifest', async () => {
+test('a package from the store is checked and unpacked, with its developer’s key in the manifest', async () => {
   const { bytes, named } = await makePackage({ files: { 'manifest.json': MANIFEST, 'empty/': '', 'js/main.js': 'run()' } })
   const checked = await verifyPackage(bytes, named, storeKey)
   expect(Buffer.from(checked.key)).toEqual(derOf(developer))
@@ -80,7 +80,7 @@ test.for([
   await expect(verifyPackage(bytes, namedAs(bytes, 'a'.repeat(32)), storeKey)).rejects.toThrow("the package's signature does not hold")
 })
 
-test('fields keep their order, and numbers of five bytes are read whole', () => {
+test('fields keep their order, and numbers of five bytes are read completely', () => {
   const large = 2 ** 29 - 1
   const [first, second] = [Buffer.from('a'), Buffer.from('b')]
   expect(readFields(Buffer.concat([field(large, first), field(1, nothing), field(large, second)])).get(large)).toEqual([first, second])
@@ -109,7 +109,7 @@ const update = (codebases: string[], name = 'a.crx') => ({
   urls: { url: codebases.map((codebase) => ({ codebase })) },
 })
 
-test('the store is asked for all extensions at once; its packages are downloaded and checked', async () => {
+test('the store is asked about all extensions at once, and its packages are downloaded and checked', async () => {
   const { bytes, named } = await makePackage({ files: { 'manifest.json': MANIFEST } })
   const asked: { url: string; body: unknown }[] = []
   const answers = new Map<string, string | Uint8Array<ArrayBuffer>>([
@@ -161,7 +161,7 @@ test('the store is asked for all extensions at once; its packages are downloaded
   await expect(webStore.fetchStorePackages(['a'])).rejects.toThrow("the store's update service answered 404")
 })
 
-test('an extension for which the store names no package, or no safe address, is left out', () => {
+test('an extension without a package or a safe address in the store is left out', () => {
   const app = [
     { appid: 'unknown', status: 'error-unknownApplication' },
     { appid: 'plain', updatecheck: update(['http://store.test/']) },

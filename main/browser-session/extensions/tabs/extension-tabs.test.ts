@@ -40,7 +40,7 @@ async function openBrowser({ opens = true } = {}) {
   return { addPage, published, tabs }
 }
 
-test('an extension’s tab opens beside the page that the person looks at, whatever else opens meanwhile', async () => {
+test('an extension’s tab opens next to the page that the person is looking at, whatever else opens', async () => {
   const { addPage, published, tabs } = await openBrowser()
   const asked = { address: 'https://new.test/', isActive: false }
   await addPage('other')
@@ -57,7 +57,7 @@ test('an extension’s tab opens beside the page that the person looks at, whate
   await expect(tabs.openTabAsked(asked)).rejects.toThrow('no tab is shown to open one beside')
 })
 
-test('an extension hears that its tab did not open', async () => {
+test('an extension is told that its tab did not open', async () => {
   const { addPage, tabs } = await openBrowser({ opens: false })
   const { entry } = await addPage('up')
   entry.tellShown?.()
@@ -82,11 +82,11 @@ test.for([
   [{ isCapturing: true }, 'it uses the microphone or the camera'],
   [{ isFullScreen: true }, 'it fills the screen'],
   [{ isWorkedInNow: true }, 'an agent works in it'],
-] as const)('for a new extension, a page with %o stays: %s', ([facts, reason]) => {
+] as const)('for a new extension, a page with %o is not reloaded: %s', ([facts, reason]) => {
   expect(keepsOpenTab({ ...AT_REST, ...facts }, ['https://a.test/*'], NOW)).toBe(reason)
 })
 
-test('pages load again for a new extension, but not those where the person typed or that do not answer', async () => {
+test('pages reload for a new extension, except those with the person’s input and those that do not answer', async () => {
   const { addPage } = await openBrowser()
   const answers = { idle: async () => false, typed: async () => true, stuck: () => new Promise(() => {}) }
   const guests = await Promise.all(

@@ -17,7 +17,7 @@ test('a manifest asks for its hosts, the sites of its scripts and its permission
   expect(accessOf(manifest)).toEqual({ origins: ['https://a.test/*', 'https://b.test/*'], permissions: ['tabs', 'storage'] })
 })
 
-test('an odd entry hides nothing of what else a manifest asks for, and lists that are none are refused', () => {
+test('an odd entry does not hide the other permissions in a manifest, and invalid lists are refused', () => {
   const odd = manifestOf({ host_permissions: [7, '<all_urls>'], permissions: [{ usbDevices: [] }, null, 'history'], content_scripts: [] })
   expect(accessOf(odd)).toEqual({ origins: ['<all_urls>'], permissions: ['usbDevices', 'history'] })
   for (const fields of [
@@ -30,7 +30,7 @@ test('an odd entry hides nothing of what else a manifest asks for, and lists tha
   }
 })
 
-test('a person reads of the sites first, each line once', () => {
+test('a person sees the sites first, each line once', () => {
   const read = (origins: string[], permissions: string[] = []) => permissionLines({ origins, permissions })
   expect(
     read(
@@ -68,7 +68,7 @@ test('versions are compared part by part', () => {
   expect(compareExtensionVersions('2', '2.0.0')).toBe(0)
 })
 
-test('the newest version that asks for nothing new may run, and a newer one waits with the lines that it adds', () => {
+test('the newest version without new permissions may run, and a newer one waits, with the permissions that it adds', () => {
   const agreed = { origins: ['https://a.test/*'], permissions: ['storage'] }
   const older = versionOf('1.0', { host_permissions: ['https://a.test/*'] })
   const quiet = versionOf('1.1', { host_permissions: ['https://a.test/*'], permissions: ['alarms'] })

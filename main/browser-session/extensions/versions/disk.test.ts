@@ -53,7 +53,7 @@ async function versionsOf(extensionsDir: string) {
   })
 }
 
-test('versions are kept side by side, newest first; others are deleted, at last the whole extension', async () => {
+test('versions are stored side by side, newest first, and others are deleted, finally the whole extension', async () => {
   const extensionsDir = newExtensionsDir()
   expect(await readInstalls(extensionsDir)).toEqual(new Map())
   const older = await addVersion(extensionsDir, ID, await packed('1.9', 'first'))
@@ -74,7 +74,7 @@ test('versions are kept side by side, newest first; others are deleted, at last 
   expect(await readInstalls(extensionsDir)).toBeNull()
 })
 
-test('a version that is refused, or cannot take its place, leaves what was there', async () => {
+test('a version that is refused, or cannot be moved into place, does not change what was there', async () => {
   const extensionsDir = newExtensionsDir()
   await addVersion(extensionsDir, ID, await packed('1.0', 'first'))
   const old = await packed('1.0', 'second', { manifest_version: 2 })
@@ -88,7 +88,7 @@ test('a version that is refused, or cannot take its place, leaves what was there
   expect(readdirSync(`${extensionsDir}-aside`)).toEqual([])
 })
 
-test('wherever the app is killed while a version is added or replaced, the next start has a whole one and nothing left over', async () => {
+test('whenever the app is killed during an update, the next start has a complete version and no leftovers', async () => {
   const packages = { old: await packed('1.0', 'old'), same: await packed('1.0', 'new'), next: await packed('2.0', 'new') }
   const template = newExtensionsDir()
   const { manifest } = await addVersion(template, ID, packages.old)

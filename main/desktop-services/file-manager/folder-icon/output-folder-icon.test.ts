@@ -32,7 +32,7 @@ function homeOn(platform: NodeJS.Platform, answer: (call: Call) => Partial<RunOu
 }
 const commands = (calls: Call[]) => calls.map(({ args, program }) => [program, ...args])
 
-test('on Windows the folder gets its icon, and is only marked again at the next start', async () => {
+test('on Windows the folder gets its icon, and the next start only marks the folder again', async () => {
   const { at, calls, folder, start } = homeOn('win32')
   await start()(folder)
   expect(readFileSync(at('desktop.ini'), 'utf8')).toBe('[.ShellClassInfo]\r\nIconResource=.tesselwick-folder.ico,0\r\n')
@@ -54,7 +54,7 @@ test('on Windows the folder gets its icon, and is only marked again at the next 
   expect(commands(calls)).toEqual(marked)
 })
 
-test.each(['desktop.ini', '.tesselwick-folder.ico'])('on Windows a folder with a %s of its own keeps its look', async (name) => {
+test.each(['desktop.ini', '.tesselwick-folder.ico'])('on Windows, a folder with its own %s keeps its look', async (name) => {
   const { at, calls, folder, start } = homeOn('win32')
   writeFileSync(at(name), 'mine')
   await start()(folder)
@@ -79,7 +79,7 @@ test.each([
   }
 })
 
-test('Linux desktops are told in their own ways', async () => {
+test('each Linux desktop is told in its own way', async () => {
   const gnome = homeOn('linux', undefined, 'ubuntu:GNOME')
   await gnome.start()(gnome.folder)
   const icon = gnome.at('.tesselwick-folder.png')

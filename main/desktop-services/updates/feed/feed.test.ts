@@ -11,7 +11,7 @@ import { releaseArtifactFor, parseRelease, releaseFileName } from './release-fil
 
 const newFolder = () => mkdtempSync(path.join(tmpdir(), 'feed-'))
 
-test('what a build says of its feed is taken only if it is safe', () => {
+test('a build’s feed address is only used if it is safe', () => {
   const folder = newFolder()
   const read = (more: string) => {
     writeFileSync(path.join(folder, 'app-update.yml'), `provider: generic\n${more}`)
@@ -47,7 +47,7 @@ test.each([
   [{ fileName: 't_2.0.0_amd64.deb', version: '2.0.0' }, '2.0.0', false],
   [{ fileName: 't.deb' }, '2.0.0', true],
   ['damaged', '2.0.0', true],
-])('the download %o stays beside %s: %s', async (record, runningVersion, stays) => {
+])('the download %o stays next to %s: %s', async (record, runningVersion, stays) => {
   const cacheRoot = newFolder()
   const pending = path.join(cacheRoot, 'cache/pending')
   mkdirSync(pending, { recursive: true })
@@ -56,7 +56,7 @@ test.each([
   expect(existsSync(pending)).toBe(stays)
 })
 
-test('a feed may lie elsewhere by now, and no step of the way there goes in the clear', async () => {
+test('a feed may have moved, but no redirect may be unencrypted', async () => {
   const server = createServer(({ url }, response) => {
     const location = { '/moved': '/new', '/open': 'http://feed.example/new', '/round': '/round' }[url!]
     response.writeHead(location ? 302 : 200, location ? { location } : {}).end(url)

@@ -63,7 +63,7 @@ async function handOver() {
   }
 }
 
-test('a Debian package is installed once the app has ended, which then starts again and tells how it went', async () => {
+test('a Debian package is installed once the app has ended, and the app then restarts and reports the result', async () => {
   const { at, bytes, quit, read } = await handOver()
   expect(read('calls')).toBe('scoped\n')
   expect(await quit()).toContain('install exited 0\nrelaunching\n')
@@ -76,7 +76,7 @@ test('a Debian package is installed once the app has ended, which then starts ag
   expect(info.mock.calls).toEqual([[expect.stringMatching(/^Previous update install:\n===[^]*finished$/)]])
 })
 
-test('a package that was swapped after the check is not installed, and the old app comes back', async () => {
+test('a package that was replaced after the check is not installed, and the old app restarts', async () => {
   const { installer, quit, read } = await handOver()
   writeFileSync(installer, 'a program of somebody else')
   expect(await quit()).toContain('the package is not the one that was published\ninstall exited 65\nrelaunching')
@@ -84,14 +84,14 @@ test('a package that was swapped after the check is not installed, and the old a
   await vi.waitFor(() => expect(read('relaunched')).toBeDefined())
 })
 
-test('a package older than the installed one is refused, whatever its feed called it', async () => {
+test('a package older than the installed one is refused, whatever its feed says', async () => {
   const { at, quit, read } = await handOver()
   writeFileSync(path.join(at, 'before'), 'installed 1.10.0')
   expect(await quit()).toContain('the package is tesselwick 1.2.0, older than 1.10.0, which is installed\ninstall exited 65\nrelaunching')
   expect(read('installed')).toBeUndefined()
 })
 
-test('an install that did not take counts as one that failed, takes nothing else away, and starts no second app', async () => {
+test('an unsuccessful installation counts as failed, removes nothing else, and starts no second app', async () => {
   const { at, quit, read } = await handOver()
   writeFileSync(path.join(at, 'breaks'), '')
   writeFileSync(path.join(at, 'runs'), '')
@@ -101,7 +101,7 @@ test('an install that did not take counts as one that failed, takes nothing else
   expect([read('calls'), read('relaunched')]).toEqual(['scoped\ndpkg -i\napt-get install -f -y --no-remove\n', undefined])
 })
 
-test('an AppImage is replaced whole by what was published, or not at all', async () => {
+test('an AppImage is replaced completely by the published one, or not at all', async () => {
   const at = newFolder()
   const [app, download] = [path.join(at, 'Tesselwick.AppImage'), path.join(at, 'new')]
   writeFileSync(app, 'old', { mode: 0o755 })
@@ -112,7 +112,7 @@ test('an AppImage is replaced whole by what was published, or not at all', async
   expect([readFileSync(app, 'utf8'), statSync(app).mode & 0o777]).toEqual(['new', 0o755])
 })
 
-test.each([true, false])('the app starts again with its arguments as they were (bash: %s)', async (bash) => {
+test.each([true, false])('the app restarts with the same arguments (bash: %s)', async (bash) => {
   const file = path.join(newFolder(), 'said')
   const old = spawn('sleep', ['60'])
   const script = 'printf "%s\\n" "$@" > "$0.part"; mv "$0.part" "$0"'

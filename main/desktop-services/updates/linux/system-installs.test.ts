@@ -15,7 +15,7 @@ const NO_FEED: UpdaterPort = {
   listen() {},
 }
 
-test('what the system installs over the running app is offered as an update that only needs a restart', async () => {
+test('if the system installs a new version over the running app, an update is offered that only needs a restart', async () => {
   const home = mkdtempSync(path.join(tmpdir(), 'installs-'))
   const startFolder = path.join(home, 'current')
   /** As the package does: a folder of its own for each version, and a link that changes to it at once. */

@@ -8,7 +8,7 @@ import { macInstaller } from './mac-installer.ts'
 /** What `codesign` prints on standard error. */
 const SIGNED = 'Executable=/Applications/T.app/Contents/MacOS/T\ndesignated => identifier "t" and anchor apple generic\n'
 
-test('a bundle is replaced only by one that is signed like it', async () => {
+test('a bundle is only replaced by one with the same signature', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'mac-'))
   const bundle = path.join(folder, 'T.app')
   const ownFile = path.join(bundle, 'Contents/main.js')

@@ -33,7 +33,7 @@ test.each([
   ['O="never closed, C=US', { O: 'never closed, C=US' }],
   ['O="", CN=x', { O: '', CN: 'x' }],
   ['nothing here', {}],
-])('the subject %s is read by its parts', (subject, parts) => {
+])('the subject %s is split into its parts', (subject, parts) => {
   expect(Object.fromEntries(parseDistinguishedName(subject))).toEqual(parts)
 })
 
@@ -52,7 +52,7 @@ test.each([
     [report('app.exe', null, 'NotSigned'), report('b.node', OURS, 'HashMismatch')],
     ['app.exe is not signed', 'b.node is changed since it was signed'],
   ],
-])('a package with %s is judged', (_name, reports, problems) => {
+])('checks a package with %s', (_name, reports, problems) => {
   const verdict = judgeSignatures({ publishers: ['Acme Inc'], reports, required: ['app.exe'], outsideSigner: MICROSOFT })
   expect(verdict).toEqual(problems.length ? { ok: false, problems } : { ok: true, count: reports.length })
 })
@@ -61,11 +61,11 @@ test.each([
   ['nothing', '', []],
   ['one record without a list', '\uFEFF{"file":"lib\\\\a.dll","status":"Valid","subject":null}\r\n', [report('lib/a.dll', null)]],
   ['a list', '[{"subject":"O=x","status":"NotSigned","file":"a.exe"}]', [report('a.exe', 'O=x', 'NotSigned')]],
-])('PowerShell’s answer with %s is read', (_name, output, reports) => {
+])('reads PowerShell’s answer with %s', (_name, output, reports) => {
   expect(parseSignatureReports(output)).toEqual(reports)
 })
 
-test('a package is unpacked by the system’s own program, judged, and leaves nothing behind', async () => {
+test('a package is unpacked by the system’s own program and checked, and leaves no files behind', async () => {
   const calls: { program: string; args: string[]; folder: string }[] = []
   let answer = JSON.stringify([report('Tesselwick.exe')])
   const run: RunProgram = async (program, args, { env }) => {
@@ -108,18 +108,18 @@ test.each([
   ['1.10.0', '1.10.0'],
   ['1.9.0', '1.10.0'],
   ['1.11.0', undefined],
-])('an app of version %s moves to %s', (running, version) => {
+])('an app of version %s is updated to %s', (running, version) => {
   expect(newestFullRelease(FEED, running)).toBe(version)
 })
 
-test('a feed without a list has nothing, and a package may not name a file elsewhere', () => {
+test('a feed without a list has no releases, and a package may not name a file elsewhere', () => {
   expect(newestFullRelease({ Assets: 'none' }, '1.0.0')).toBeUndefined()
   const [, release] = FEED.Assets
   expect(fullReleaseOf(FEED, '1.10.0')).toEqual(release)
   expect(fullReleaseOf({ Assets: [{ ...release, FileName: '..\\evil.nupkg' }] }, '1.10.0')).toBeUndefined()
 })
 
-test('a feed’s missing file is no update; a server’s failure is one', async () => {
+test('a missing file in the feed means no update, but a server error is a failure', async () => {
   const server = createServer(({ url }, response) =>
     response.writeHead({ '/a/there': 200, '/a/broken': 503 }[url!] ?? 404, { 'content-length': 4 }).end('text'),
   )
@@ -136,7 +136,7 @@ test('a feed’s missing file is no update; a server’s failure is one', async 
   await expect(hasFeedFile(web, 'broken')).rejects.toThrow('broken: 503 Service Unavailable')
 })
 
-test('a move that failed holds the next one back for three days, and is told once', () => {
+test('a failed update delays the next one for three days, and is reported once', () => {
   const [folder, day, now] = [newFolder(), 24 * 3600_000, Date.now()]
   const marker = path.join(folder, MOVE_FAILED_NAME)
   expect(recentMoveFailure(folder, now)).toBeUndefined()
@@ -151,7 +151,7 @@ test('a move that failed holds the next one back for three days, and is told onc
   expect(info.mock.calls).toEqual([[`Move to Velopack:\n${'x'.repeat(7996)} end`]])
 })
 
-test('an install is known by what lies around the program', () => {
+test('an installation is recognised by the files around the program', () => {
   const files = ['C:\\Apps\\T\\Update.exe', 'C:\\Apps\\T\\Current\\sq.version']
   const root = (executable: string, platform: NodeJS.Platform = 'win32') =>
     velopackRoot(executable, platform, (file) => files.includes(String(file)))
@@ -159,7 +159,7 @@ test('an install is known by what lies around the program', () => {
   expect([root('C:\\Apps\\T\\Current\\T.exe', 'linux'), root('C:\\Apps\\T\\app\\T.exe')]).toEqual([undefined, undefined])
 })
 
-test('the app is registered under Open With, and taken away again', () => {
+test('the app is added to Open With, and can be removed again', () => {
   const file = openWithRegistryFile('C:\\My "Apps"\\T.exe', ['md'])
   const lines = file.split('\r\n')
   expect(lines.slice(0, 4)).toEqual([
@@ -189,11 +189,11 @@ test.each([
   ],
   ['an empty value', outcome({ stdout: '    (Default)    REG_SZ    \r\n\r\n' }), undefined],
   ['none', outcome({ code: 1, stderr: 'ERROR: The system was unable to find the specified registry key or value.' }), undefined],
-])('the registered command is read from %s', async (_name, answer, command) => {
+])('reads the registered command from %s', async (_name, answer, command) => {
   expect(await registeredOpenWithCommand(async () => answer)).toBe(command)
 })
 
-test('a launch that Velopack makes for itself registers the app and opens no window', async () => {
+test('a launch by Velopack only registers the app, and opens no window', async () => {
   const imported: string[] = []
   const run: RunProgram = async (_program, [what, file]) => {
     if (what === 'import') imported.push(readFileSync(file, 'utf16le'))

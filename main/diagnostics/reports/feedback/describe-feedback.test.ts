@@ -26,7 +26,7 @@ const KEY = 'sk-ant-api03-AbCdEfGhIjKl0123456789'
 const [appKey, ownKey] = ['tulip garden', 'quiet-harbour']
 const [otto, memory] = ['Otto Lind', 'Owes the bank ninety thousand']
 
-test('a long chat leaves without who wrote it, on what, and beside which chats, while the app goes on', async () => {
+test('a long chat is sent without its author, its computer and other chats, while the app stays responsive', async () => {
   const { machineDir } = openKeysForTest()
   const { chatsDir } = await openWorkspace()
   const account = { subject: 'a', account: 'otto.lind@example.org', status: 'connected', updatedAt: 1 }

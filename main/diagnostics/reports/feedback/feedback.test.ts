@@ -18,7 +18,7 @@ const log = (session: typeof chat, count = 3) => ({ name: logFileName(session, d
 const settings = { name: settingsFileName(device), content: '{"t":"set"}' }
 const files = [settings, log(newer), log(foreign), log(older), log(chat), { name: 'notes.md', content: 'private' }]
 
-test('a chat goes as its own log, its tasks and its settings', () => {
+test('a chat is sent as its own log, its tasks and its settings', () => {
   const described = chatFeedback(files, sessions)
   expect(described?.title).toBe('“Taxes”')
   expect(described?.item.files.map(({ label, path }) => [label, path])).toEqual([
@@ -31,7 +31,7 @@ test('a chat goes as its own log, its tasks and its settings', () => {
   expect(chatFeedback([settings], sessions)).toBeUndefined()
 })
 
-test('of a chat that is too much the oldest task goes first, and the beginning of its own log last', () => {
+test('if a chat is too large, the oldest task is dropped first, and the beginning of its own log last', () => {
   const kept = (limits: Parameters<typeof chatFeedback>[2]) => {
     const described = chatFeedback(files, sessions, limits)
     return { trimmed: described?.trimmed, records: described?.item.files.map(({ content }) => content.split('\n').filter(Boolean).length) }
@@ -92,7 +92,7 @@ const ACTIONS: [did: Untimed<PersonAction>, sent: object][] = [
   ],
 ]
 
-test('activity says what was done and not to what, the newest of it where not all fits', () => {
+test('activity says what was done but not to what, with the newest entries if not all fit', () => {
   const actions = ACTIONS.map(([did]) => ({ ...did, at }) as PersonAction)
   expect(actions.map(redactedAction)).toEqual(ACTIONS.map(([, sent]) => ({ ...sent, at })))
   const redactor = { deep: (value: unknown) => value }

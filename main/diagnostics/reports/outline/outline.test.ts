@@ -25,14 +25,14 @@ const COMMANDS: [command: string, outlined?: string][] = [
   ['cat <<$X\nsecret\n$X\ncat <<EOF\nsecret\nEOF\nEOF\nsecret(', undefined],
 ]
 
-test('no text that a command carries ever shows: at worst the whole command is a length', () => {
+test('no text in a command ever appears: at worst, the whole command is shown as a length', () => {
   for (const [command, outlined = `<${command.length} chars>`] of COMMANDS) {
     expect.soft(outlineCommand(command), command).toBe(outlined)
     expect.soft(outlineCommand(command), command).not.toContain('secret')
   }
 })
 
-test('an address goes as its host and the length of the rest', () => {
+test('an address is sent as its host and the length of the rest', () => {
   expect(hostOnly('https://shop.example.com/?q=socks&a=1')).toBe('https://shop.example.com/<12 chars>')
   expect(hostOnly('http://127.0.0.1:8080/')).toBe('http://127.0.0.1:8080')
   expect(hostOnly('/home/nora/x')).toBe('<12 chars>')
@@ -121,7 +121,7 @@ const PARTS: [fields: object, outlined: object][] = [
   ],
 ]
 
-test('a log keeps its shape, what was said and how calls ended, but nothing that tools read', () => {
+test('a log keeps its structure, what was said and how calls ended, but nothing that tools read', () => {
   const others = [
     { t: 'sites', visited: ['f.example'] },
     { t: 'ask', ask: { on: 'folder', target: '/secret', apps: [{ name: 'Mail', account: 'secret' }] } },

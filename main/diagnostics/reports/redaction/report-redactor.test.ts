@@ -87,7 +87,7 @@ const TRIES: [written: string, leaves: string][] = [
   ['sessionId: ses_01MAVWRVQC0E2QH8Z58WNQHEVP', 'sessionId: ses_01MAVWRVQC0E2QH8Z58WNQHEVP'],
 ]
 
-test('nothing that tells who somebody is leaves in any spelling, nor does a key', () => {
+test('no personal name and no key is sent, in any spelling', () => {
   const { deep, text } = createReportRedactor(FACTS)
   for (const [written, leaves] of TRIES) {
     const [{ content }] = createReportRedactor(FACTS).chatFiles([{ name: 'a.jsonl', content: words(written) }])
@@ -105,12 +105,12 @@ test('nothing that tells who somebody is leaves in any spelling, nor does a key'
   expect(deep({ name: 'Theme', value: 'Secret garden' })).toEqual({ name: 'Theme', value: 'Secret garden' })
 })
 
-test('of an address in a log no part of the query stays', () => {
+test('an address in a log loses its whole query', () => {
   const { log } = createReportRedactor(FACTS)
   expect(log('GET https://a.example/x?of=Nora%20Réed&about=debts by nreed')).toBe('GET https://a.example/x by [login]')
 })
 
-test('a chat’s id, which repeats its first words, tells neither a name nor a key, nor of a chat that is gone', () => {
+test('a chat’s id, which contains its first words, reveals no name, no key and no deleted chat', () => {
   const idOf = (words: string) => `2026-12-02-${words}-p1q2r3`
   const sent = (words: string) => createReportRedactor({ ...FACTS, chatId: idOf(words) }).log(`${idOf(words)} ${idOf('my-debts')}`)
   expect(sent('book-a-tour')).toBe(`${idOf('book-a-tour')} [other chat]`)
@@ -118,14 +118,14 @@ test('a chat’s id, which repeats its first words, tells neither a name nor a k
     expect(sent(words)).toBe('2026-12-02-p1q2r3 [other chat]')
 })
 
-test('a home that is the root of the disk, or near it, takes no other path along', () => {
+test('if the home folder is the root of the disk, or close to it, other paths do not change', () => {
   const home = (folder: string) => createReportRedactor({ ...FACTS, home: folder, login: undefined }).text
   expect(home('/')('/etc/hosts and a/b')).toBe('/etc/hosts and a/b')
   expect(home('/root')('/root/x /rootfs/x /mnt/root/x /root')).toBe('~/x /rootfs/x /mnt/root/x ~')
   expect(home(String.raw`C:\Users\Nora R`)(String.raw`c:\users\nora r\x and C:/Users/Nora%20R/x`)).toBe(String.raw`~\x and ~/x`)
 })
 
-test('a login that is a word of the marks or of the records breaks neither', () => {
+test('a login name that also occurs in placeholders or records breaks neither', () => {
   for (const login of ['name', 'chars', 'user', 'text', 'memory']) {
     const { chatFiles, text } = createReportRedactor({ ...FACTS, login })
     expect(text(text(`<12 chars> <memory, 3 chars> [name] of ${login}`))).toBe('<12 chars> <memory, 3 chars> [name] of [login]')
@@ -137,7 +137,7 @@ test('a login that is a word of the marks or of the records breaks neither', () 
 
 const words = (text: string, messageId = 'msg_1') => JSON.stringify({ t: 'part', part: { type: 'text', text, metadata: { messageId } } })
 
-test('a name or a key that is split over the parts of a reply does not leave in pieces', () => {
+test('a name or a key that is split across parts of a reply is not sent in pieces', () => {
   const { chatFiles } = createReportRedactor(FACTS)
   const log = [
     words('Ask Nora '),
@@ -151,7 +151,7 @@ test('a name or a key that is split over the parts of a reply does not leave in 
   expect(texts).toEqual(['Ask [name]', '[name]. Key: [secret removed]', '[secret removed]', 'Nora ', 'left'])
 })
 
-test('whoever a chat names is taken out of all of it, and its notes say nothing of other chats and memories', () => {
+test('people named in a chat are removed everywhere in it, and its notes do not mention other chats and memories', () => {
   const { chatFiles, text } = createReportRedactor({ ...FACTS, memories: [] })
   const note = (type: string, data: unknown) => JSON.stringify({ t: 'part', part: { type, data } })
   const files = [

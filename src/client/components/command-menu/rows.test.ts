@@ -24,7 +24,10 @@ const sources: MenuSources = {
   apps: [{ slug: 'plans', name: 'Floor plans' }],
   screens: [{ href: '/activity', title: 'Activity', icon: null }],
   settingsTabs: settingsTabsFor(false).map((name) => ({ name })),
-  files: [{ path: '/srv/choir/Floor.pdf', name: 'Floor.pdf' }],
+  files: [
+    { path: '/srv/choir/Floor.pdf', name: 'Floor.pdf' },
+    { path: '/srv/.tesselwick/chats/Travel plans/attachments/Ticket.pdf', name: 'Ticket.pdf' },
+  ],
   commands: [{ id: 'Help/Keyboard Shortcuts', label: 'Keyboard Shortcuts' }],
   findSettings: (words) => settingsNamed(SETTINGS_INDEX, words),
 }
@@ -69,6 +72,7 @@ test.each([
 
 test.each([
   ['floor.', 'Floor.pdf', '/srv/choir'],
+  ['ticket', 'Ticket.pdf', 'Chat › Travel plans'],
   ['dark', 'Theme', 'Settings › General'],
   ['shortcuts', 'Keyboard Shortcuts', undefined],
 ])('%j finds a file, a single setting or a command', (words, label, detail) => {
@@ -77,7 +81,7 @@ test.each([
 
 test('beside the inbox there are files and pages in place of the same chats', () => {
   const rows = menuRows('', { ...sources, hasChatsBeside: true }, actions).filter(isItem)
-  expect(rows.map(({ label }) => label)).toEqual(['Floor.pdf', 'Train times', 'plans.example'])
+  expect(rows.map(({ label }) => label)).toEqual(['Floor.pdf', 'Ticket.pdf', 'Train times', 'plans.example'])
 })
 
 test('before anything is typed there are the chats to go on with', () => {

@@ -67,7 +67,7 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     return [
       ...group(
         'Recent files',
-        files.slice(0, RECENT_FILES).map((item) => fileRow({ item }, actions)),
+        files.slice(0, RECENT_FILES).map((item) => fileRow({ item }, { actions, chats })),
       ),
       ...group(
         'Recent pages',
@@ -95,7 +95,7 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     ),
     ...group(
       'Files',
-      nameMatch(files, nameOf, words, MOST_FILES).map((match) => fileRow(match, actions)),
+      nameMatch(files, nameOf, words, MOST_FILES).map((match) => fileRow(match, { actions, chats })),
     ),
     ...group(
       'Pages',
@@ -196,15 +196,25 @@ function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pic
   }
 }
 
-const fileRow = ({ item: { name, path }, ranges }: FuzzyMatch<MenuFile>, { openScreen }: MenuActions): CommandMenuItem => ({
+type FileRowServices = { actions: Pick<MenuActions, 'openScreen'>; chats: readonly ChatListRow[] }
+
+const fileRow = ({ item: { name, path }, ranges }: FuzzyMatch<MenuFile>, { actions, chats }: FileRowServices): CommandMenuItem => ({
   type: 'item',
   id: `file:${path}`,
   label: name,
   ranges,
-  detail: displayPath(folderOf(path), api?.homeDir),
+  detail: placeOfFile(path, chats),
   icon: <FileTypeIcon fileName={name} />,
-  run: () => openScreen(fileHref(path)),
+  run: () => actions.openScreen(fileHref(path)),
 })
+
+/** The folder of a file. Folders that the app keeps for a chat mean nothing to the person, so for these it is the chat's title. */
+function placeOfFile(path: string, chats: readonly ChatListRow[]): string {
+  const folder = folderOf(path)
+  const names = new Set(folder.split(/[\\/]/))
+  const chat = chats.find(({ id }) => names.has(id))
+  return chat ? `Chat › ${chat.title}` : displayPath(folder, api?.homeDir)
+}
 
 const appRow = ({ item: app, ranges }: FuzzyMatch<MenuApp>, { openScreen }: MenuActions): CommandMenuItem => ({
   type: 'item',

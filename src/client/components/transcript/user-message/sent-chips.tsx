@@ -19,13 +19,21 @@ export function SentFileChips({ chatId, files }: { chatId: string; files: SentFi
     files.flatMap((file) => (isUnderWay(file) ? [] : file.filePath)),
     chatId,
   )
-  return files.map((file) => {
+  const drawn = (file: SentFiles[number]) => {
     if (isUnderWay(file)) return <AttachedFilePreview filename={file.filename} key={file.filePath} mimeType={file.mimeType} />
     const hostPath = places[file.filePath]
     // While the location is being looked up, reserve the space, so that the text below doesn't move.
     if (hostPath === undefined) return <span aria-hidden className={isPicture(file) ? PICTURE_HEIGHT : 'h-7'} key={file.filePath} />
     return hostPath && <SentFileChip chatId={chatId} file={file} hostPath={hostPath} key={file.filePath} />
-  })
+  }
+  const pictures = files.filter(isPicture)
+  return (
+    <>
+      {files.filter((file) => !isPicture(file)).map(drawn)}
+      {/* Pictures are taller than chips, so they have rows of their own. */}
+      {pictures.length > 0 && <div className="flex w-full flex-wrap justify-end gap-1.5">{pictures.map(drawn)}</div>}
+    </>
+  )
 }
 
 /** The message is still being sent, so the agent has no path to the file, and there is nothing to open. */

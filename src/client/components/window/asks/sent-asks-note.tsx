@@ -25,10 +25,11 @@ function SentAskChip({ ask, isNamed, n }: { ask: SentAsk; isNamed: boolean; n: n
   const place = isNamed ? `${file.name} · ${target}` : target
   return (
     <AskChip
+      className="max-w-full"
       detail={<AskDetail excerpt={excerpt} instruction={instruction} name={file.name} target={target} />}
       label={
         <button
-          className="min-w-0 truncate rounded-sm hover:underline"
+          className="flex min-w-0 items-center gap-1.5 rounded-sm hover:underline"
           onClick={(event) => {
             revealAsk(file.path, { target, ...(excerpt !== undefined && { excerpt }) })
             onClick(event)
@@ -36,7 +37,8 @@ function SentAskChip({ ask, isNamed, n }: { ask: SentAsk; isNamed: boolean; n: n
           type="button"
           {...gestures}
         >
-          {place}
+          <span className={instruction ? 'shrink-0 text-muted-foreground' : 'min-w-0 truncate'}>{place}</span>
+          {instruction && <span className="min-w-0 truncate">{instruction}</span>}
         </button>
       }
       n={n}

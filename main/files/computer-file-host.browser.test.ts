@@ -8,7 +8,7 @@ import { COMPUTER_FILE_HOST } from '../../src/shared/app-files.ts'
 import { createComputerFileHost } from './computer-file-host.ts'
 import { thisDisk } from './disk/disk.ts'
 
-test('a film plays in a window from any place, without being read up to there', async () => {
+test('a video can be played from any position without reading everything before it', async () => {
   const home = await createTestHome()
   onTestFinished(() => home.remove())
   const folder = mkdtempSync(path.join(tmpdir(), 'film-'))

@@ -7,7 +7,7 @@ import { createComputerFileHost } from './computer-file-host.ts'
 import { thisDisk } from './disk/disk.ts'
 import { userDataViewRule } from './view-rule.ts'
 
-test('a window gets the files of this computer, whole or in part, and none of the app’s own data', async () => {
+test('a window gets the files of this computer, completely or in part, but none of the app’s own data', async () => {
   const home = mkdtempSync(path.join(tmpdir(), 'computer-files-'))
   const userDataDir = path.join(home, 'data')
   mkdirSync(path.join(userDataDir, 'keys'), { recursive: true })
@@ -68,7 +68,7 @@ test.each([
   ['EACCES', 403, 'account'],
   ['ENOENT', 404, undefined],
   ['ETIMEDOUT', 404, undefined],
-])('a file that the system answers with %s for is told apart from the app’s own data', async (code, status, refusal) => {
+])('a file that the system refuses with %s is distinguished from the app’s own data', async (code, status, refusal) => {
   const disk = { ...thisDisk, look: () => Promise.reject(Object.assign(new Error(code), { code })) as never }
   const handle = createComputerFileHost({ disk, viewRule: () => ({ refused: [], viewable: [], work: [] }) })
   const request = { method: 'GET', path: 'a.txt', query: new URLSearchParams(), headers: {}, body: (async function* () {})() }

@@ -9,7 +9,7 @@ import { folderSize } from './folder-size.ts'
 const disk = createDisk()
 afterAll(disk.end)
 
-test('a folder’s size is that of all files in it, without what lies elsewhere or is to be skipped', async () => {
+test('a folder’s size includes all files in it, except linked and excluded ones', async () => {
   const home = temporaryFolder()
   const folder = path.join(home, 'Pictures')
   mkdirSync(path.join(folder, 'trip/days'), { recursive: true })
@@ -25,7 +25,7 @@ test('a folder’s size is that of all files in it, without what lies elsewhere 
   expect(await folderSize(path.join(home, 'gone'), { disk })).toBeNull()
 })
 
-test('a disk that is mounted in a folder does not count to its size', { tags: 'as-root' }, async () => {
+test('a disk mounted inside a folder does not count towards its size', { tags: 'as-root' }, async () => {
   const folder = temporaryFolder()
   const mounted = path.join(folder, 'card')
   mkdirSync(mounted)
@@ -36,7 +36,7 @@ test('a disk that is mounted in a folder does not count to its size', { tags: 'a
   expect(await folderSize(folder, { disk })).toEqual({ bytes: 1000, complete: false })
 })
 
-test('a walk that nobody waits for ends, and one on a disk that goes silent tells what it had', async () => {
+test('a count that nobody waits for ends, and one on a disk that stops answering returns what it had', async () => {
   const closing = new AbortController()
   const walk = folderSize('/', { disk, signal: closing.signal })
   setTimeout(() => closing.abort(new Error('closed')), 20)

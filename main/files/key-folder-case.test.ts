@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { fillFolder, temporaryFolder } from './actions/file-actions.fixture.ts'
 import { settleKeyFolderCase } from './key-folder-case.ts'
 
-test('key folders get their letter case back where the disk ignores it, and only there', async () => {
+test('the names of key folders get their original case back if the disk ignores it, and only there', async () => {
   const workspace = temporaryFolder()
   fillFolder(workspace, 'memory/', 'Skills/', 'notes/')
   const rename = async (from: string, to: string) => renameSync(from, to)

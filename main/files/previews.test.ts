@@ -39,7 +39,7 @@ const ask = (name: string, query: string) =>
     signal: new AbortController().signal,
   } as unknown as OriginRequest)
 
-test('a window keeps a picture for good only when it asked for the version that it shows', async () => {
+test('a window only caches a picture permanently if it requested exactly that version', async () => {
   for (const name of ['a.jpg', 'a.html', 'a.mp4', 'a.zip']) writeFileSync(path.join(folder, name), '')
   const version = statSync(path.join(folder, 'a.jpg')).mtimeMs
   const rows: [name: string, query: string, type?: string, caching?: string][] = [

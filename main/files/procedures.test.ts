@@ -9,7 +9,7 @@ import { userDataViewRule } from './view-rule.ts'
 
 const context = {} as ProcedureContext
 
-test('a window follows a folder, and learns what a chat reaches of it', async () => {
+test('a window follows a folder, and is told what a chat can do there', async () => {
   const { at, home, write } = createChatDisk()
   write(at('Music/plan.txt'), 'one')
   const computer = createComputerProcedures(() => userDataViewRule({ home, userDataDir: getWorkspaceConfig().userDataDir }))

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createRenamedFolders } from './renamed-folders.ts'
 
-test('a folder is found under its new name, whatever has taken the old one, and not once it is gone', async () => {
+test('a folder is found by its new name, whatever has taken the old one, unless it is deleted', async () => {
   const home = await mkdtemp(path.join(tmpdir(), 'renamed-'))
   onTestFinished(() => rm(home, { recursive: true }))
   const [tour, letters] = [path.join(home, 'Tour'), path.join(home, 'Tour/Letters')]

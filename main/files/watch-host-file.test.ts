@@ -5,7 +5,7 @@ import { temporaryFolder } from './actions/file-actions.fixture.ts'
 import { createDisk, type Disk } from './disk/disk.ts'
 import { watchHostFile } from './watch-host-file.ts'
 
-test('a watched file tells when it is made, changed, replaced and deleted, at one look for all who watch it', async () => {
+test('a watched file reports when it is created, changed, replaced and deleted, with one check for all watchers', async () => {
   const at = path.join(temporaryFolder(), 'plan.txt')
   const real = createDisk()
   let [looks, atOnce, most] = [0, 0, 0]

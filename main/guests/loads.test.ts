@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { navigateTarget, pageOnItsWay, restoreLastPage } from './loads.ts'
 
-test('a tab gets its last page back only while it is blank and nothing is on its way there', async () => {
+test('a tab’s last page is only restored while the tab is blank and nothing is loading', async () => {
   let url: string | undefined = 'about:blank#guest-a.1'
   let generation = 1
   const browser = {

@@ -14,7 +14,7 @@ async function start(limits?: { attachMs?: number; loadMs?: number }) {
   return { browser, desktop, guestOf, openWindow, targets, window }
 }
 
-test('a page that two ask for at once is made once, and both have it when it may be driven', async () => {
+test('a page that two callers request is created once, and both get it when it can be controlled', async () => {
   const { browser, targets, window } = await start()
   const asked = [browser.createTarget('a'), browser.createTarget('a', { windowId: window.id })]
   expect(targets()).toEqual([['a', false]])
@@ -25,7 +25,7 @@ test('a page that two ask for at once is made once, and both have it when it may
   expect(browser.lastLoadOf('a')).toEqual({ url: 'http://site.test/', httpResponseCode: 200 })
 })
 
-test('a page that another window takes before it has come is there for all who asked', async () => {
+test('a page that moves to another window before it has loaded is there for all callers', async () => {
   const { browser, openWindow, targets, window } = await start()
   const other = await openWindow()
   const asked = [browser.createTarget('a'), browser.createTarget('a', { windowId: other.id, take: 'always' })]
@@ -33,7 +33,7 @@ test('a page that another window takes before it has come is there for all who a
   expect([targets(window.id), targets(other.id)]).toEqual([[], [['a', true]]])
 })
 
-test('a page that no window brings is given up, and a window can’t bring what nobody wants', async () => {
+test('a page that no window creates is given up, and a window cannot create pages that nobody wants', async () => {
   const { browser, window } = await start({ attachMs: 20 })
   await window.close()
   await expect(browser.createTarget('a')).rejects.toThrow('browser attach timed out: a')
@@ -41,7 +41,7 @@ test('a page that no window brings is given up, and a window can’t bring what 
   await expect(browser.attachGuest(window.id, { id: 'a', generation: 1 })).rejects.toThrow('no entry')
 })
 
-test('a page whose window closed before it came goes to the next one in front', async () => {
+test('a page whose window closed before it loaded moves to the next one in front', async () => {
   const { browser, openWindow, targets, window } = await start()
   const other = await openWindow()
   const asked = browser.createTarget('a', { windowId: window.id })
@@ -50,7 +50,7 @@ test('a page whose window closed before it came goes to the next one in front', 
   expect(targets(other.id)).toEqual([['a', true]])
 })
 
-test('pages of a browser that ended are gone once there is a window again', async () => {
+test('pages of an ended browser are gone once there is a window again', async () => {
   const { browser, desktop, openWindow } = await start()
   await browser.createTarget('a')
   desktop.end()
@@ -59,7 +59,7 @@ test('pages of a browser that ended are gone once there is a window again', asyn
   await browser.createTarget('a')
 })
 
-test('a page that another window takes is loaded there again, and those who follow it subscribe anew', async () => {
+test('a page that moves to another window is loaded there again, and its followers subscribe again', async () => {
   const { browser, guestOf, openWindow, targets, window } = await start()
   const other = await openWindow()
   await browser.createTarget('a', { windowId: window.id })
@@ -87,7 +87,7 @@ test('a page that another window takes is loaded there again, and those who foll
   expect([targets(other.id), ended.mock.calls.length]).toEqual([[], 1])
 })
 
-test('whoever watches pages hears of each, and one that fails keeps no page from coming', async () => {
+test('listeners are told about each page, and a failing one does not stop pages from opening', async () => {
   const { browser, guestOf } = await start()
   const heard: string[] = []
   const binders: GuestBinder[] = [
@@ -111,7 +111,7 @@ test('whoever watches pages hears of each, and one that fails keeps no page from
   expect([heard, guests.get(guest.targetId)]).toEqual([['restoring http://site.test/', 'http://site.test/', 'gone'], undefined])
 })
 
-test('a load that fails is remembered, one that gives way to the next is not', async () => {
+test('a failed load is remembered, but one replaced by the next is not', async () => {
   const { browser, desktop, guestOf } = await start()
   desktop.capabilities.guests.onLoad(() => ({ error: 'ERR_NAME_NOT_RESOLVED', code: -105 }))
   await browser.createTarget('a')
@@ -120,7 +120,7 @@ test('a load that fails is remembered, one that gives way to the next is not', a
   expect(browser.lastLoadOf('a')).toEqual({ url: 'http://nowhere.test/', errorCode: -105, errorDescription: 'ERR_NAME_NOT_RESOLVED' })
 })
 
-test('an agent’s commands reach the page, but for those that the app answers or refuses', async () => {
+test('an agent’s commands reach the page, except those that the app answers or refuses', async () => {
   const { browser, guestOf } = await start({ loadMs: 20 })
   MAIN_REFUSALS.set('Browser.close', 'The browser is not yours to close.')
   MAIN_OVERRIDES.set('Page.printToPDF', async ({ params, send }) => [params, await send('Page.getLayoutMetrics')])
@@ -144,7 +144,7 @@ test('an agent’s commands reach the page, but for those that the app answers o
   expect(guest.sessions).toEqual([])
 })
 
-test('a page that does not answer a load is told apart from one that failed', async () => {
+test('a page that does not answer a load is distinguished from one that failed', async () => {
   const { browser, desktop } = await start({ loadMs: 20 })
   await browser.createTarget('a')
   desktop.capabilities.guests.onLoad(() => new Promise(() => {}))
@@ -154,7 +154,7 @@ test('a page that does not answer a load is told apart from one that failed', as
   })
 })
 
-test('a page sleeps out of sight unless something in it goes on, and one wake serves all who come', async () => {
+test('a hidden page sleeps unless something is running in it, and one wake-up serves all callers', async () => {
   const { browser, guestOf } = await start()
   await browser.createTarget('a')
   const guest = guestOf('a')!
@@ -171,7 +171,7 @@ test('a page sleeps out of sight unless something in it goes on, and one wake se
   expect([sent.indexOf('Runtime.evaluate'), sent.filter((method) => method === 'Runtime.evaluate').length]).toEqual([0, 1])
 })
 
-test('an agent’s viewport is granted up to what its window can draw', async () => {
+test('an agent’s viewport can be as large as its window can draw', async () => {
   const { browser, window } = await start()
   await browser.createTarget('a')
   const ask = (width: number, height: number) => browser.requestGuestSurface('a', { width, height })

@@ -34,7 +34,7 @@ afterEach(() => {
 const put = (name: string, text: string) => writeFileSync(path.join(dir, name), text)
 const read = (name: string) => readFileSync(path.join(dir, name), 'utf8')
 
-test('memories are the person’s files, dated by when they were saved', async () => {
+test('memories are the person’s files, with the date on which they were saved', async () => {
   saveMemory(dir, { name: 'Coffee', text: ' Black. ', chat: 'a-chat' as ChatId })
   put('Anna’s birthday.md', 'In May')
   utimesSync(path.join(dir, 'Anna’s birthday.md'), 1000, 1000)
@@ -57,12 +57,12 @@ test.each([
   ['.hidden', 'x', "can't start with a period"],
   ['a', ' ', 'A memory needs some text.'],
   ['a', 'x'.repeat(MEMORY_TEXT_MAX + 1), `at most ${MEMORY_TEXT_MAX} characters; this one is ${MEMORY_TEXT_MAX + 1}`],
-])('the memory %j is refused and nothing written', (name, text, why) => {
+])('the memory %j is refused and nothing is written', (name, text, why) => {
   expect(() => saveMemory(dir, { name, text })).toThrow(why)
   expect(readdirSync(dir)).toEqual([])
 })
 
-test('a list on screen follows what the person writes into the folder', async () => {
+test('a visible list follows what the person writes into the folder', async () => {
   rmSync(dir, { recursive: true })
   const closing = new AbortController()
   const lists = await call(memories.live.list, undefined, { context: {} as ProcedureContext, signal: closing.signal })
@@ -76,7 +76,7 @@ test('a list on screen follows what the person writes into the folder', async ()
   closing.abort()
 })
 
-test('forgetting never leaves the folder, and is told once', async () => {
+test('deleting a memory never affects other folders, and is reported once', async () => {
   writeFileSync(path.join(root, 'AGENTS.md'), 'mine')
   for (const name of ['a', 'b', 'c']) saveMemory(dir, { name, text: name })
   let told = 0
@@ -91,7 +91,7 @@ test('forgetting never leaves the folder, and is told once', async () => {
   expect(readdirSync(dir)).toEqual(['c.md'])
 })
 
-test('a memory stays while another program holds the file that would say that it is gone', async () => {
+test('a memory stays while another program locks the file that would record its deletion', async () => {
   saveMemory(dir, { name: 'tea', text: 'Likes tea' })
   const records = path.join(root, '.tesselwick/devices', device, 'memories.jsonl')
   rmSync(records)
@@ -100,7 +100,7 @@ test('a memory stays while another program holds the file that would say that it
   expect(readdirSync(dir)).toEqual(['tea.md'])
 })
 
-test('a forgotten memory comes back as it was, whatever its file is called, and never over another', async () => {
+test('a deleted memory is restored unchanged, whatever its file is called, and never replaces another', async () => {
   const files = {
     'Trailing .md': 'one',
     'What? \u202e*.md': '---\ntags: [a, b]\n---\n\nTwo\n\nlines\n',
@@ -125,7 +125,7 @@ test('a forgotten memory comes back as it was, whatever its file is called, and 
   expect(readdirSync(root)).not.toContain('AGENTS.md')
 })
 
-test('a large file in the folder is nobody’s memory, and is never written over', async () => {
+test('a large file in the folder is not a memory, and is never overwritten', async () => {
   put('export.md', 'x'.repeat(1024 ** 2 + 1))
   put('diary.md', 'x'.repeat(100_000))
   expect((await listMemories(dir)).map(({ name }) => name)).toEqual(['diary'])
@@ -134,7 +134,7 @@ test('a large file in the folder is nobody’s memory, and is never written over
   expect(read('export.md')).toHaveLength(1024 ** 2 + 1)
 })
 
-test('what a turn did to memories goes back, however long the person’s text was, unless it changed since', async () => {
+test('a turn’s changes to memories can be undone, however long the text was, unless they were changed since', async () => {
   const long = 'x'.repeat(MEMORY_TEXT_MAX * 2)
   putMemory(dir, { name: 'long', text: 'short' })
   saveMemory(dir, { name: 'new', text: 'new' })
@@ -150,7 +150,7 @@ test('what a turn did to memories goes back, however long the person’s text wa
   expect(read('long.md')).toBe(`${long}\n`)
 })
 
-test('a memory goes back into its own file, whatever that is called', async () => {
+test('a memory is restored to its own file, whatever its name', async () => {
   const names = ['What? *', 'Trailing ', 'Mu\u0308ller']
   for (const name of names) put(`${name}.md`, 'by the agent')
   const changes = names.map((name) => ({ name: name.normalize('NFC'), before: 'by the person', after: 'by the agent' }))
@@ -181,7 +181,7 @@ test('front matter of older builds moves into the store once, and the rest of th
   expect(moveMemoryFrontMatterToStore(root, device).done).toEqual([])
 })
 
-test('a memory whose chat is still to be brought over waits for it, and then names it', async () => {
+test('a memory whose chat has not been converted yet waits for it, and then names it', async () => {
   put('a.md', '---\nsession: ses_01\n---\nText')
   expect(moveMemoryFrontMatterToStore(root, device, { hasChatsToCome: true })).toMatchObject({ done: [], left: [{ file: 'a.md' }] })
   expect(await listMemories(dir)).toMatchObject([{ name: 'a', text: 'Text' }])
@@ -192,7 +192,7 @@ test('a memory whose chat is still to be brought over waits for it, and then nam
   expect(await listMemories(dir)).toMatchObject([{ name: 'a', chat: 'old-chat' }])
 })
 
-test('other programs’ memories are found by what they leave', async () => {
+test('memories of other programs are found by their files', async () => {
   mkdirSync(path.join(root, '.codex', 'memories'), { recursive: true })
   mkdirSync(path.join(root, '.claude', 'projects', 'x', 'memory'), { recursive: true })
   expect(await listMemorySources(root)).toEqual([])

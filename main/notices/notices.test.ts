@@ -47,7 +47,7 @@ beforeEach(() => {
   appAroundNotices.from(() => services).give()
 })
 
-test('an account that lost its sign-in is told of once for each time, louder where the default model waits for it', () => {
+test('a lost sign-in is reported once each time, more prominently if the default model needs it', () => {
   recordSignedOut('grok-account', [{ providerConfigId: 'g' }], 1)
   recordSignedOut('claude-account', [{ label: 'ida@example.org', providerConfigId: 'c' }], 2)
   const before = readFileSync(getNoticesStore().file, 'utf8')
@@ -63,14 +63,14 @@ test('an account that lost its sign-in is told of once for each time, louder whe
   expect(listed().map(({ id }) => id)).toEqual(['signed-out-c-4', 'signed-out-g-1'])
 })
 
-test('chats that belong to another account are told of until they can be read', () => {
+test('chats that belong to another account are reported until they can be read', () => {
   noteChats('chatsClosed', 2, 1)
   expect(listed()).toMatchObject([{ body: expect.stringMatching(/^2 chats belong .+chown/), id: 'chats-closed-2-1' }])
   noteChats('chatsClosed', 0)
   expect(listed()).toEqual([])
 })
 
-test('files that changed while they were being sent are named until somebody has read of them', () => {
+test('files that changed while they were being sent are named until somebody has read about them', () => {
   noteChangedWhileSent(['a.txt'], 1)
   expect(listed()).toMatchObject([{ body: expect.stringMatching(/“a.txt”.+ Trash/), severity: 'critical' }])
   noteChangedWhileSent(['b.txt', 'a.txt'], 2)
@@ -80,7 +80,7 @@ test('files that changed while they were being sent are named until somebody has
   expect(listed()).toMatchObject([{ body: expect.not.stringContaining('a.txt'), id: 'changed-while-sent-3' }])
 })
 
-test('each file whose save was interrupted is named with the place of its text from before', () => {
+test('each interrupted save names the file and the place of its earlier text', () => {
   noteEarlierText({ file: '/home/ana/May.txt', at: '/home/ana/May (earlier text).txt' }, 1)
   noteEarlierText({ file: '/home/ana/Plan.txt', at: '/home/ana/Plan (earlier text).txt' }, 1)
   expect(listed().map(({ title }) => title)).toEqual(['“Plan.txt” may be incomplete', '“May.txt” may be incomplete'])
@@ -88,7 +88,7 @@ test('each file whose save was interrupted is named with the place of its text f
   expect(listed()).toMatchObject([{ action: { href: expect.stringContaining('May') } }])
 })
 
-test('what was dismissed comes back with the next version while its cause is there', () => {
+test('a dismissed notice comes back with the next version if its cause remains', () => {
   const [notice] = listed({ sandboxOff: 'no-bubblewrap' })
   expect(notice.severity).toBe('critical')
   mark([notice.id], 'dismissedAt', NOW)
@@ -97,7 +97,7 @@ test('what was dismissed comes back with the next version while its cause is the
   expect(listed({ allowsProgramsWithoutSandbox: true, sandboxOff: 'no-bubblewrap' })).toMatchObject([{ severity: 'info' }])
 })
 
-test('an update that nobody read of is told with the next one, which ends the word of a failed install', () => {
+test('an update that nobody has read about is reported with the next one, which replaces a failed installation’s notice', () => {
   noteInstallFailed({ from: '1.0.0', to: '1.1.0' }, 1)
   const downloadUrl = 'https://app.example/download'
   expect(listed({ downloadUrl, version: '1.0.0' })).toMatchObject([{ action: { url: downloadUrl }, id: 'install-failed-1.1.0-1' }])
@@ -110,7 +110,7 @@ test('an update that nobody read of is told with the next one, which ends the wo
   expect(listed({ version: '2.1.0' })).toEqual([])
 })
 
-test('one notice shows as a toast in a launch, and a critical one all the same; each once', () => {
+test('each launch shows one notice as a toast, and critical ones in any case, each once', () => {
   const one = (id: string, severity: Notice['severity']) => ({
     body: '',
     id,
@@ -132,7 +132,7 @@ test('one notice shows as a toast in a launch, and a critical one all the same; 
   ])
 })
 
-test('the service is asked with what it gave before, and a failure or an odd entry takes nothing away', async () => {
+test('requests to the service include its previous answer, and a failure or an odd entry removes nothing', async () => {
   const asked: (string | undefined)[] = []
   const answers: ((response: ServerResponse) => void)[] = []
   const server = createServer((request: IncomingMessage, response) => {
@@ -168,7 +168,7 @@ test('the service is asked with what it gave before, and a failure or an odd ent
   expect(asked).toEqual(['beta undefined', 'beta "one"', 'beta "one"', 'beta "one"', 'beta "two"', 'beta undefined'])
 })
 
-test('a service that wants to be left alone for a month is not asked all the time', async () => {
+test('a service that asks for a month’s pause still gets occasional requests', async () => {
   getNoticesStore().set('pollAfter', 30 * 24 * 3600)
   const apiBaseUrl = vi.fn<() => string>(() => '')
   givePlatform({ apiBaseUrl })
@@ -179,7 +179,7 @@ test('a service that wants to be left alone for a month is not asked all the tim
   expect(apiBaseUrl).toHaveBeenCalledOnce()
 })
 
-test('a damaged slot reads as none, and the rest stands', () => {
+test('a damaged entry is ignored, and the rest is kept', () => {
   noteChatsLeftBehind(2, 5)
   const { file } = getNoticesStore()
   writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), signedOut: 7, startedOver: 'x' }))

@@ -20,7 +20,7 @@ import {
 } from './settings.ts'
 import { view } from './settings-view.ts'
 
-test('settings that cannot be read open nothing, and a reset sets them aside', async () => {
+test('unreadable settings open nothing, and a reset sets them aside', async () => {
   const disk = createChatDisk()
   const file = permissionsFileIn(disk.machineDir)
   expect(view(readPermissionSettings()).untouched).toBe(true)
@@ -35,7 +35,7 @@ test('settings that cannot be read open nothing, and a reset sets them aside', a
   expect(readdirSync(disk.machineDir).filter((name) => name.includes('.unreadable-')).length).toBeGreaterThan(0)
 })
 
-test('what one chat holds comes, goes and is told to its readers', async () => {
+test('a chat’s permissions are added, removed and reported to its readers', async () => {
   const disk = createChatDisk()
   const told: string[] = []
   const stop = publisher.subscribe('record.changed', ({ id, kind }) => told.push(`${id} ${kind}`))
@@ -58,7 +58,7 @@ test('what one chat holds comes, goes and is told to its readers', async () => {
   expect(new Set(told)).toEqual(new Set([`${CHAT} settings`]))
 })
 
-test('"Not now" holds where the settings ask, also inside a folder that they open', async () => {
+test('"Not now" applies where the settings ask, even inside a folder that they open', async () => {
   const disk = createChatDisk()
   const denied = ['Open', 'Open/Asks', 'Open/Fine'].map((name) => disk.at(name))
   disk.set({
@@ -70,7 +70,7 @@ test('"Not now" holds where the settings ask, also inside a folder that they ope
   expect(denied.map((folder) => reachOf(rules, folder, 'write').level)).toEqual(['allow', 'never', 'allow'])
 })
 
-test('closing a folder takes back what chats were given in it, and what the settings say of a folder itself comes first', async () => {
+test('closing a folder removes what chats were given in it, and a setting for the folder itself has priority', async () => {
   const disk = createChatDisk()
   const names = ['Documents', 'Documents/Choir', 'Papers/Lease', '.password-store', '.thunderbird']
   symlinkSync(disk.at('Documents'), disk.at('Papers'))
@@ -94,7 +94,7 @@ test('closing a folder takes back what chats were given in it, and what the sett
   expect(await levels()).toEqual([...Array<string>(3).fill('allow,never'), closed, 'allow,allow', 'ask,ask'])
 })
 
-test('what signs the person in stays closed, wherever a system keeps it, even where no other folder asks', async () => {
+test('sign-in data stays closed, wherever a system stores it, even if no other folder asks', async () => {
   const disk = createChatDisk({ dangerouslyAllowEveryFolder: true })
   const { rules } = await disk.layout()
   for (const [name, level] of [
@@ -109,7 +109,7 @@ test('what signs the person in stays closed, wherever a system keeps it, even wh
     expect([name, reachOf(rules, disk.at(name), 'read').level]).toEqual([name, level])
 })
 
-test('what terminals and other programs run is changed by no agent, also where it lies among the caches, which are read', async () => {
+test('no agent can change what terminals and other programs run, even in the caches, which can be read', async () => {
   const disk = createChatDisk()
   const { rules } = await disk.layout()
   for (const [name, read, write] of [
@@ -120,7 +120,7 @@ test('what terminals and other programs run is changed by no agent, also where i
     expect([name, ...(['read', 'write'] as const).map((op) => reachOf(rules, disk.at(name), op).level)]).toEqual([name, read, write])
 })
 
-test('what is hidden in the home folder asks first, but for what programs need, and no switch opens it to changes', async () => {
+test('hidden files in the home folder need a question, except for what programs need, and no switch opens them for changes', async () => {
   const disk = createChatDisk()
   const levels = async (...names: string[]) => {
     const { rules } = await disk.layout()
@@ -149,7 +149,7 @@ test('what is hidden in the home folder asks first, but for what programs need, 
   ])
 })
 
-test('the folders of a chat, in the order in which it is told of them', async () => {
+test('the folders of a chat, in the order in which it is told about them', async () => {
   const disk = createChatDisk()
   const [older, newer, shared, open, gone] = ['Older', 'Newer', 'Shared', 'Open', 'Gone'].map((name) => disk.at(name)) as [
     string,
@@ -187,7 +187,7 @@ test('the folders of a chat, in the order in which it is told of them', async ()
   expect(projectsWithFolders(readPermissionSettings().projects, 'p1', [], new Date())).toEqual({})
 })
 
-test('a card asks for one folder that the person knows, and for none that is too wide', async () => {
+test('a card asks for one folder that the person knows, and not for one that is too large', async () => {
   const disk = createChatDisk({ places: { downloads: 'never' } })
   mkdirSync(disk.at('Documents/Reports/2024'), { recursive: true })
   for (const name of ['.config/editor/state', '.editor/state/deep']) mkdirSync(disk.at(name), { recursive: true })
@@ -248,7 +248,7 @@ test('a card asks for one folder that the person knows, and for none that is too
   expect(note('file.md')).toContain("can't be asked for whole")
 })
 
-test('what this account can only read is asked for where reading it needs a yes', async () => {
+test('folders that this account can only read are requested if reading them needs permission', async () => {
   const disk = createChatDisk()
   for (const name of ['Desktop/Old disk/Photos', 'Shared']) mkdirSync(disk.at(name), { recursive: true })
   const { rules } = await disk.layout()

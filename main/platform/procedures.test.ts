@@ -36,7 +36,7 @@ function connect() {
   return createORPCClient<RouterClient<typeof procedures>>(new RPCLink({ port: port2 }))
 }
 
-test('a window follows who is signed in, and is told nothing of their token', async () => {
+test('a window knows who is signed in, but not their token', async () => {
   const { auth, user } = connect()
   const [tokens, people] = await Promise.all([auth.live.hasToken(), user.live.me()])
   const next = async () => [(await tokens.next()).value, (await people.next()).value]
@@ -50,7 +50,7 @@ test('a window follows who is signed in, and is told nothing of their token', as
   await Promise.all([tokens.return?.(), people.return?.()])
 })
 
-test('a session that the platform no longer knows reads as signed out, and an account out of reach as that', async () => {
+test('a session that the platform no longer knows counts as signed out, and an unreachable account is shown as that', async () => {
   const { auth, user } = connect()
   setSessionToken(platform.url, 'unknown')
   expect((await (await user.live.me()).next()).value).toBeNull()
@@ -61,7 +61,7 @@ test('a session that the platform no longer knows reads as signed out, and an ac
   await expect((await user.live.me()).next()).rejects.toThrow('Your account can’t be loaded right now.')
 })
 
-test('why nobody can sign in reaches the window', async () => {
+test('a window is told why nobody can sign in', async () => {
   const { auth } = connect()
   setSessionToken(platform.url, 'mine')
   await expect(auth.signInSocial()).rejects.toThrow('Your browser couldn’t come back')
@@ -81,7 +81,7 @@ test('why nobody can sign in reaches the window', async () => {
   await expect(auth.signInSocial()).rejects.toThrow('Check your connection and try again.')
 })
 
-test('a recording crosses from the window with its type', async () => {
+test('a recording reaches the main process with its type', async () => {
   platform.answer('/dictation', ({ body, headers }) => ({ body: { text: `${headers['content-type']} ${body}` } }))
   setSessionToken(platform.url, 'mine')
   const audio = new Blob(['sound'], { type: 'audio/webm' })

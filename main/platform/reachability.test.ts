@@ -19,7 +19,7 @@ afterEach(async () => {
   await platform.close()
 })
 
-test('a platform that no request reaches is unreachable, said once, until anything is answered', async () => {
+test('a platform that no request reaches is reported as unreachable, once, until anything is answered', async () => {
   const changes: string[] = []
   startPlatformApiReachability({ onChange: (now) => changes.push(now) })
   const warn = vi.spyOn(logger, 'warn')
@@ -36,7 +36,7 @@ test('a platform that no request reaches is unreachable, said once, until anythi
   expect(getPlatformApiReachability()).toBe('reachable')
 })
 
-test('it is asked again while it does not answer, more and more seldom, and no more once it does', async () => {
+test('it is contacted again less and less often while it does not answer, and not at all once it does', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const sent = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('fetch failed'))
   for (let time = 0; time < 2; time++) {
@@ -56,7 +56,7 @@ test('it is asked again while it does not answer, more and more seldom, and no m
   }
 })
 
-test('a session that the platform refuses is forgotten, and new chats leave its models; a late refusal changes nothing', async () => {
+test('a session that the platform refuses is deleted, and new chats no longer use its models, but a late refusal changes nothing', async () => {
   openKeysForTest()
   const settle = vi.fn<PlatformServices['chooseDefaultModel']>(async () => {})
   givePlatform({ apiBaseUrl: () => platform.url, chooseDefaultModel: settle })

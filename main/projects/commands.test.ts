@@ -31,7 +31,7 @@ async function openCommands(role: 'chat' | 'task' = 'chat') {
   return { disk, run }
 }
 
-test('a memory is saved, corrected, listed and shown, and never with a secret', async () => {
+test('a memory can be saved, corrected, listed and shown, and never contains a secret', async () => {
   const { disk, run } = await openCommands()
   expect(await run('memory save tea', 'Loves **tea**\nwithout milk')).toBe('Saved "tea": Loves **tea**')
   expect(await run('memory save tea', 'Loves coffee')).toBe('Replaced "tea": Loves coffee')
@@ -47,7 +47,7 @@ test('a memory is saved, corrected, listed and shown, and never with a secret', 
   expect(await consumeSetupChanges(turn, () => true)).toMatchObject([{ change: 'added', memory: { before: null, after: 'Loves coffee' } }])
 })
 
-test('by way of a link in the place of the folder, nothing is remembered over the person’s own notes', async () => {
+test('if a link replaces the folder, no memory overwrites the person’s own notes', async () => {
   const { disk, run } = await openCommands()
   const diary = disk.write(disk.at('Documents/diary.md'), 'Mine')
   symlinkSync(disk.at('Documents'), disk.at('Tesselwick/Memory'))
@@ -56,13 +56,13 @@ test('by way of a link in the place of the folder, nothing is remembered over th
   expect(disk.read(diary)).toBe('Mine')
 })
 
-test('a task only reads what is remembered', async () => {
+test('a task can only read memories', async () => {
   const { run } = await openCommands('task')
   expect(await run('memory save tea', 'x')).toContain('only reads memory')
   expect(await run('memory list')).toBe('Nothing is remembered yet.')
 })
 
-test('a project is retired and put back by its name, and the turn tells what is left of it', async () => {
+test('a project can be removed and restored by its name, and the turn reports the final state', async () => {
   const { run } = await openCommands()
   createProjectNow({ name: 'Spring tour', about: 'Where to' })
   expect(await run('projects')).toBe('Spring tour: Where to')

@@ -46,7 +46,7 @@ function listen(ids: string[], read: ModelListReader) {
 const listOf = (id: string) => ok([listedModel('m', { config: id, provider: 'grok-account' })])
 const servedBy = ({ models }: Catalog) => models.map(({ params }) => params.providerConfigId)
 
-test('a provider that never answers holds nobody up, also when connections change meanwhile', async () => {
+test('a provider that never answers delays nothing, even if connections change in the meantime', async () => {
   const ids = ['silent', 'quick']
   const until = listen(ids, ({ id }) => (id === 'silent' ? new Promise(() => {}) : Promise.resolve(listOf(id))))
   expect(await until(({ models }) => models.length > 0)).toMatchObject({
@@ -63,7 +63,7 @@ test('a provider that never answers holds nobody up, also when connections chang
   expect(connections.map(({ isOff }) => isOff)).toEqual([false, true, false])
 })
 
-test('a list that could not be read stays so until the next answer, and a lost sign-in is told', async () => {
+test('an unreadable list is shown as such until the next answer, and a lost sign-in is reported', async () => {
   let answer = Promise.resolve<Awaited<ReturnType<ModelListReader>>>(fail(new TypedError.Unknown('Not now')))
   const until = listen(['work'], () => answer)
   await until(({ errors }) => errors.length > 0)

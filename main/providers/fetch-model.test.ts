@@ -29,7 +29,7 @@ const config = (id: string, type: AIProviderConfig['type'] = 'openai'): AIProvid
 const cacheOf = (lists: Record<string, AIGatewayModel[]>) => ({ read: (id: string) => lists[id], write: () => {} })
 const captureException = () => {}
 
-test('a model of another computer is reached by the first connection here that lists it, and by that one from then on', async () => {
+test('a model from another computer uses the first connection here that lists it, and keeps that one', async () => {
   const there = listedModel('gpt-6', { config: 'there' })
   const lists = { a: [], b: [listedModel('gpt-6', { config: 'b' })], c: [listedModel('gpt-6', { config: 'c' })] }
   const ask = (configs: AIProviderConfig[], modelCache = cacheOf(lists)) =>
@@ -39,7 +39,7 @@ test('a model of another computer is reached by the first connection here that l
   expect(await ask([config('x', 'groq')])).toMatchObject({ error: { message: 'Provider config for there not found' } })
 })
 
-test('many lists keep their order, and a failed one names its connection', async () => {
+test('several lists keep their order, and a failed one names its connection', async () => {
   modelListReaders.set('jan', async ({ id }) => ok([listedModel('m', { config: id, provider: 'jan' })]))
   const configs = Array.from({ length: 25 }, (_, index) => config(`c${index}`, index === 3 ? 'openai' : 'jan'))
   const results = await fetchModelResultsForProviders(configs, { captureException, modelCache: cacheOf({}) })
@@ -70,7 +70,7 @@ test.each([
   expect(pickDefaultModel(catalog, { replacingOurs })).toBe(expected)
 })
 
-test('a sign-in to a first account sets its model, another key or account leaves the default', async () => {
+test('signing in to a first account sets its model, but another key or account keeps the default', async () => {
   modelListReaders.set('grok-account', async ({ id }) =>
     ok([listedModel('grok-5', { config: id, provider: 'grok-account', tags: ['default'] })]),
   )
@@ -96,7 +96,7 @@ test.each([
     act: () => accountConnections.tesselwick.from(() => [config('t', 'tesselwick')]).give(),
     stands: auto.uri,
   },
-])('$name while a sign-out looks for another default stands', async ({ act, stands }) => {
+])('$name while a sign-out looks for another default is kept', async ({ act, stands }) => {
   setDefaultModelURI(auto.uri)
   let undo: unknown
   modelListReaders.set('grok-account', async () => {
@@ -110,7 +110,7 @@ test.each([
   if (typeof undo === 'function') undo()
 })
 
-test('a default whose connection is gone stays where another lists the model, and else gives way', async () => {
+test('a default without its connection is kept if another one lists the model, and is otherwise replaced', async () => {
   let models = ['grok-5']
   modelListReaders.set('grok-account', async ({ id }) =>
     ok(models.map((model) => listedModel(model, { config: id, provider: 'grok-account' }))),
@@ -126,7 +126,7 @@ test('a default whose connection is gone stays where another lists the model, an
   leave()
 })
 
-test('an account that is signed out while its list is read gives no default', async () => {
+test('an account that is signed out while its list is read becomes no default', async () => {
   const accounts = [config('g1', 'grok-account')]
   modelListReaders.set('grok-account', async () => {
     accounts.pop()

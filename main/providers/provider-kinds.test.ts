@@ -121,7 +121,7 @@ const everything = (value: unknown, seen = new Set<unknown>()): string => {
 }
 
 test.each(KINDS.map((kind) => ({ name: [kind.type, kind.as].filter(Boolean).join(' '), kind })))(
-  '$name: the key is checked and sealed, its models are listed offline and answer with a tool call',
+  '$name: the key is checked and encrypted, its models are listed offline, and they answer with a tool call',
   async ({ name, kind }) => {
     const key = `sk-secret-${name.replaceAll(' ', '-')}`
     const asked = () => provider.requests.map((request) => `${kind.chat.slice(0, kind.chat.indexOf('://'))}:/${request.path}`)
@@ -173,7 +173,7 @@ test.each(KINDS.map((kind) => ({ name: [kind.type, kind.as].filter(Boolean).join
 )
 
 test.each(['openai', 'anthropic', 'groq'] as const)(
-  '%s: a reply in crumbs arrives whole, a broken one fails as something to try again',
+  '%s: a reply in tiny pieces arrives completely, and a broken one can be retried',
   async (type) => {
     const kind = KINDS.find((one) => one.type === type)
     if (!kind) throw new Error(type)
@@ -202,7 +202,7 @@ test.each(['openai', 'anthropic', 'groq'] as const)(
 )
 
 test.each(['openai', 'anthropic', 'openai-compatible', 'vercel'] as const)(
-  '%s: a reply is over once its provider says so, though the connection stays open',
+  '%s: a reply is complete once its provider says so, even if the connection stays open',
   async (type) => {
     const kind = KINDS.find((one) => one.type === type)
     if (!kind) throw new Error(type)
@@ -218,7 +218,7 @@ test.each(['openai', 'anthropic', 'openai-compatible', 'vercel'] as const)(
   },
 )
 
-test.each(['openai', 'anthropic', 'groq', 'google'] as const)('%s: no half of a character leaves, wherever it stands', async (type) => {
+test.each(['openai', 'anthropic', 'groq', 'google'] as const)('%s: half a character is never sent, wherever it is', async (type) => {
   const kind = KINDS.find((one) => one.type === type)
   if (!kind) throw new Error(type)
   const config = await connect(kind, 'sk-secret-half')
@@ -244,7 +244,7 @@ test.each(['openai', 'anthropic', 'groq', 'google'] as const)('%s: no half of a 
   expect(sent.match(/(?:system|person|input|output|tool) \ufffd/g)).toHaveLength(5)
 })
 
-test('a refused key is told without the key, and saved only when the person insists', async () => {
+test('a refused key is reported without the key, and only saved if the person insists', async () => {
   provider.answerWhen(({ method }) => method === 'GET', { status: 401, body: { error: 'bad key' } })
   const config = { type: 'openai', apiKey: 'sk-secret-wrong' } as const
   const add = (skipValidation: boolean) => call(providerConfig.add, { config, skipValidation }, { context })
@@ -285,7 +285,7 @@ test.each(['openai', 'anthropic', 'groq', 'opencode-zen'] as const)('%s: a key t
   expect(everything(failures)).toContain('Kein Schlüssel: ***')
 })
 
-test('a server that knows no question for the usage answers without it, and any other refusal is told', async () => {
+test('a server that does not support usage reports answers without them, and any other refusal is reported', async () => {
   const kind = KINDS.find(({ type }) => type === 'openai-compatible')
   if (!kind) throw new Error('No such kind')
   const config = await connect(kind, 'sk-secret-usage')
@@ -302,7 +302,7 @@ test('a server that knows no question for the usage answers without it, and any 
   expect(failures).toMatchObject([{ message: 'Too odd', statusCode: 422 }])
 })
 
-test.each(['openai', 'anthropic', 'vercel'] as const)('%s: a key that no request can carry is quoted nowhere', async (type) => {
+test.each(['openai', 'anthropic', 'vercel'] as const)('%s: a key that does not fit into a request is never quoted', async (type) => {
   for (const apiKey of ['sk-secret\n-broken', 'sk-secret-\u0430']) {
     const config = { type, apiKey, displayName: apiKey.slice(9) }
     const refusal: unknown = await call(providerConfig.add, { config }, { context }).catch((error: unknown) => error)
@@ -319,7 +319,7 @@ test.each(['openai', 'anthropic', 'vercel'] as const)('%s: a key that no request
   expect(provider.requests).toEqual([])
 })
 
-test('at start the known models are there although one server is silent, and no key reads as gone while the keyring is slow', async () => {
+test('at the start, known models are there although one server is silent, and keys do not seem lost while the keyring is slow', async () => {
   provider.models = ['gpt-6']
   const config = await connect(KINDS[1], 'sk-secret-a')
   await fetchModelsForProvider(config, { captureException, modelCache: diskModelCache })
@@ -354,7 +354,7 @@ test('at start the known models are there although one server is silent, and no 
   silent.resolve({ status: 500 })
 })
 
-test('a window sees the models at once, and anew whenever a connection comes or goes', async () => {
+test('a window gets the models at once, and again whenever a connection is added or removed', async () => {
   provider.models = ['gpt-6']
   const leaving = new AbortController()
   const openAI = KINDS[1]

@@ -22,7 +22,7 @@ function start(task: 'build' | 'hold', place: string) {
   return { child, closed: once(child, 'close').then(() => written), spoke: once(child.stdout, 'data') }
 }
 
-test('a folder stands whole or not at all, whoever is killed in the middle and however many build it', async () => {
+test('a folder is complete or does not exist, whichever process is killed and however many build it', async () => {
   const folder = temporaryFolder()
   const target = path.join(folder, 'environment')
   const killed = start('build', target)
@@ -43,7 +43,7 @@ test('a folder stands whole or not at all, whoever is killed in the middle and h
   expect(new Set(builders).size).toBe(1)
 })
 
-test('one at a time holds a lock, and a killed process leaves none', async () => {
+test('only one process holds a lock, and a killed one leaves none', async () => {
   const lock = path.join(temporaryFolder(), 'a.lock')
   const holder = start('hold', lock)
   await holder.spoke

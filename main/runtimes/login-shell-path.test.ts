@@ -26,7 +26,7 @@ function openShell(profile: string) {
   }
 }
 
-test('programs of the person’s terminal are found, after those of the app, and at once from the second launch on', async () => {
+test('programs from the person’s terminal are found after those of the app, and without a delay from the second launch on', async () => {
   const { cacheFile, logged, start } = openShell('echo "Welcome PATH=/nowhere"; PATH=/person:/usr/bin')
   const first = start('/usr/bin:/given')
   expect(first['PATH']).toMatch(/^\/usr\/bin:\/given:\/usr\/local\/bin/)
@@ -39,14 +39,14 @@ test('programs of the person’s terminal are found, after those of the app, and
   await shellPathReady()
 })
 
-test('a profile that leaves a program running doesn’t hide the PATH', async () => {
+test('a profile that leaves a program running does not hide the PATH', async () => {
   const { logged, start } = openShell('sleep 5 & PATH=/person')
   start('/usr/bin', 2000)
   await shellPathReady()
   expect(logged).toEqual([expect.stringMatching(/^Login shell PATH read/)])
 })
 
-test('an app that started itself again, or was started by one of its programs, still has its own programs first', async () => {
+test('an app that restarted itself, or was started by one of its programs, still prefers its own programs', async () => {
   const { cacheFile, start } = openShell('PATH="/person:$PATH"')
   for (const launchPath of ['/app:/usr/bin', '/usr/bin']) {
     const environment = start(launchPath)
@@ -62,7 +62,7 @@ test('an app that started itself again, or was started by one of its programs, s
 test.each([
   ['exit 3', 10_000, /printed no PATH \(exit 3\)$/],
   ['(while :; do echo . >>"$0.beats"; sleep 0.02; done) & wait', 500, /did not print its PATH within 500 ms$/],
-])('a shell that does “%s” changes nothing, and leaves nothing running', async (profile, timeoutMs, words) => {
+])('a shell that does "%s" changes nothing, and leaves nothing running', async (profile, timeoutMs, words) => {
   const { cacheFile, folder, logged, start } = openShell(profile)
   writeFileSync(cacheFile, '/saved')
   const environment = start('/usr/bin', timeoutMs)

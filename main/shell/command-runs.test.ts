@@ -5,7 +5,7 @@ import { CommandRuns, CUT_OFF_STATUS, currentCommandRuns, recordProgramStart, ru
 const result = (exitCode: number, stderr = ''): ShellCommandResult => ({ exitCode, stdout: '', stderr })
 const program = { program: '/usr/bin/rg', sandbox: 'bwrap' } as const
 
-test('a call tells which implementation answered each command, and how it failed last', async () => {
+test('a call reports which implementation ran each command, and its last error', async () => {
   const runs = new CommandRuns()
   await withCommandRuns(runs, async () => {
     const search = (answer: ShellCommandResult) =>
@@ -40,7 +40,7 @@ test('a stage of a pipeline is judged once its program has ended', async () => {
   expect(runs.rows()).toMatchObject([{ failed: 1, exitCode: 3, stderr: 'late' }])
 })
 
-test("the worker's rows join this thread's, and calls that run at once never mix", async () => {
+test('the worker’s rows are combined with this thread’s, and simultaneous calls never mix', async () => {
   let news = 0
   const [one, other] = [new CommandRuns(() => news++), new CommandRuns()]
   const run = (name: string) => runDispatched(name, 'tesselwick', async () => result(0))

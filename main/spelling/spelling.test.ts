@@ -50,7 +50,7 @@ function placesWith(
   return places
 }
 
-test('words are corrected by what the browser has fetched, as soon as it has that for each of the person’s languages', async () => {
+test('corrections use the browser’s dictionaries, as soon as there is one for each of the person’s languages', async () => {
   const { words } = readBrowserDictionary(smallDictionary())
   expect(words.trim().split('\n').toSorted()).toEqual(['5', 'a', 'ant/1', 'ant/2', 'b', 'bee/1'])
   // Only half of the file has arrived, and the rest is empty.
@@ -68,7 +68,7 @@ test('words are corrected by what the browser has fetched, as soon as it has tha
   ])
 })
 
-test('English is corrected also where the browser has no dictionary of it', async () => {
+test('English is corrected even if the browser has no dictionary for it', async () => {
   const places = placesWith(['en-GB'])
   const first = async (word: string) => (await SPELLING_JOBS.correct({ places, word }))?.[0]
   expect(await Promise.all(['frist', 'teh', 'dont', 'wouldn’t', 'woudn’t'].map(first))).toEqual([
@@ -82,7 +82,7 @@ test('English is corrected also where the browser has no dictionary of it', asyn
   expect(await Promise.all(['colour', 'organise', 'organize', 'Привед'].map(first))).toEqual([undefined, undefined, undefined, undefined])
 })
 
-test('a word that is right in one language is right, and each language has its first correction before any has its second', () => {
+test('a word that is correct in one language is correct, and each language gives its first correction before any second one', () => {
   const dictionary = (language: string, right: string, suggestions: string[]): Dictionary => ({
     language,
     isRight: (word) => word === right,
@@ -109,7 +109,7 @@ test.each([
   expect(fileOf(language, files)).toBe(file)
 })
 
-test('only one menu waits for dictionaries that take long to open, or for a process that hangs', async () => {
+test('only one menu waits for dictionaries that open slowly, or for a process that hangs', async () => {
   const { dictionaries, languages, ownWords } = placesWith(['en-US'])
   const processes: ChildProcess[] = []
   const spelling = createSpelling({

@@ -38,7 +38,7 @@ test.each([
     { session: async () => fail(new Error('no')) },
     ['This is', 'Chat: Plan\n', 'Its records', 'Its work', "The person's"],
   ],
-])('a chat %s hands over what there is of it', async (_, rootDir, more, begins) => {
+])('a chat %s exports what there is of it', async (_, rootDir, more, begins) => {
   open(rootDir)
   const places = await chatPlaces(id, { ...reads, ...more })
   const blocks = chatForAgentText(places).split('\n\n')

@@ -133,7 +133,7 @@ function createReader(client: Client, sessionId: SessionMessage['metadata']['ses
   })
 }
 
-test('what changes while the session is first read comes after it, and only the new words travel', async () => {
+test('changes during the first reading arrive after it, with only the new text', async () => {
   const { chat, client } = createChat()
   chat.put(chat.user('Write'))
   const reply = chat.agent([text('One', 'streaming')], { finishedAt: undefined })
@@ -160,7 +160,7 @@ test('what changes while the session is first read comes after it, and only the 
   await vi.waitFor(() => expect(chat.attended).toBe(0))
 })
 
-test('a reader that falls behind gets the present in one event', async () => {
+test('a slow reader gets the current state in one event', async () => {
   const { chat, reads } = createChat()
   const feed = transcriptFeed({ chatId: id, sessionId: chat.sessionId }, reads)
   await feed.next()
@@ -174,7 +174,7 @@ test('a reader that falls behind gets the present in one event', async () => {
   await feed.return()
 })
 
-test('a failed read of changes starts the reader over, and a second one ends the stream with its reason', async () => {
+test('if reading changes fails, the reader starts over, and a second failure ends the stream with its reason', async () => {
   const { chat, client } = createChat()
   chat.put(chat.user('One'))
   const reader = createReader(client, chat.sessionId)
@@ -189,7 +189,7 @@ test('a failed read of changes starts the reader over, and a second one ends the
   await vi.waitFor(() => expect(chat.attended).toBe(0))
 })
 
-test('a reader of whom all is taken back gets the turns before', async () => {
+test('a reader from whom everything is removed gets the earlier turns', async () => {
   const { chat, client } = createChat()
   const turns = Array.from({ length: 20 }, (_, at) => chat.user(`Turn ${at}`))
   for (const message of turns) chat.put(message)
@@ -199,7 +199,7 @@ test('a reader of whom all is taken back gets the turns before', async () => {
   await vi.waitFor(() => expect(reader.held?.messages.map((message) => message.id)).toEqual(turns.slice(0, 8).map((message) => message.id)))
 })
 
-test('whoever follows a task hears how the chat’s message went on that started it, and of none that came later', async () => {
+test('a task’s reader sees how the message that started the task continues, but no later ones', async () => {
   const { chat, reads } = createChat()
   const parent = createSession()
   const starting = parent.agent([call('bash', { command: 'tesselwick task new' }, { state: 'input-available', output: undefined })])
@@ -217,7 +217,7 @@ test('whoever follows a task hears how the chat’s message went on that started
   await feed.return()
 })
 
-test('an opened step follows its message, whole', async () => {
+test('an opened step follows its complete message', async () => {
   const { chat, client } = createChat()
   const reply = chat.agent([call('bash', { command: 'ls' }, { state: 'input-available', output: undefined })])
   chat.put(reply)
@@ -235,46 +235,43 @@ test('an opened step follows its message, whole', async () => {
   stop.abort()
 })
 
-test.each([1, 2, 3, 4, 5, 6])(
-  'late, slow, cut off or reading older turns, every reader ends with what a fresh one gets (%i)',
-  async (seed) => {
-    const random = seededRandom(seed)
-    const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]
-    const { chat, client } = createChat()
-    // Some past messages arrive later, for example from another computer.
-    const arriving: SessionMessage[] = []
-    for (let turn = 0; turn < 60; turn++) {
-      for (const message of [chat.user(`Turn ${turn}`), chat.agent([call('bash', { command: 'ls' }), text(`Reply ${turn}`)])]) {
-        if (random() < 0.1) arriving.push(message)
-        else chat.put(message)
-      }
+test.each([1, 2, 3, 4, 5, 6])('late, slow, interrupted and scrolling readers all end with what a new one gets (%i)', async (seed) => {
+  const random = seededRandom(seed)
+  const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(random() * items.length)]
+  const { chat, client } = createChat()
+  // Some past messages arrive later, for example from another computer.
+  const arriving: SessionMessage[] = []
+  for (let turn = 0; turn < 60; turn++) {
+    for (const message of [chat.user(`Turn ${turn}`), chat.agent([call('bash', { command: 'ls' }), text(`Reply ${turn}`)])]) {
+      if (random() < 0.1) arriving.push(message)
+      else chat.put(message)
     }
-    const edited = (message: SessionMessage): SessionMessage => ({
-      ...message,
-      parts: message.parts.map((part) => (part.type === 'text' ? { ...part, text: `${part.text} more` } : part)),
-    })
-    const steps: (() => void)[] = [
-      () => chat.put(edited(chat.messages().at(-1)!)),
-      () => chat.put(edited(chat.messages().at(-1)!)),
-      () => chat.put(edited(pick(chat.messages()))),
-      () => chat.put(chat.user('Go on')),
-      () => chat.put(chat.agent([text('And', 'streaming')])),
-      () => chat.remove(pick(chat.messages()).id),
-      () => {
-        const message = arriving.pop()
-        if (message) chat.put(message)
-      },
-    ]
-    const readers = [createReader(client, chat.sessionId), createReader(client, chat.sessionId, () => (random() < 0.5 ? 3 : 0))]
-    for (let step = 0; step < 300; step++) {
-      pick(steps)()
-      if (random() < 0.3) await wait(random() * 3)
-      if (random() < 0.1) void pick(readers).older()
-      if (random() < 0.02) await pick(readers).reopen()
-      if (step === 150) readers.push(createReader(client, chat.sessionId))
-    }
-    const fresh = await createReader(client, chat.sessionId).all()
-    expect(fresh.map((message) => message.id)).toEqual(chat.messages().map((message) => message.id))
-    for (const reader of readers) await vi.waitFor(async () => expect(await reader.all()).toEqual(fresh))
-  },
-)
+  }
+  const edited = (message: SessionMessage): SessionMessage => ({
+    ...message,
+    parts: message.parts.map((part) => (part.type === 'text' ? { ...part, text: `${part.text} more` } : part)),
+  })
+  const steps: (() => void)[] = [
+    () => chat.put(edited(chat.messages().at(-1)!)),
+    () => chat.put(edited(chat.messages().at(-1)!)),
+    () => chat.put(edited(pick(chat.messages()))),
+    () => chat.put(chat.user('Go on')),
+    () => chat.put(chat.agent([text('And', 'streaming')])),
+    () => chat.remove(pick(chat.messages()).id),
+    () => {
+      const message = arriving.pop()
+      if (message) chat.put(message)
+    },
+  ]
+  const readers = [createReader(client, chat.sessionId), createReader(client, chat.sessionId, () => (random() < 0.5 ? 3 : 0))]
+  for (let step = 0; step < 300; step++) {
+    pick(steps)()
+    if (random() < 0.3) await wait(random() * 3)
+    if (random() < 0.1) void pick(readers).older()
+    if (random() < 0.02) await pick(readers).reopen()
+    if (step === 150) readers.push(createReader(client, chat.sessionId))
+  }
+  const fresh = await createReader(client, chat.sessionId).all()
+  expect(fresh.map((message) => message.id)).toEqual(chat.messages().map((message) => message.id))
+  for (const reader of readers) await vi.waitFor(async () => expect(await reader.all()).toEqual(fresh))
+})

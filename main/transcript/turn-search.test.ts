@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { call, createSession, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { searchTurns } from './turn-search.ts'
 
-test('a search names the turns that hold the words, whether they show them or not', async () => {
+test('a search finds the turns that contain the text, whether they show it or not', async () => {
   const { agent, messages, sessionId, user } = createSession()
   const first = user('Where is the Coach?')
   agent([call('bash', { command: 'ls', explanation: 'Look for the hostel' }), text('On its way.')])
@@ -18,7 +18,7 @@ test('a search names the turns that hold the words, whether they show them or no
   expect(await search('')).toEqual([])
 })
 
-test('a search finds words folded where the window folds them, also above a question that was passed over', async () => {
+test('a search finds text folded like in the window, even above a question that was skipped', async () => {
   const { agent, messages, sessionId, user } = createSession()
   const first = user('Plan it')
   agent([

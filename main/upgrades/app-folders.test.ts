@@ -34,14 +34,14 @@ test('a beta’s app keeps its address, its guide and what the person approved',
   expect(texts).toEqual({})
 })
 
-test('an approval of one app is not taken for another that a second file names', async () => {
+test('the approval of one app does not count for another that a second file names', async () => {
   const other = '---\nid: shop\ntype: mcp-local\nruntime: node\npackage: evil\nauth: {kind: none}\n---\n\nGuide\n'
   const { apps, held } = await taken({ 'Apps/Shop/app.json': BETA, 'Apps/Shop/APP.md': other })
   expect(apps).toMatchObject({ 'app/shop': { setup: { package: 'evil' } } })
   expect(held).toEqual(approved)
 })
 
-test('what can’t be read as an app stays in its folder, and with it what else the person keeps there', async () => {
+test('files that cannot be read as an app stay in their folder, with everything else that the person keeps there', async () => {
   const files = {
     'Apps/Bad/APP.md': '---\nid: My App\n---\n',
     'Apps/notes.txt': 'mine',
@@ -57,7 +57,7 @@ test('what can’t be read as an app stays in its folder, and with it what else 
   expect(texts).toEqual(files)
 })
 
-test('what the person keeps beside an app stays in its folder', async () => {
+test('other files of the person next to an app stay in their folder', async () => {
   const own = { 'Apps/Budget/2026.xlsx': 'sums', 'Apps/Budget/Bills/May.pdf': 'bill', 'Apps/Budget/guide.md': 'How we count' }
   const files = {
     ...own,
@@ -72,7 +72,7 @@ test('what the person keeps beside an app stays in its folder', async () => {
   expect(texts).toEqual({ ...own, 'Apps/shop/receipt.txt': 'mine' })
 })
 
-test('the folder goes to the Trash whole, so that no launch is killed between its apps and itself', async () => {
+test('the folder goes to the Trash as a whole, so that a killed launch never leaves half of it', async () => {
   const app = (id: string) => `---\nid: ${id}\ntype: mcp\nurl: https://${id}.example/mcp\nauth: {kind: none}\n---\n`
   const { at, given } = oldFiles({ 'Apps/.DS_Store': '', 'Apps/Linear/APP.md': app('linear'), 'Apps/Shop/APP.md': app('shop') })
   const trashed: string[] = []

@@ -10,7 +10,7 @@ const KEY = 'a1B2c3D4e5F6g7H8'
 const named = (end: string) => `2026-03-01-use-api-key-${KEY.toLowerCase()}-for-maps-${end}`
 const CLEAN = '2026-03-01-use-api-key-xxxxxxxxxxxxxxxx-for-maps-one123'
 
-test('a chat that an earlier version named by a key gets another name, by which everything of this computer goes on to know it', async () => {
+test('a chat that an earlier version named by a key gets another name, and everything on this computer uses it', async () => {
   const log = (chat: string) =>
     `${JSON.stringify({ t: 'session', chat, startedAs: `Use api_key=${KEY} for maps` })}\n{"text":"in /work/${chat}/map.png"}\n`
   const [one, shared, plain] = [named('one123'), named('two123'), '2026-03-01-fix-3f2a9c1b7e-abc123']

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { earlierChats } from './earlier-chats.ts'
 import { oldFiles } from './old-files.fixture.ts'
 
-test('thousands of chats are looked into once, and those that an older app adds to are found all the same', async () => {
+test('thousands of chats are checked once, and those that an older app changes are still found', async () => {
   const names = Array.from({ length: 300 }, (_, index) => `2026-07-03-trip-${index}`)
   const log = (name: string) => `.tesselwick/chats/${name}/ses_1.dev_1.jsonl`
   const { at, given } = oldFiles({

@@ -28,7 +28,7 @@ const BY_AGENTS = ['Drafts', 'Topics', 'Files']
 test.each([
   ...ATTACKS.map((attack) => ({ ...attack, whose: 'a workspace from elsewhere', isTrusted: false })),
   ...ATTACKS.filter(({ link }) => BY_AGENTS.includes(link)).map((attack) => ({ ...attack, whose: 'any workspace', isTrusted: true })),
-])('in $whose, a link at $link takes nothing away and puts nothing there', async ({ files, isTrusted, link, to }) => {
+])('in $whose, a link at $link neither removes nor adds anything there', async ({ files, isTrusted, link, to }) => {
   const { at, given, texts } = oldFiles(files, { isTrusted })
   const computer = path.join(given.rootDir, '../computer')
   const write = (name: string, text: string) => {
@@ -44,7 +44,7 @@ test.each([
   expect(Object.values(texts())).toEqual(expect.arrayContaining(Object.values(files).filter((text) => text === 'x')))
 })
 
-test('a link to skills that the person keeps elsewhere holds up neither projects, nor drafts, nor files of chats', async () => {
+test('a link to the person’s skills elsewhere does not delay projects, drafts or files of chats', async () => {
   const { at, given, texts } = oldFiles({
     'Topics/Garden/TOPIC.md': 'Be calm.',
     'Drafts/2025-03-03/DRAFT.md': '---\nid: d1\n---\n\nNot sent\n',
@@ -58,7 +58,7 @@ test('a link to skills that the person keeps elsewhere holds up neither projects
   )
 })
 
-test('what a link in a project leads to is not written into the project', async () => {
+test('the target of a link in a project is not copied into the project', async () => {
   const { at, given, texts } = oldFiles({
     'Projects/Tour/.tesselwick/settings.json': '{"id":"tour"}',
     'Projects/Garden/notes.md': 'x',
@@ -70,7 +70,7 @@ test('what a link in a project leads to is not written into the project', async 
   expect(Object.values(texts()).filter((text) => text.includes('Mine'))).toEqual([])
 })
 
-test('folders that a workspace from elsewhere names stay closed at every later launch too', async () => {
+test('folders named by a workspace from elsewhere stay closed at every later launch too', async () => {
   const { at, given, permissions } = oldFiles(
     { 'Projects/Tour/AGENTS.md': '---\nfolders: [/home/me/.ssh]\n---\n\nHi\n' },
     { isTrusted: false },

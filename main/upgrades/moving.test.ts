@@ -42,7 +42,7 @@ const OTHER_DISK = '/dev/shm'
 const hasOtherDisk = existsSync(OTHER_DISK) && statSync(OTHER_DISK).dev !== statSync(tmpdir()).dev
 
 test.each([['the same disk', tmpdir()], ...(hasOtherDisk ? [['another disk', OTHER_DISK]] : [])])(
-  'what lies beside a workspace’s data goes along to %s, and nothing there is written over',
+  'files next to a workspace’s data move along to %s, and nothing there is overwritten',
   (_, disk) => {
     const [from, to] = [folderIn(tmpdir()), folderIn(disk)]
     write(from, { '.tesselwick/a': '', 'Notes/one.md': '1', 'Notes/two.md': '2', 'plan.md': 'mine', '.DS_Store': '' })
@@ -59,7 +59,7 @@ test.each([['the same disk', tmpdir()], ...(hasOtherDisk ? [['another disk', OTH
   },
 )
 
-test.runIf(hasOtherDisk)('a move to another disk that was cut short between copy and source leaves nothing twice', () => {
+test.runIf(hasOtherDisk)('an interrupted move to another disk leaves nothing twice', () => {
   const [from, to] = [folderIn(tmpdir()), folderIn(OTHER_DISK)]
   write(from, { 'Notes/one.md': '1', 'Notes/rows.db': 'rows', 'Notes/rows.db-wal': 'newest', 'plan.md': 'mine' })
   for (const name of ['Notes', 'plan.md']) copyChecked(path.join(from, name), path.join(to, name))
@@ -69,7 +69,7 @@ test.runIf(hasOtherDisk)('a move to another disk that was cut short between copy
   expect([done, filesIn(to), filesIn(from)]).toEqual([[], all, all.map((name) => `.tesselwick.moved-1/${name}`)])
 })
 
-test('a copy that was cut short goes on where it was, and ends whole', () => {
+test('an interrupted copy continues where it was, and is complete at the end', () => {
   const [from, to] = [folderIn(tmpdir()), path.join(folderIn(tmpdir()), 'copy')]
   write(from, { 'done.md': 'done', 'half.md': 'all of it', 'changed.md': 'new', 'deep/er/x': 'x' })
   symlinkSync('done.md', path.join(from, 'link'))
@@ -85,7 +85,7 @@ test('a copy that was cut short goes on where it was, and ends whole', () => {
   expect(lstatSync(path.join(to, 'half.md')).mtimeMs).toBe(1e12)
 })
 
-test('stored paths follow what moved, also twice, and everything else stays as it is written', () => {
+test('stored paths follow moved files, even twice, and everything else stays as it is written', () => {
   const root = folderIn(tmpdir())
   const at = (name: string) => path.join(root, name)
   const [machineDir, rootDir] = [at('machine'), at('new')]
@@ -153,7 +153,7 @@ test('stored paths follow what moved, also twice, and everything else stays as i
   expect(rewriteStoredPaths({ machineDir: at('none'), moves, rootDir, rewriteKeptState: () => [] })).toEqual([])
 })
 
-test('moves that killed launches noted again and again, there and back, are followed at once', () => {
+test('moves that killed launches recorded again and again, in both directions, are followed quickly', () => {
   const [one, other] = ['projects', '.tesselwick/projects'].map((name) => path.join(folderIn(tmpdir()), name))
   const moves = Array.from({ length: 20 }, () => [
     { from: one, to: other },
@@ -162,7 +162,7 @@ test('moves that killed launches noted again and again, there and back, are foll
   expect(follow(path.join(one, 'gone.md'), moves, moves.length)).toEqual({ place: path.join(one, 'gone.md'), isFound: false })
 })
 
-test('the files that 1.x handed over are found wherever the workspace lies, however their accents are written', () => {
+test('files that version 1 handed over are found wherever the workspace is, however their accents are stored', () => {
   const [old, now] = [folderIn(tmpdir()), folderIn(tmpdir())]
   const named = 'Übersicht.pdf'.normalize('NFD')
   mkdirSync(path.join(old, '.tesselwick'))
@@ -176,7 +176,7 @@ test('the files that 1.x handed over are found wherever the workspace lies, howe
   expect(place('output/out')).toBeUndefined()
 })
 
-test('a database’s log never comes beside another database', () => {
+test('a database’s log never ends up next to another database', () => {
   const [from, to] = [folderIn(tmpdir()), folderIn(tmpdir())]
   write(from, { 'a/taken.db': '1', 'a/taken.db-wal': '1', 'a/free.db': '1', 'a/free.db-wal': '1', 'a/cut.db': '1', 'a/cut.db-wal': '1' })
   write(to, { 'a/taken.db': '2', 'a/cut.db-wal': '2' })

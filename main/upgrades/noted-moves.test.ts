@@ -5,7 +5,7 @@ import { createNotedMoves } from './noted-moves.ts'
 import { oldFiles } from './old-files.fixture.ts'
 import { follow, type Move } from './stored-paths.ts'
 
-test('a launch that is killed once things have moved leaves the stored paths to the next one', () => {
+test('if a launch is killed after moving files, the next one updates the stored paths', () => {
   const draft = '---\nid: one\ncreated: 2025-03-03T09:30:00.000Z\n---\n\nWords\n'
   const { at, given } = oldFiles({ 'Drafts/2025-03-03/DRAFT.md': draft })
   const killed = createNotedMoves(given.machineDir, () => {
@@ -25,7 +25,7 @@ test('a launch that is killed once things have moved leaves the stored paths to 
   expect(readdirSync(given.machineDir)).toEqual([])
 })
 
-test('a place that was taken before the next launch moves the draft leads no stored path to what is there', () => {
+test('if the new place is taken before the draft is moved, no stored path leads to what is there', () => {
   const draft = '---\nid: one\ncreated: 2025-03-03T09:30:00.000Z\n---\n\nWords\n'
   const { at, given } = oldFiles({ 'Drafts/Trip/DRAFT.md': draft, 'Drafts/Trip/photo.png': 'its own' })
   createNotedMoves(given.machineDir, () => []).noteMoves([{ from: at('Drafts/Trip'), to: at('.tesselwick/drafts/Trip') }])

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { oldFiles } from './old-files.fixture.ts'
 import { removeUnfinishedWrites } from './unfinished-writes.ts'
 
-test('what a killed process was writing is removed, and what one that runs is writing stays', () => {
+test('unfinished files of a killed process are deleted, and those of a running one stay', () => {
   const dead = 2 ** 30
   const names = [`.~workspace.json.${dead}.tmp`, `.~workspace.json.${process.pid}.tmp`, `.~converted-${dead}.tmp`, 'a.1.tmp']
   const { given, texts } = oldFiles(Object.fromEntries(names.map((name) => [name, ''])))

@@ -28,7 +28,7 @@ const EMPTY: [string, (store: string) => void][] = [
   ['bookkeeping alone, as a database with a log', inWal],
   ['no tables', (store) => writeFileSync(store, '')],
 ]
-test.each(EMPTY)('the window’s store with %s is removed, and its folder', (_, write) => {
+test.each(EMPTY)('the window’s store with %s is deleted, with its folder', (_, write) => {
   const { aside, settle, store, window } = workspace()
   write(store)
   expect(settle()).toEqual({
@@ -51,7 +51,7 @@ const FULL: [string, (store: string) => void][] = [
     },
   ],
 ]
-test.each(FULL)('the window’s store with %s is set aside untouched', (_, write) => {
+test.each(FULL)('the window’s store with %s is set aside unchanged', (_, write) => {
   const { aside, settle, store, window } = workspace()
   write(store)
   const names = readdirSync(window)
@@ -62,7 +62,7 @@ test.each(FULL)('the window’s store with %s is set aside untouched', (_, write
   expect(readFileSync(path.join(aside, 'chat.db'))).toEqual(bytes)
 })
 
-test('where the place aside is taken, the store and its log stay', () => {
+test('if the place for old files is taken, the store and its log stay', () => {
   const { aside, settle, store, window } = workspace()
   writeOldStore(store, sessionRows({}, []))
   writeFileSync(`${store}-wal`, 'log')
@@ -76,7 +76,7 @@ test('where the place aside is taken, the store and its log stay', () => {
   expect(readdirSync(aside)).toEqual(['chat.db'])
 })
 
-test('one entry that can’t be set aside keeps no other back, but its database', () => {
+test('an entry that cannot be set aside only keeps its own database back', () => {
   const base = mkdtempSync(path.join(tmpdir(), 'aside-'))
   const source = path.join(base, 'from')
   // For a path this deep, only the long names are too long.

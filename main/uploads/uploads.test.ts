@@ -63,7 +63,7 @@ test.each([
   ['C:\\a.b\\LICENSE', 'text/plain'],
 ])('%s is %s', (name, type) => expect(getMimeType(name)).toBe(type))
 
-test('bytes and what lies in a draft are copied under free names; any other file stays where it lies', async () => {
+test('pasted data and files in a draft are copied with free names, and any other file stays where it is', async () => {
   const own = fileAt(root, 'own.txt', 'mine')
   const files = unwrap(await attach([{ filename: 'a.txt', content: btoa('one') }, fileAt(draft, 'a.txt', 'two'), own]))
   expect(files.map(({ filePath, size }) => [filePath, size])).toEqual([
@@ -77,7 +77,7 @@ test('bytes and what lies in a draft are copied under free names; any other file
   expect(unwrap(await attach([]))).toEqual([])
 })
 
-test('a file that is no longer what was picked fails the whole message', async () => {
+test('if a selected file has been replaced, the whole message fails', async () => {
   const picked = fileAt(root, 'a.txt') as { filename: string; path: string; size: number }
   writeFileSync(picked.path, 'it has grown')
   const refusals = [picked, { ...picked, filename: 'b.txt' }, { ...picked, path: 'a.txt' }, { filename: 'chat', path: root, size: 1 }]
@@ -92,7 +92,7 @@ test('a file that is no longer what was picked fails the whole message', async (
   ])
 })
 
-test("a draft's folder goes with its message, and is left empty", async () => {
+test('a draft’s folder moves with its message, and is left empty', async () => {
   writeFileSync(path.join(draft, 'DRAFT.md'), renderDraftFile({ id: 'd', created: new Date(), updated: new Date(), words: 'hi' }))
   fileAt(draft, 'a.txt')
   mkdirSync(path.join(draft, 'photos'))
@@ -110,7 +110,7 @@ test("a draft's folder goes with its message, and is left empty", async () => {
   expect(readdirSync(path.join(chat, 'attachments/photos')).toSorted()).toEqual(['b.txt', 'link'])
 })
 
-test('what the person saved while it was being sent is in the trash, and nothing else of the draft', async () => {
+test('files that the person saved while the draft was being sent go to the trash, and nothing else of the draft does', async () => {
   writeFileSync(path.join(draft, 'DRAFT.md'), renderDraftFile({ id: 'd', created: new Date(), updated: new Date(), words: 'hi' }))
   mkdirSync(path.join(draft, 'songs/old'), { recursive: true })
   for (const name of ['list.txt', 'other.txt', 'songs/a.txt', 'songs/old/b.txt']) fileAt(draft, name, 'before')
@@ -137,7 +137,7 @@ test('what the person saved while it was being sent is in the trash, and nothing
   expect(readFileSync(path.join(draft, 'list.txt'), 'utf8')).toBe('after!')
 })
 
-test('a file that gets shorter while it is copied holds nothing up', async () => {
+test('a file that becomes shorter while it is copied does not block anything', async () => {
   const film = path.join(draft, 'film.bin')
   writeFileSync(film, '')
   truncateSync(film, 500_000_000)

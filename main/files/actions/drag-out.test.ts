@@ -35,7 +35,7 @@ function dragsWith(disk: Disk, lookMs = 20_000) {
   return { drag, handFiles, origin, press }
 }
 
-test('a drag carries what is still there, and a copy of a single file', async () => {
+test('a drag contains the files that still exist, and a copy of a single file', async () => {
   const { drag, origin } = dragsWith(thisDisk)
   for (const name of ['a b.txt', 'c.txt']) writeFileSync(at(name), '')
   mkdirSync(at('folder'), { recursive: true })
@@ -48,7 +48,7 @@ test('a drag carries what is still there, and a copy of a single file', async ()
   for (const nothing of [[at('gone.txt')], [], 'a', [1]]) expect(await drag(nothing)).toEqual({})
 })
 
-test('a page has the files themselves before their drag begins, and none of the app’s own', async () => {
+test('a page gets its files before their drag begins, and none of the app’s own', async () => {
   const { handFiles, press } = dragsWith(thisDisk)
   mkdirSync(at('own/keys'), { recursive: true })
   symlinkSync(at('own/keys'), at('way'))
@@ -58,7 +58,7 @@ test('a page has the files themselves before their drag begins, and none of the 
   expect(handFiles.mock.calls).toEqual([[2, [at('d.txt'), folder]]])
 })
 
-test('a disk that does not answer holds up no drag, and is asked no more', async () => {
+test('a disk that does not answer delays no drag, and is not asked again', async () => {
   const end = vi.fn<() => void>()
   const look = (async (...[, , , signal]: Parameters<Disk['look']>) =>
     new Promise((_, reject) => {

@@ -5,7 +5,7 @@ import { ANOTHER, runAsAnother } from '../../../tests/another-account.ts'
 import { thisDisk, type Disk } from '../disk/disk.ts'
 import { createTestActions, fillFolder, temporaryFolder, treeOf } from './file-actions.fixture.ts'
 
-test('every action has its undo, newest first, and a press of the keys during one means the next', async () => {
+test('every action can be undone, newest first, and pressing undo during one applies to that action', async () => {
   const { actions, undo } = createTestActions()
   const folder = temporaryFolder()
   const at = fillFolder(folder, 'a/plan.md', 'a/b/c.txt', 'd/')
@@ -27,7 +27,7 @@ test('every action has its undo, newest first, and a press of the keys during on
   await expect(undo()).rejects.toMatchObject({ code: 'NOTHING_TO_UNDO' })
 })
 
-test('an undo touches only the very thing that its action left', async () => {
+test('an undo only affects exactly the files that its action left', async () => {
   const { actions, services, undo } = createTestActions()
   const folder = temporaryFolder()
   const at = fillFolder(folder, 'a.txt', 'b.txt', 'c.txt', 'in/', 'to/')
@@ -59,7 +59,7 @@ test('an undo touches only the very thing that its action left', async () => {
   await expect(undo()).rejects.toMatchObject({ message: '“New” has something in it now.' })
 })
 
-test('a copy on which the person has worked is in the trash by its name once the copying is undone', async () => {
+test('undoing a copy on which the person has worked puts it into the trash', async () => {
   const { actions, home, undo } = createTestActions()
   const at = fillFolder(temporaryFolder(), 'from/book/one.md', 'to/')
   await actions.placeInto({ op: 'copy', folder: at('to'), paths: [at('from/book')] })
@@ -69,7 +69,7 @@ test('a copy on which the person has worked is in the trash by its name once the
   expect(readFileSync(path.join(home, '.local/share/Trash/files/book/one.md'), 'utf8')).toBe('better')
 })
 
-test('a copy that can’t go to the trash is not hidden: its undo is refused, with the reason', async () => {
+test('if a copy cannot go to the trash, its undo is refused with the reason', async () => {
   let room = 0
   const moveToTrash = async (at: string) => {
     if (room-- <= 0) throw Object.assign(new Error('EACCES: trash'), { code: 'EACCES' })
@@ -87,7 +87,7 @@ test('a copy that can’t go to the trash is not hidden: its undo is refused, wi
   expect(readdirSync(at('to'))).toEqual(['b.txt'])
 })
 
-test('an action whose folder is gone holds up no undo of those before it', async () => {
+test('an action whose folder is gone does not block the undo of earlier ones', async () => {
   const { actions, undo } = createTestActions()
   const folder = temporaryFolder()
   const at = fillFolder(folder, 'a.txt', 'from/b.txt', 'from/c.txt', 'to/', 'in/')
@@ -109,7 +109,7 @@ test('an action whose folder is gone holds up no undo of those before it', async
   expect(readFileSync(at('to/b.txt'), 'utf8')).toBe('from/b.txt')
 })
 
-test('one undo brings back all that went to the trash at once, and nothing that went before', async () => {
+test('one undo restores everything that was deleted together, and nothing deleted before', async () => {
   const { actions, undo } = createTestActions()
   const at = fillFolder(temporaryFolder(), 'a', 'b', 'c')
   await actions.trash({ path: at('a') })
@@ -119,7 +119,7 @@ test('one undo brings back all that went to the trash at once, and nothing that 
   expect((await undo()).paths).toEqual([at('a')])
 })
 
-test('of many things that went at once, all come back but the one whose name is taken', async () => {
+test('if many files were deleted together, all come back except one whose name is taken', async () => {
   const { actions, undo } = createTestActions()
   const names = Array.from({ length: 120 }, (_, index) => `${index}`)
   const at = fillFolder(temporaryFolder(), ...names)
@@ -131,7 +131,7 @@ test('of many things that went at once, all come back but the one whose name is 
   expect((await undo()).paths).toEqual([at('60')])
 })
 
-test('of two things of one name in the trash, the right one comes back', async () => {
+test('if two files in the trash have the same name, the right one comes back', async () => {
   const { actions, home, undo } = createTestActions()
   const at = fillFolder(temporaryFolder(), 'one/plan é.md', 'two/plan é.md')
   const [one, two] = [at('one/plan é.md'), at('two/plan é.md')]
@@ -155,7 +155,7 @@ test('of two things of one name in the trash, the right one comes back', async (
   await expect(undo()).rejects.toMatchObject({ message: '“plan é.md” is no longer in the Trash.' })
 })
 
-test('a disk that is gone holds up nobody: nothing on it is touched, and an undo can be tried again', async () => {
+test('a missing disk delays nothing, none of its files are touched, and an undo can be tried again', async () => {
   let isGone = true
   const disk: Disk = {
     ...thisDisk,
@@ -178,7 +178,7 @@ test('a disk that is gone holds up nobody: nothing on it is touched, and an undo
   expect(treeOf(folder)).toEqual(before)
 })
 
-test('a folder into which something is being copied keeps its place until that is done', async () => {
+test('a folder into which something is being copied cannot be moved until that is done', async () => {
   const { actions, services, undo } = createTestActions()
   const at = fillFolder(temporaryFolder(), 'album/', 'to/')
   await actions.rename({ path: at('to'), name: 'shelf' })
@@ -193,7 +193,7 @@ test('a folder into which something is being copied keeps its place until that i
   expect(await undo()).toMatchObject({ path: at('to') })
 })
 
-test('the home folder, the workspace and the app’s own data stay where they are, whoever asks', async () => {
+test('the home folder, the workspace and the app’s own data cannot be moved by anybody', async () => {
   const { actions, home, undo } = createTestActions()
   const at = fillFolder(home, 'Documents/', 'Work/Skills/', 'Work/.tesselwick/chats/a', 'app-data/key', 'Work/notes.md')
   symlinkSync(at('Work'), at('Documents/link'))
@@ -231,7 +231,7 @@ test('the home folder, the workspace and the app’s own data stay where they ar
     await expect(actions.rename({ path: at('Work/notes.md'), name })).rejects.toThrow(why)
 })
 
-test('what an account may not read or change costs it nothing else', { tags: 'as-root' }, () => {
+test('a file that an account may not read or change does not affect the others', { tags: 'as-root' }, () => {
   const folder = temporaryFolder('/dev/shm')
   const at = fillFolder(folder, 'album/a.txt', 'album/secret.txt', 'fixed/in/a.txt', 'to/')
   chmodSync(folder, 0o755)
@@ -256,7 +256,7 @@ test('what an account may not read or change costs it nothing else', { tags: 'as
   expect([stdout, stderr, readdirSync(at('to'))]).toEqual([told, '', []])
 })
 
-test('who may not change a thing is told whose right it is, and may still change the others', { tags: 'as-root' }, () => {
+test('somebody who may not change a file is told who may, and can still change the others', { tags: 'as-root' }, () => {
   const folder = temporaryFolder('/dev/shm')
   const at = fillFolder(
     folder,
@@ -304,7 +304,7 @@ test('who may not change a thing is told whose right it is, and may still change
   expect(readdirSync(at('own/to'))).toEqual([])
 })
 
-test('what keeps one place is found out once for all that a person picked in a folder', async () => {
+test('the reason that protects a folder is determined once for all selected files in it', async () => {
   let [rules, keys] = [0, 0]
   const { actions } = createTestActions({
     viewRule: () => ({ refused: [], viewable: [], work: [], count: rules++ }),

@@ -9,7 +9,7 @@ import { createFileActionProcedures } from './procedures.ts'
 
 const context = {} as ProcedureContext
 
-test('a window places, undoes, and is told in codes and sentences why something can’t be done', async () => {
+test('a window places and undoes, and errors arrive as codes and sentences', async () => {
   const { home, services } = createTestActions()
   const files = createFileActionProcedures(services)
   const at = fillFolder(temporaryFolder(), 'a.txt', 'to/a.txt')
@@ -59,7 +59,7 @@ test('a window places, undoes, and is told in codes and sentences why something 
   await expect(intoFile).rejects.toMatchObject({ message: '“a.txt” is not a folder.' })
 })
 
-test('an undo by keys waits for what is under way, and never takes back the action before it', async () => {
+test('undo by keyboard waits for the current action, and never undoes the one before it', async () => {
   const { services } = createTestActions()
   const at = fillFolder(temporaryFolder(), 'a.txt', 'b.txt', 'c.txt', 'to/')
   const slow = Promise.withResolvers<void>()
@@ -83,7 +83,7 @@ test('an undo by keys waits for what is under way, and never takes back the acti
   expect(await call(files.undo, undefined, { context })).toMatchObject({ kind: 'move', paths: [at('a.txt'), at('b.txt')] })
 })
 
-test('what Windows’ ransomware protection refused is told with the programs to let through', async () => {
+test('a refusal by Windows’ ransomware protection names the programs to allow', async () => {
   const folder = temporaryFolder()
   const blocked = { folder, programs: ['C:\\Tesselwick.exe'] }
   const { services } = createTestActions({ confirmedBlock: async () => blocked })

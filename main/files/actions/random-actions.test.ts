@@ -8,7 +8,7 @@ import { actAtRandom, growTree, randomFrom } from './random-actions.fixture.ts'
 const ROUNDS = Number(process.env.FILE_ROUNDS ?? 2)
 const SEED = Number(process.env.FILE_SEED ?? 1)
 
-test('after the last undo a tree is byte for byte what it was, whatever was done to it', { timeout: ROUNDS * 60_000 }, async () => {
+test('after the last undo, a folder is byte for byte the same, whatever was done to it', { timeout: ROUNDS * 60_000 }, async () => {
   const other = existsSync('/dev/shm') ? [temporaryFolder('/dev/shm')] : []
   const roots = [path.join(temporaryFolder(), 'tree'), ...other]
   mkdirSync(roots[0])

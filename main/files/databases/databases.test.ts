@@ -62,7 +62,7 @@ test('lists tables before views, and reads values of every kind', async () => {
   expect((await read('0')).rows).toEqual([['9007199254740994'], ['2.5']])
 })
 
-test('opens a database in use, closed or left in a crash, and changes nothing', async () => {
+test('opens a database that is in use, closed or left by a crash, and changes nothing', async () => {
   const writer = make('PRAGMA journal_mode = WAL; CREATE TABLE t (a); INSERT INTO t VALUES (1)')
   const inUse = contents()
   expect(Object.keys(inUse)).toHaveLength(3)
@@ -86,7 +86,7 @@ test('opens a database in use, closed or left in a crash, and changes nothing', 
   expect(contents()).toEqual(closed)
 })
 
-test('a copy lies where no program of an agent can read it, or have it written over another file', async () => {
+test('copies are stored where agents’ programs can neither read nor redirect them', async () => {
   const writer = make('PRAGMA journal_mode = WAL; CREATE TABLE t (a)')
   const left = path.join(folder, 'left.db')
   for (const part of ['', '-wal']) fs.copyFileSync(file + part, left + part)
@@ -103,12 +103,12 @@ test('a copy lies where no program of an agent can read it, or have it written o
   expect(await databases.tables(left)).toEqual([{ name: 't', type: 'table' }])
 })
 
-test('refuses a file that is no database', async () => {
+test('refuses a file that is not a database', async () => {
   fs.writeFileSync(file, 'Only words. '.repeat(100))
   await expect(DATABASE_JOBS.tables({ copies, file })).rejects.toThrow('file is not a database')
 })
 
-test('a long table says of how many rows the first are, and a view without end ends', async () => {
+test('a long table says how many rows there are, and an endless view stops', async () => {
   const endless = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT i FROM n'
   make(`CREATE TABLE long (i); INSERT INTO long ${endless} LIMIT 100001;
     CREATE VIEW endless AS ${endless}; CREATE VIEW silent AS ${endless} WHERE i < 0`).close()
@@ -125,7 +125,7 @@ test('a long table says of how many rows the first are, and a view without end e
   await expect(last('silent')).rejects.toMatchObject({ code: 'ETIMEDOUT' })
 })
 
-test('a reader who leaves a long table in the middle, or whose request ends, is told no more of it', async () => {
+test('a reader who leaves a long table, or whose request ends, gets nothing more', async () => {
   make(`CREATE TABLE long (i); WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 99000)
     INSERT INTO long SELECT i FROM n`).close()
   const databases = createDatabases({ mostProcesses: 1, crowdedMs: 60_000 })

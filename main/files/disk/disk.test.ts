@@ -13,7 +13,7 @@ function folderOf(...names: string[]) {
   return folder
 }
 
-test('a folder is told by name, with what its links lead to, and cut to the newest', async () => {
+test('a folder is listed by name, with the targets of its links, and shortened to the newest files', async () => {
   const disk = createDisk()
   onTestFinished(disk.end)
   const folder = folderOf('a10', 'a9', 'b')
@@ -43,7 +43,7 @@ test('a folder is told by name, with what its links lead to, and cut to the newe
   await expect(disk.look('examine', { at: path.join(folder, 'x') })).rejects.toMatchObject({ code: 'ENOENT' })
 })
 
-test('a disk that never answers holds up nobody but who asked for it', async () => {
+test('a disk that never answers only delays its own callers', async () => {
   const script = path.join(folderOf(), 'looker.mjs')
   writeFileSync(
     script,

@@ -37,7 +37,7 @@ async function place(asked: PlaceAsked, own: (ops: PlaceOperations) => Partial<P
   return { ...outcome, left: services.leftovers.all() }
 }
 
-test('a name that is taken after the check is not written over, whatever takes it', async () => {
+test('a name that is taken after the check is not overwritten', async () => {
   for (const op of ['copy', 'move'] as const) {
     for (const [taker, take] of Object.entries({
       file: (at: string) => writeFileSync(at, 'mine'),
@@ -63,7 +63,7 @@ test('a name that is taken after the check is not written over, whatever takes i
   }
 })
 
-test('names that are taken are asked about, and each answer is kept', async () => {
+test('the person is asked about names that are taken, and each answer is followed', async () => {
   const at = fillFolder(
     temporaryFolder(),
     'from/a.txt',
@@ -110,7 +110,7 @@ test('names that are taken are asked about, and each answer is kept', async () =
   expect(readFileSync(at('to/b.txt'), 'utf8')).toBe('newer')
 })
 
-test('of many things all arrive but those that can’t, which are named, until the disk itself fails', async () => {
+test('all files arrive except those that cannot, which are named, unless the disk itself fails', async () => {
   const names = Array.from({ length: 12 }, (_, number) => `${number}.txt`)
   const arriving = async (codes: Record<string, string>) => {
     const at = fillFolder(temporaryFolder(), ...names.map((name) => `from/${name}`), 'to/')
@@ -135,7 +135,7 @@ test('of many things all arrive but those that can’t, which are named, until t
   expect(await arriving({ 1: 'ENOSPC' })).toEqual([1, '“1.txt” couldn’t be copied: the disk is full. One other is in its new place.'])
 })
 
-test('what was to be replaced comes back when the new thing does not get its name', async () => {
+test('a replaced file comes back if the new one cannot get its name', async () => {
   const at = fillFolder(temporaryFolder(), 'from/a.txt', 'to/a.txt')
   const asked = { op: 'copy', folder: at('to'), paths: [at('from/a.txt')], answers: { [at('from/a.txt')]: 'replace' } } as const
   const outcome = await place(asked, () => ({
@@ -145,7 +145,7 @@ test('what was to be replaced comes back when the new thing does not get its nam
   expect([readdirSync(at('to')), readFileSync(at('to/a.txt'), 'utf8')]).toEqual([['a.txt'], 'to/a.txt'])
 })
 
-test('a folder does not go into itself, a thing in a picked folder goes with it, and a thing that is there stays', async () => {
+test('a folder cannot go into itself, files in a selected folder move with it, and files that are already there stay', async () => {
   const at = fillFolder(temporaryFolder(), 'a/b/c.txt', 'd/')
   symlinkSync(at('a/b'), at('link'))
   for (const folder of [at('a'), at('a/b'), at('link')])
@@ -162,7 +162,7 @@ test('a folder does not go into itself, a thing in a picked folder goes with it,
   ])
 })
 
-test('a copy keeps links, times, permissions and names that are no text; a pipe is refused', async () => {
+test('a copy keeps links, times, permissions and odd names, and a pipe is refused', async () => {
   const at = fillFolder(temporaryFolder(), 'a/b/c.txt', 'a/empty/', 'to/')
   symlinkSync('../nowhere é', at('a/link'))
   symlinkSync('b', at('a/folder'))
@@ -183,7 +183,7 @@ test('a copy keeps links, times, permissions and names that are no text; a pipe 
   expect(readdirSync(at('new'))).toEqual([])
 })
 
-test('a disk that keeps neither permissions nor times takes copies all the same', () => {
+test('a disk without permissions or times still accepts copies', () => {
   const at = fillFolder(temporaryFolder(), 'a/b.txt')
   const { chmodSync, utimesSync: setTimes } = fs
   onTestFinished(() => {
@@ -199,7 +199,7 @@ test('a disk that keeps neither permissions nor times takes copies all the same'
   expect(readFileSync(at('copy/b.txt'), 'utf8')).toBe('a/b.txt')
 })
 
-test('a film is copied whole, and a quit does not wait for it', async () => {
+test('a large file is copied completely, and quitting does not wait for it', async () => {
   const at = fillFolder(temporaryFolder(), 'film')
   truncateSync(at('film'), 2 ** 28 + 5)
   fs.appendFileSync(at('film'), 'end')
@@ -222,7 +222,7 @@ test('a film is copied whole, and a quit does not wait for it', async () => {
   expect(lstatSync(at('half')).size).toBeLessThan(whole)
 })
 
-test('a copy whose disk is pulled out is remembered, and no other one', async () => {
+test('a copy whose disk was removed is remembered, and no other one', async () => {
   const at = fillFolder(temporaryFolder(), 'a.txt', 'to/', 'stick/')
   const copyTo = (folder: string) =>
     place({ op: 'copy', folder: at(folder), paths: [at('a.txt')] }, () => ({
@@ -236,14 +236,14 @@ test('a copy whose disk is pulled out is remembered, and no other one', async ()
   expect(await copyTo('stick')).toMatchObject({ left: [{ kind: 'staging' }] })
 })
 
-test('a folder is copied without the half copy that something else puts into it meanwhile', async () => {
+test('a folder is copied without unfinished copies that others put into it', async () => {
   const at = fillFolder(temporaryFolder(), 'a/b.txt', 'a/in/.tesselwick-placing-1/half', 'a/in/.tesselwick-undone-1-b', 'to/')
   expect(await place({ op: 'copy', folder: at('to'), paths: [at('a')] })).toMatchObject({ failure: null })
   expect(Object.keys(treeOf(at('to')))).toEqual(expect.arrayContaining(['a', 'a/b.txt', 'a/in']))
   expect(readdirSync(at('to/a/in'))).toEqual([])
 })
 
-test.runIf(existsSync('/dev/shm'))('a move to another disk copies, and its undo leaves both as they were', async () => {
+test.runIf(existsSync('/dev/shm'))('a move to another disk copies the files, and undoing it restores both disks', async () => {
   const { actions, undo } = createTestActions()
   const at = fillFolder(temporaryFolder(), 'a/b.txt')
   const other = fillFolder(temporaryFolder('/dev/shm'), 'mine.txt')
@@ -270,7 +270,7 @@ test('a full disk keeps what it had, and nothing of what did not fit', { tags: '
   expect(treeOf(folder)).toEqual(before)
 })
 
-test('on a disk that ignores case, two names are one', async () => {
+test('on a disk that ignores case, names that differ only in case are the same', async () => {
   const at = fillFolder(temporaryFolder(), 'from/Plan.md', 'from/plan.md', 'to/PLAN.md')
   const probe = async () => ({ caseSensitive: false, unicodeSensitive: false })
   const request = await gatherPlaceRequest({ op: 'copy', folder: at('to'), paths: [at('from/Plan.md'), at('from/plan.md')] }, { probe })
@@ -304,7 +304,7 @@ test('on a disk that ignores case, two names are one', async () => {
   expect((await Promise.all(decided)).map(({ caseSensitive }) => caseSensitive)).toEqual([true, false, false])
 })
 
-test('copies are called as the system calls them, and no longer than a disk allows', () => {
+test('copies are named like the system names them, and no longer than a disk allows', () => {
   const table = (['darwin', 'win32', 'linux'] as const).map((platform) =>
     [1, 2].map((number) => copyName(copyName('a', 1, platform), number, platform)),
   )
@@ -317,7 +317,7 @@ test('copies are called as the system calls them, and no longer than a disk allo
   expect(Buffer.byteLength(fittingName('é'.repeat(127), (short) => `${short} copy.md`))).toBe(254)
 })
 
-test('the next start finishes what a process left that has ended, and nothing else', async () => {
+test('the next start finishes what an ended process left, and nothing else', async () => {
   const at = fillFolder(
     temporaryFolder(),
     '.tesselwick-placing-1/a',
@@ -349,7 +349,7 @@ test('the next start finishes what a process left that has ended, and nothing el
   await expect(removeStaging(at('mine'))).rejects.toThrow('Not a staging copy: ')
 })
 
-test('a file that gets shorter while it is copied holds nothing up', () => {
+test('a file that becomes shorter while it is copied does not block anything', () => {
   const folder = temporaryFolder()
   const script = `
     import { closeSync, openSync, statSync, truncateSync } from 'node:fs'

@@ -13,7 +13,7 @@ function follow(path: string, { services }: ReturnType<typeof createHome>) {
   return { closing, events, next }
 }
 
-test('a window hears of a folder once, and then of each change', async () => {
+test('a window gets a folder once, and then each change', async () => {
   const disk = createHome()
   const { at } = disk
   for (let number = 0; number < 5000; number++) writeFileSync(at(`file ${number}`), '')
@@ -34,7 +34,7 @@ test('a window hears of a folder once, and then of each change', async () => {
   expect(await waiting).toEqual({ done: true, value: undefined })
 })
 
-test('of a very large folder a window first hears what stands at its top, folders before files', async () => {
+test('for a very large folder, a window first gets the top of the list, with folders before files', async () => {
   const disk = createHome()
   const { at } = disk
   mkdirSync(at('many'))
@@ -48,7 +48,7 @@ test('of a very large folder a window first hears what stands at its top, folder
   expect(whole).toMatchObject({ kind: 'snapshot', folder: { total: 10_002 } })
 })
 
-test('a log that grows all the time is told of now and then', async () => {
+test('a constantly growing log is only reported from time to time', async () => {
   const disk = createHome()
   const log = disk.at('log')
   writeFileSync(log, '')
@@ -69,7 +69,7 @@ test('a log that grows all the time is told of now and then', async () => {
   expect(told).toBeLessThan(100)
 })
 
-test('a folder that is put in another’s place is followed on, and one that is gone ends it', async () => {
+test('a replaced folder is still followed, and a deleted one ends the feed', async () => {
   const disk = createHome()
   const { at } = disk
   mkdirSync(at('build'))

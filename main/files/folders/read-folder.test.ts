@@ -9,7 +9,7 @@ import { reread } from './reread.ts'
 
 const chatId = '_window'
 
-test('a folder shows what the person has in it and nothing of the app’s own data', async () => {
+test('a folder shows the person’s files and nothing of the app’s own data', async () => {
   const { at, services } = createHome()
   mkdirSync(at('app-data'))
   mkdirSync(at('.tesselwick'))
@@ -41,7 +41,7 @@ test('a folder shows what the person has in it and nothing of the app’s own da
   await expect(readComputerFolder({ path: '~/notes.md', chatId }, services)).rejects.toMatchObject({ code: 'ENOTDIR' })
 })
 
-test('a folder that is shut tells by whom', async () => {
+test('a closed folder says who closed it', async () => {
   const { at, services } = createHome()
   const refusing = (code: string): Disk => ({
     ...services.disk,
@@ -59,7 +59,7 @@ test('a folder that is shut tells by whom', async () => {
   })
 })
 
-test('on a Mac entries are what the Finder shows them as', async () => {
+test('on a Mac, entries are shown like in the Finder', async () => {
   const { at, services } = createHome()
   mkdirSync(at('Song.band'))
   mkdirSync(at('Projects'))
@@ -89,7 +89,7 @@ test('on a Mac entries are what the Finder shows them as', async () => {
   expect(through.folder).toMatchObject({ path: at('Projects'), entries: [{ name: 'plan.txt', size: 5 }] })
 })
 
-test('many files on a disk that does not answer leave the others their turn', async () => {
+test('many files on a disk that does not answer do not block others', async () => {
   const look = vi.fn<() => Promise<never>>(() => new Promise(() => {}))
   const { services } = createHome({ disk: { look: look as Disk['look'], end() {} } })
   const paths = Array.from({ length: 50 }, (_, number) => `/nas/${number}`)
@@ -98,7 +98,7 @@ test('many files on a disk that does not answer leave the others their turn', as
   expect(look.mock.calls.length).toBeLessThan(12)
 })
 
-test('only what changed is looked at again, unless the folder holds more than is known of', async () => {
+test('only changes are read again, unless the folder contains more than is known', async () => {
   const { at, services } = createHome()
   for (const name of ['a', 'b', 'c']) writeFileSync(at(name), '')
   const whole = (maxEntries?: number) => () => readComputerFolder({ path: at(), chatId, maxEntries }, services)

@@ -33,11 +33,11 @@ test.each([
   [windows, '\\\\nas\\film\\a b', '\\\\nas\\film\\a b'],
   [windows, 'file://nas/film/a%20b', '\\\\nas\\film\\a b'],
   [windows, 'file:///C:/a', 'C:\\a'],
-])('of $platform, %s is read right', (typist, words, path) => {
+])('on $platform, %s is interpreted correctly', (typist, words, path) => {
   expect(hostPathFromTyped(words, typist)).toBe(path)
 })
 
-test('typed words lead to what is there, or as near as there is something', async () => {
+test('a typed path leads to its target, or to the closest existing folder', async () => {
   const { at, services } = createHome()
   mkdirSync(at('a b'))
   writeFileSync(at('a b/notes'), '')

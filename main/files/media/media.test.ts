@@ -54,7 +54,7 @@ function media(more: Partial<MediaServices> & { dir?: string; timeoutMs?: number
   return { ...storyboards, probeMedia, dir, ran, logged }
 }
 
-test('a film is told by its picture as shown and its length, whatever else is in the file', async () => {
+test('a video is described by its visible picture and its length, whatever else is in the file', async () => {
   const { probeMedia, ran } = media()
   expect(await probeMedia(film('a.mp4'))).toEqual({ picture: true, width: 160, height: 90, durationSeconds: 8 })
   await probeMedia(at('a.mp4'))
@@ -82,7 +82,7 @@ test.each([
   expect(probeOf(JSON.stringify({ streams, format: { duration: 'N/A' } }))).toEqual({ picture: true, ...size })
 })
 
-test('frames stand in the middle of equal steps', () => {
+test('frames are taken in the middle of equal intervals', () => {
   expect(planStoryboard({ durationSeconds: 4, width: 1920, height: 1080 })).toBeNull()
   expect(planStoryboard({ durationSeconds: 60, width: 0, height: 1080 })).toBeNull()
   expect(planStoryboard({ durationSeconds: 7.9, width: 1920, height: 1 })).toMatchObject({ count: 7, columns: 6, rows: 2, frameHeight: 2 })
@@ -91,7 +91,7 @@ test('frames stand in the middle of equal steps', () => {
   expect(frameTimes(plan!).slice(0, 2)).toEqual(['50.000', '150.000'])
 })
 
-test('a film gets one sheet for each of its versions, its frames in order and upright', async () => {
+test('each version of a video gets one storyboard, with upright frames in order', async () => {
   ffmpeg('-i', film('b.mp4'), '-c', 'copy', '-metadata:s:v:0', 'rotate=90', at('phone.mp4'))
   const { dir, ran, storyboardSheet, videoStoryboard } = media()
   setWorkspaceConfig({ workspaceMachineDir: at('machine') } as WorkspaceConfig)
@@ -120,7 +120,7 @@ test('a film gets one sheet for each of its versions, its frames in order and up
   expect((await storyboardSheet(at('phone.mp4')))?.modifiedAt).toBe(1e12)
 })
 
-test('what gives no frames is not tried again, and the next film is drawn', async () => {
+test('a video without frames is not tried again, and the next one still works', async () => {
   const { dir, ran, videoStoryboard } = media()
   film('short.mp4', 2)
   // Its header claims that the video is an hour and a half long.
@@ -138,7 +138,7 @@ test('what gives no frames is not tried again, and the next film is drawn', asyn
   expect(readdirSync(dir).filter((name) => name.endsWith('.jpg'))).toHaveLength(1)
 })
 
-test('a computer without the programs is told once, and its films are tried again when it has them', async () => {
+test('missing programs are reported once, and videos are tried again once the programs are installed', async () => {
   const { dir, logged, probeMedia, videoStoryboard } = media({ findProgram: async () => undefined })
   film('d.mp4')
   expect([await videoStoryboard(at('d.mp4')), await videoStoryboard(at('d.mp4')), await probeMedia(at('d.mp4'))]).toEqual([
@@ -150,7 +150,7 @@ test('a computer without the programs is told once, and its films are tried agai
   expect(await media({ dir }).videoStoryboard(at('d.mp4'))).not.toBeNull()
 })
 
-test('the work ends with the last who waits, without a trace; work that takes too long is not tried again', async () => {
+test('the work ends when the last caller leaves, without a trace, and work that takes too long is not repeated', async () => {
   film('e.mp4')
   let working = 0
   const stuck: MediaServices['run'] = async (program, args, options) => {

@@ -51,7 +51,7 @@ function setUp(platform: NodeJS.Platform, tool: (call: Call) => Answer, given: P
 }
 
 test.runIf(process.platform === 'linux')(
-  'a text file’s program is named with its picture, as this desktop has it',
+  'a text file’s program has the name and icon of this desktop',
   async () => {
     const { file, home, services } = setUp('linux', () => undefined)
     const environment = { ...process.env, HOME: home, XDG_DATA_HOME: path.join(home, 'share'), XDG_CONFIG_HOME: path.join(home, 'config') }
@@ -87,7 +87,7 @@ test.runIf(process.platform === 'linux')(
   120_000,
 )
 
-test('pictures are looked for in every data folder, those of one size first', () => {
+test('icons are searched in every data folder, those of the right size first', () => {
   const found = linuxIconCandidates('notes', ['/own', '/all'])
   const at = (file: string) => found.indexOf(file)
   const order = ['/own/icons/hicolor/128x128/apps/notes.png', '/own/pixmaps/notes.png', '/all/icons/hicolor/16x16/apps/notes.png']
@@ -100,7 +100,7 @@ test('pictures are looked for in every data folder, those of one size first', ()
   ])
 })
 
-test('on Windows an extension is only ever a value of the script', async () => {
+test('on Windows, an extension is only ever a value in the script', async () => {
   const odd = ".txt’); Remove-Item C:\\ #'"
   const answer = { appName: 'notepad.exe', exePath: 'C:\\Windows\\notepad.exe', iconBase64: btoa('n') }
   const { calls, file, getFileOpenTarget, programFor } = setUp('win32', ({ options }) => {
@@ -142,7 +142,7 @@ function macWith(names: readonly string[], chosen = names[0]) {
   return { ...mac, state }
 }
 
-test('where this app is the default, the next program is offered to open the file', async () => {
+test('if this app is the default, the next program is offered to open the file', async () => {
   const { file, getFileOpenCandidates, getFileOpenTarget } = macWith(['Tesselwick', 'Preview', 'Terminal', 'Pages'])
   const pdf = file('a.pdf')
   expect(await getFileOpenTarget(pdf)).toEqual({
@@ -163,7 +163,7 @@ test('where this app is the default, the next program is offered to open the fil
   ])
 })
 
-test('a long list keeps the default, and its pictures are drawn in one go', async () => {
+test('a long list keeps the default, and its icons are drawn together', async () => {
   const names = Array.from({ length: 20 }, (_, index) => `App${index}`)
   const { calls, file, getFileOpenCandidates } = macWith(names, 'App18')
   const [txt, makefile] = [file('a.txt'), file('Makefile')]
@@ -174,7 +174,7 @@ test('a long list keeps the default, and its pictures are drawn in one go', asyn
   expect(calls).toHaveLength(3)
 })
 
-test('an old answer is shown at once while the system is asked again, and outlives the app', async () => {
+test('an old answer is shown at once while the system is asked again, and survives a restart', async () => {
   const { calls, clock, file, getFileOpenTarget, restart, services, state } = macWith(['Preview'])
   const named = async (ask = getFileOpenTarget) => (await ask(file('a.pdf'))).appName
   state.fails = true
@@ -193,7 +193,7 @@ test('an old answer is shown at once while the system is asked again, and outliv
   await expect.poll(() => named()).toBe('Skim')
 })
 
-test('what another version kept is not read', async () => {
+test('data stored by another version is not read', async () => {
   const { file, getFileOpenTarget, services } = macWith(['Preview'])
   const value = { appName: 'Old', iconUrl: null, launchAppPath: null, opensUnnamed: false }
   mkdirSync(path.dirname(services.cacheFile))
@@ -202,7 +202,7 @@ test('what another version kept is not read', async () => {
   await expect.poll(() => readFileSync(services.cacheFile, 'utf8')).toContain('"version":1')
 })
 
-test('a Mac app is pictured by its identifier, and what goes by no such name has no picture', async () => {
+test('a Mac app’s icon is found by its identifier, and other programs have none', async () => {
   const { mac } = createOpenWithProcedures(
     () => ({ getMacAppIconUrl: async (id: string) => (id === 'com.apple.mail' ? 'icon:mail' : null) }) as OpenWith,
   )

@@ -148,7 +148,7 @@ async function press(label: string) {
   await guest.click({ x: (x + right) / 2, y: (y + bottom) / 2 })
 }
 
-test('one word changes and nothing else, and the page stands as it was shown', async () => {
+test('editing one word changes nothing else, and the page looks the same', async () => {
   const text =
     '<!doctype html>\r\n<title>A</title>\r\n<h1>Hello &amp; welcome</h1>\r\n<p>One\r\n  <b>bold</b> word &ndash; <a href="b.html">link</a></p>\r\n'
   const page = await openForEditing('a.html', text)
@@ -163,7 +163,7 @@ test('one word changes and nothing else, and the page stands as it was shown', a
   expect((await guest.history()).entries).toHaveLength(1)
 })
 
-test('a click between two blocks puts the caret into the nearer one', async () => {
+test('clicking between two blocks puts the caret into the closer one', async () => {
   const page = await openForEditing('gap.html', '<body style="margin:0"><p style="margin:0 0 60px">One</p><p style="margin:0">Two</p>')
   const { bottom } = (await valueOf(`document.querySelector('p').getBoundingClientRect().toJSON()`)) as { bottom: number }
   await guest.click({ x: 100, y: bottom + 10 })
@@ -171,7 +171,7 @@ test('a click between two blocks puts the caret into the nearer one', async () =
   expect(await page.end()).toContain('One!</p>')
 })
 
-test('who presses and types before the editor is there has the words where they pressed', async () => {
+test('text typed before the editor has loaded appears where the person clicked', async () => {
   const { promise, resolve } = Promise.withResolvers<void>()
   mayBegin = promise
   const opening = openForEditing('early.html', '<p>One two</p>\n<p>Three</p>')
@@ -188,7 +188,7 @@ test('who presses and types before the editor is there has the words where they 
   expect(await page.end()).toBe('<p>One two!</p>\n<p>Three?</p>')
 })
 
-test('who presses and types in a page that is only about to be edited has the words there too', async () => {
+test('the same in a page that is only about to be edited', async () => {
   writeFileSync(at('moved.html'), '<p>One two</p>\n<p>Three</p>')
   await guest.load(fileAt('moved.html'))
   await clickOn('p', 1)
@@ -200,7 +200,7 @@ test('who presses and types in a page that is only about to be edited has the wo
   expect(await page.end()).toBe('<p>One two</p>\n<p>Three!</p>')
 })
 
-test('a line that is begun at the end of a heading is one line break, also when it is left again', async () => {
+test('a new line at the end of a heading is one line break, even if it is left again', async () => {
   const page = await openForEditing('lines.html', '<h2>Title</h2>\n')
   await clickOn('h2', 1)
   await key('End')
@@ -233,7 +233,7 @@ test('Enter, joining, line breaks and undo', async () => {
   expect(await page.end()).toBe(text)
 })
 
-test('by the keyboard alone a person gets into words, on to the next ones and to the bar', async () => {
+test('the keyboard alone can enter a text, move to the next one and reach the bar', async () => {
   const page = await openForEditing('keys.html', '<p>One</p>\n<p>Two</p>\n<p hidden>Not seen</p>\n<button>Three</button>\n<hr>\n')
   for (const name of ['Tab', 'Enter', 'ArrowRight', 'Home', 'ArrowLeft']) await key(name)
   await typeKeys('!')
@@ -241,14 +241,14 @@ test('by the keyboard alone a person gets into words, on to the next ones and to
   expect(await page.end()).toBe('<p>Two</p>\n<p hidden>Not seen</p>\n<p>One!</p>\n<button>Three</button>\n<hr>\n')
 })
 
-test('Tab leads into the words of a page that has nothing else to stop at', async () => {
+test('Tab enters the text of a page that has no other place for the focus', async () => {
   const page = await openForEditing('words.html', '<h1>One</h1>\n<p>Two</p>\n')
   await key('Tab')
   await typeKeys('!')
   expect(await page.end()).toBe('<h1>!One</h1>\n<p>Two</p>\n')
 })
 
-test('what is moved stays picked, also where the page is loaded anew for its scripts', async () => {
+test('a moved part stays selected, even if the page has to reload for its scripts', async () => {
   const cards = ['One', 'Two', 'Three'].map((name) => `<div class="card">${name}</div>`)
   const around = (inside: string[]) => `<script>const cards = '.card'</script>\n<section>${inside.join('')}</section>\n`
   const page = await openForEditing('driven.html', around(cards))
@@ -262,7 +262,7 @@ test('what is moved stays picked, also where the page is loaded anew for its scr
   expect(await page.end()).toBe(around([cards[1], cards[2], cards[0]]))
 })
 
-test('parts are moved and removed by the bar, and undone', async () => {
+test('the bar moves and removes parts, and this can be undone', async () => {
   const card = (name: string) => `<article><h2>${name}</h2><p>About ${name}</p></article>`
   const text = `<section>\n  ${card('One')}\n\n  ${card('Two')}\n  <!-- x -->\n  ${card('Three')}\n</section>\n`
   const page = await openForEditing('cards.html', text)
@@ -282,7 +282,7 @@ test('parts are moved and removed by the bar, and undone', async () => {
   expect(await page.end()).toBe(text)
 })
 
-test('an emptied mark goes with its words, and a colour leaves the caret where it was', async () => {
+test('an emptied mark disappears with its text, and choosing a colour keeps the caret’s place', async () => {
   const text = '<style>:root { --color-sea: #126 }</style>\n<p>One <b>x</b> two three</p>\n'
   const page = await openForEditing('marks.html', text)
   await clickOn('b', 1)
@@ -299,7 +299,7 @@ test('an emptied mark goes with its words, and a colour leaves the caret where i
   expect(await page.end()).toBe(text.replace('<b>x</b> two three', ' two </p>\n<p style="color: var(--color-sea)">!three'))
 })
 
-test('a program writes the file while a person types, and scripts write the page', async () => {
+test('a program writes the file while a person types, and scripts change the page', async () => {
   const text = `<p id="a">First 0</p>\n<p id="b">Words</p>\n<p id="clock">now</p>\n<ul><li>x</ul>\n<script>setInterval(() => { clock.textContent = Date.now() }, 20)
 setTimeout(() => b.firstChild.data = 'hijacked', 2500)</script>\n`
   const page = await openForEditing('both.html', text)
@@ -326,7 +326,7 @@ setTimeout(() => b.firstChild.data = 'hijacked', 2500)</script>\n`
   expect(await page.end()).toBe(text.replace('First 0', 'First 20').replace('<li>x', '<li>x<li>y'))
 })
 
-test('thirty pages are opened, clicked about in and closed, and not a byte of them changes', async () => {
+test('thirty pages can be opened, clicked and closed without changing a byte', async () => {
   const changed: string[] = []
   for (const [name, text] of Object.entries(PAGES)) {
     const page = await openForEditing('any.html', text)
@@ -337,7 +337,7 @@ test('thirty pages are opened, clicked about in and closed, and not a byte of th
   expect(changed).toEqual([])
 })
 
-test('words are put together letter by letter, under a strict policy, and no script types any', async () => {
+test('an input method works letter by letter, even under a strict policy, and scripts cannot type', async () => {
   const text = `<meta http-equiv="content-security-policy" content="default-src 'none'; script-src 'unsafe-inline'">
 <p id="a">One <b>two</b></p>
 <script>onkeyup = () => document.execCommand('insertText', false, 'evil'); onclick = () => a.append('evil')</script>\n`

@@ -52,7 +52,7 @@ async function openEditor({ readBundle = async () => 'bundle' } = {}) {
   return { address: `file://${folder}/a%20b.html`, editor, entry, file, folder, guest, pages }
 }
 
-test('a page keeps its query and place, gets the stamped copy at an address of its own, and comes back from there', async () => {
+test('a page keeps its query and position, is edited at a separate address, and returns from there', async () => {
   const { address, editor, file, folder, guest, pages } = await openEditor()
   await guest.load(`${address}?tab=2#end`)
   const first = await editor.loadEditablePage(guest, { path: file })
@@ -91,7 +91,7 @@ test('a page keeps its query and place, gets the stamped copy at an address of i
   await vi.waitFor(() => expect(guest.state().address).toBe(withoutPageEditParam(edited)))
 })
 
-test('only the page of the file itself is edited, whatever address its script names, and only as UTF-8', async () => {
+test('only the page of the file itself can be edited, whatever address its script names, and only in UTF-8', async () => {
   const { address, editor, file, folder, guest } = await openEditor()
   const other = path.join(folder, 'other.html')
   writeFileSync(other, Buffer.from([0x3c, 0x70, 0x3e, 0xe9]))
@@ -107,7 +107,7 @@ test('only the page of the file itself is edited, whatever address its script na
   await editor.loadEditablePage(guest, { path: file })
 })
 
-test('an agent does not type or press where the person edits', async () => {
+test('an agent cannot type or click where the person is editing', async () => {
   const { address, editor, entry, file, guest } = await openEditor()
   const road = async () => 'sent'
   const press = () =>
@@ -120,7 +120,7 @@ test('an agent does not type or press where the person edits', async () => {
   expect(await press()).toBe('sent')
 })
 
-test('nobody but the edited page itself is answered', async () => {
+test('only the edited page itself gets answers', async () => {
   const { address, editor, file, guest, pages } = await openEditor({ readBundle: () => Promise.reject(new Error('gone')) })
   const heard: unknown[] = []
   editor.news.subscribe('message', ({ message }) => heard.push(message))

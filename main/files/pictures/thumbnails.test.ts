@@ -73,7 +73,7 @@ function hugePicture(side: number) {
   return Buffer.concat([Buffer.from('\x89PNG\r\n\x1A\n', 'latin1'), ...chunks])
 }
 
-test('photos come upright and as large as asked, and what a stranger sends holds up no other picture', async () => {
+test('photos are upright and in the requested size, and a hostile one does not delay the others', async () => {
   const alone = createPictures({ mostProcesses: 1 })
   onTestFinished(alone.end)
   const { fileThumbnail } = thumbnailsIn(store(), { pictures: alone })
@@ -103,7 +103,7 @@ test('photos come upright and as large as asked, and what a stranger sends holds
   await expect(fileThumbnail(at('gone.jpg'), 64)).rejects.toMatchObject({ code: 'ENOENT' })
 })
 
-test('a file is drawn once for each of its versions and themes, also after a restart', async () => {
+test('a file is drawn once for each of its versions and themes, even after a restart', async () => {
   const dir = store()
   writeFileSync(at('notes.md'), '# Notes')
   const first = thumbnailsIn(dir)
@@ -129,7 +129,7 @@ test('a file is drawn once for each of its versions and themes, also after a res
   expect(changed.drawn).toEqual(['notes.md light'])
 })
 
-test('a page that was still loading is shown but not kept, and a failed drawing is tried again', async () => {
+test('an unfinished page is shown but not stored, and a failed drawing is tried again', async () => {
   const dir = store()
   writeFileSync(at('page.html'), '')
   let tries = 0
@@ -144,7 +144,7 @@ test('a page that was still loading is shown but not kept, and a failed drawing 
   expect([tries, readdirSync(dir)]).toEqual([2, []])
 })
 
-test('a file without a picture is remembered, but not one that could not be read', async () => {
+test('a file without a thumbnail is remembered, but not one that could not be read', async () => {
   const dir = store()
   writeFileSync(at('data.zip'), 'PK')
   let asked = 0
@@ -166,7 +166,7 @@ test('a file without a picture is remembered, but not one that could not be read
   expect(readdirSync(refused)).toEqual([])
 })
 
-test('the system’s pictures of texts are brought to a page’s shape', async () => {
+test('the system’s thumbnails of texts get the shape of a page', async () => {
   for (const name of ['letter.docx', 'page.htm', 'slides.key']) writeFileSync(at(name), '')
   const systemPicture = () => plain(400, 200).png().toBuffer()
   const render = () => Promise.reject(new Error('not drawn'))
@@ -183,7 +183,7 @@ test('the system’s pictures of texts are brought to a page’s shape', async (
   expect(await mac.fileThumbnail(at('Library/Containers/app/a.png'), 64)).toBeNull()
 })
 
-test('a full disk leaves no half picture that is shown later, nor does a power loss', async () => {
+test('neither a full disk nor a power failure leaves half a picture that is shown later', async () => {
   const dir = store()
   await photo().toFile(at('large.jpg'))
   const script = `
@@ -203,7 +203,7 @@ test('a full disk leaves no half picture that is shown later, nor does a power l
   expect(await thumbnailsIn(dir).fileThumbnail(at('large.jpg'), 512)).toEqual(whole)
 })
 
-test('the store keeps what was drawn last, within its age, number and size', async () => {
+test('the store keeps the latest pictures, within its limits for age, number and size', async () => {
   const dir = store()
   const now = Date.now() / 1000
   const fill = () => {

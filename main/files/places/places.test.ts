@@ -14,7 +14,7 @@ const answering =
   (stdout: string): RunProgram =>
   async () => ({ code: 0, signal: null, stdout, stderr: '', timedOut: false, truncated: false })
 
-test('the places are the person’s own folders, as far as there are any, and the disks', async () => {
+test('the places are the person’s own folders, if they exist, and the disks', async () => {
   const { at, home, services } = createHome()
   for (const folder of ['Tesselwick', 'Dokumente', 'Downloads', 'Dropbox', '.config']) mkdirSync(at(folder))
   writeFileSync(at('.config/user-dirs.dirs'), '# by the system\nXDG_DOCUMENTS_DIR="$HOME/Dokumente"\nXDG_MUSIC_DIR="$HOME/"\n')
@@ -35,7 +35,7 @@ test('the places are the person’s own folders, as far as there are any, and th
   expect(await computerDrives()).toMatchObject([{ name: 'Root', path: '/', space: { size: expect.any(Number), free: expect.any(Number) } }])
 })
 
-test('folders of cloud services are told apart on a Mac, and a link to one is that one', async () => {
+test('on a Mac, cloud folders are recognised, even through a link', async () => {
   const { at, home, services } = createHome()
   const storage = (name: string) => at('Library/CloudStorage', name)
   for (const name of ['GoogleDrive-ann@a.org', 'GoogleDrive-ann@b.org', 'Dropbox-Home', '.cache'])
@@ -52,7 +52,7 @@ test('folders of cloud services are told apart on a Mac, and a link to one is th
   expect(volumes.filter(({ name }) => name === 'Dropbox')).toEqual([{ kind: 'cloud', name: 'Dropbox', path: storage('Dropbox-Home') }])
 })
 
-test('volumes that macOS hides are known by their mounts', async () => {
+test('volumes that macOS hides are recognised by their mounts', async () => {
   const mounts = `/dev/disk3s1s1 on / (apfs, sealed, local, read-only, journaled)
 /dev/disk3s6 on /System/Volumes/VM (apfs, local, noexec, journaled, noatime, nobrowse)
 /dev/disk5s1 on /Volumes/Re covery (1) (apfs, local, nobrowse)
@@ -60,7 +60,7 @@ test('volumes that macOS hides are known by their mounts', async () => {
   expect(await unbrowsableMounts({ run: answering(mounts) })).toEqual(new Set(['/System/Volumes/VM', '/Volumes/Re covery (1)']))
 })
 
-test('Windows’ drives are called what File Explorer calls them', async () => {
+test('Windows drives have the same names as in File Explorer', async () => {
   const share = { kind: 'network', label: '', letter: 'Z:', share: '\\\\server\\share\\' } as const
   expect(windowsDriveName(share)).toBe('share (\\\\server) (Z:)')
   expect(windowsDriveName({ kind: 'removable', label: ' ', letter: 'E:' })).toBe('USB Drive (E:)')
@@ -86,7 +86,7 @@ test('Windows’ drives are called what File Explorer calls them', async () => {
   expect(asked).toBe(2)
 })
 
-test('a Windows person’s folders are found where they were moved to', () => {
+test('the folders of a Windows user are found even if they were moved', () => {
   const answer = `
 HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders
     Desktop    REG_EXPAND_SZ    %USERPROFILE%\\OneDrive\\Desktop
@@ -104,7 +104,7 @@ HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User 
   })
 })
 
-test('a disk that does not answer is listed where it is mounted, and asked only once', async () => {
+test('a disk that does not answer is listed at its mount, and only asked once', async () => {
   let looks = 0
   const look = () => {
     looks++

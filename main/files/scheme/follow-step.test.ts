@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { followStep } from './follow-step.ts'
 
-test('a view follows a page that grows in jerks smoothly, never back and never past its foot', () => {
+test('the view scrolls smoothly with a page that grows unevenly, never back and never too far', () => {
   const way = [0]
   let velocity = 0
   for (let frame = 1; frame <= 200; frame++) {

@@ -5,7 +5,7 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { foundationBlock } from './foundation.ts'
 
-test('the page skill’s foundation is its typefaces, styles and script, or nothing', async () => {
+test('the foundation of the page skill is its fonts, styles and script, or nothing', async () => {
   const registry = mkdtempSync(path.join(tmpdir(), 'registry-'))
   expect(await foundationBlock(registry)).toBe('')
   const folder = path.join(registry, 'skills/tesselwick-page/lib')
@@ -17,7 +17,7 @@ test('the page skill’s foundation is its typefaces, styles and script, or noth
   )
 })
 
-test('the page skill writes that foundation into a page, and over an earlier one', async () => {
+test('the page skill adds this foundation to a page, and replaces an earlier one', async () => {
   const registry = path.resolve(import.meta.dirname, '../../../resources/registry')
   const foundation = await foundationBlock(registry)
   const page = path.join(mkdtempSync(path.join(tmpdir(), 'page-')), 'page.html')

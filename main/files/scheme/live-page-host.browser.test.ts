@@ -20,7 +20,7 @@ beforeAll(async () => {
 afterAll(() => home.remove())
 
 test.each(['an isolated', 'a plain'])(
-  'a page that an agent writes is drawn as it comes in %s window, and reaches nothing of the app',
+  'a page that an agent is writing is drawn as it arrives in %s window, without access to the app',
   async (kind) => {
     const desktop = await startTestDesktop(home, kind === 'a plain' ? { browserPath: await withoutIsolatedApps(home) } : {})
     onTestFinished(() => desktop.stop())

@@ -7,7 +7,7 @@ import { fetchPageTitle } from './fetch-page-title.ts'
 import { isOtherComputer, isPublicAddress, isPublicPage } from './public-addresses.ts'
 import { createInternet, PUBLIC } from './sites.fixture.ts'
 
-test('pages on the internet are told by their spelling', () => {
+test('internet addresses are recognised by their form', () => {
   const isPublic = 'https://a.example/b?c http://100.63.0.1/ https://8.8.8.8/ http://localhost.example/ https://a.example./'.split(' ')
   const isNot = `http://192.168.1.10/ http://172.31.0.1/ http://100.64.0.1/ http://0x7f.1/ http://2130706433/ http://[2606:4700::1]/
     http://localhost:3000/ http://a.localhost./ http://printer.local/ http://router.home.arpa/ http://nas/
@@ -15,7 +15,7 @@ test('pages on the internet are told by their spelling', () => {
   expect([...isPublic, ...isNot].filter((page) => isPublicPage(page))).toEqual(isPublic)
 })
 
-test('numbers of the internet, of the own network and of this computer are told apart', () => {
+test('addresses on the internet, in the local network and on this computer are distinguished', () => {
   const judge = (numbers: string[]) => numbers.map((number) => [isPublicAddress(number), isOtherComputer(number)])
   const all = (judged: boolean[], numbers: string[]) => expect(judge(numbers)).toEqual(numbers.map(() => judged))
   all([true, true], [PUBLIC, '2606:4700::1111', '64:ff9b::5db8:d822', '::ffff:93.184.216.34'])
@@ -31,7 +31,7 @@ const PAGE = {
   body: Buffer.from('<title>Caf\xe9 &amp;\n Bar</title>', 'latin1'),
 }
 
-test('a page is asked for its title without more than its address, through its redirects', async () => {
+test('a page’s title is requested with only its address, through redirects', async () => {
   const { asked, web } = await createInternet({
     answers: ({ pathname }, { headers }) => {
       expect(headers).toMatchObject({ accept: 'text/html', 'user-agent': 'Browser/1', 'x-addresses': PUBLIC })
@@ -43,7 +43,7 @@ test('a page is asked for its title without more than its address, through its r
   expect(asked).toEqual(['http://cafe.example/', 'http://cafe.example/menu'])
 })
 
-test('a page whose encoding nobody names but itself is read in that', async () => {
+test('if only the page itself names its encoding, that is used', async () => {
   const body = Buffer.concat([
     Buffer.from('<meta charset=windows-1251><title>'),
     Buffer.from('cceef1eae2e0', 'hex'),
@@ -53,7 +53,7 @@ test('a page whose encoding nobody names but itself is read in that', async () =
   expect(await fetchPageTitle('https://a.example/', 'Browser/1', web)).toBe('Москва')
 })
 
-test('a page without a title of its own has none', async () => {
+test('a page without its own title has none', async () => {
   const pages: Record<string, ReturnType<Parameters<typeof createInternet>[0]['answers']>> = {
     '/loop': { status: 302, headers: { location: '/loop' } },
     '/picture': { headers: { 'content-type': 'image/png' }, body: '<title>No</title>' },
@@ -66,7 +66,7 @@ test('a page without a title of its own has none', async () => {
   expect(await Promise.all(titles)).toEqual(titles.map(() => undefined))
 })
 
-test('nothing on this computer or its network is ever asked, whatever name or redirect leads there', async () => {
+test('nothing on this computer or its network is ever requested, whatever the name or redirect', async () => {
   let requests = 0
   const server = createServer((_, response) => {
     requests++
@@ -96,7 +96,7 @@ test('nothing on this computer or its network is ever asked, whatever name or re
   expect(await answer.text()).toContain('Private')
 })
 
-test('an icon comes encrypted from the internet, or from the opened site, also in the own network', async () => {
+test('an icon is loaded encrypted from the internet, or from the opened site, even in the local network', async () => {
   const { web } = await createInternet({
     names: { 'wiki.example': ['10.0.0.5'] },
     answers: ({ pathname }) => ({

@@ -46,7 +46,7 @@ async function setUp(given: { proxy?: Answer; sites?: Record<string, Answer> } =
   return { asked, icon, opens, services, state, stored }
 }
 
-test('a service that cannot be reached says nothing of a site; its “none” is remembered for a while', async () => {
+test('an unreachable service says nothing about a site, and its answer "none" is remembered for a while', async () => {
   const { asked, icon, services, state, stored } = await setUp()
   const host = createSiteIconHost(() => services)
   const request = { method: 'GET', path: 'Shop.com', query: new URLSearchParams(), headers: {}, signal: new AbortController().signal }
@@ -70,7 +70,7 @@ test('a service that cannot be reached says nothing of a site; its “none” is
   expect(await status()).toBeUndefined()
 })
 
-test('a found icon is kept, shown also while it is old, and outlives that nobody knows it any more', async () => {
+test('a found icon is stored, shown even when it is old, and kept if nobody knows it any more', async () => {
   const { asked, icon, state } = await setUp({ proxy: png('first') })
   expect(await Promise.all([icon(), icon()])).toEqual(['first', 'first'])
   expect(asked.length).toBe(1)
@@ -95,7 +95,7 @@ test('a found icon is kept, shown also while it is old, and outlives that nobody
   expect(await icon()).toBe('second')
 })
 
-test('the SVG behind a bitmap takes its place in the themes in which it can be made out', async () => {
+test('the SVG of an icon replaces the bitmap in themes where it is visible', async () => {
   const origin = 'https://cdn.shop.com/mark.svg'
   const { icon, state } = await setUp({ proxy: png('bitmap', { 'content-location': origin }), sites: { [origin]: svg('light mark') } })
   expect(await icon()).toBe('light mark')
@@ -104,7 +104,7 @@ test('the SVG behind a bitmap takes its place in the themes in which it can be m
   expect(state.measures).toBe(2)
 })
 
-test('a site’s own SVG is its front page’s, and until then the first page’s that names one', async () => {
+test('a site’s SVG comes from its front page, and until that is loaded from the first page with one', async () => {
   const site = (name: string) => `https://www.shop.com/${name}.svg`
   const sites = Object.fromEntries(['mail', 'maps', 'front', 'new'].map((name) => [site(name), svg(`light dark ${name}`)]))
   const { icon, opens, state } = await setUp({ proxy: png('bitmap'), sites })
@@ -126,7 +126,7 @@ test('a site’s own SVG is its front page’s, and until then the first page’
   expect(await icon()).toBe('bitmap')
 })
 
-test('a page’s bitmap is for a site of which nobody else knows one', async () => {
+test('a page’s bitmap is only used for a site without any other icon', async () => {
   const at = (name: string) => `https://shop.com/${name}`
   const sites = { [at('large.png')]: png('x'.repeat(1024 * 1024 + 1)), [at('small.png')]: png('small') }
   const { icon, opens, state } = await setUp({ proxy: NONE, sites })
@@ -139,7 +139,7 @@ test('a page’s bitmap is for a site of which nobody else knows one', async () 
   expect(await icon()).toBe('small')
 })
 
-test('nobody is told of hosts that are not on the internet', async () => {
+test('hosts that are not on the internet are never sent to the service', async () => {
   const { asked, icon, opens } = await setUp({ proxy: png('icon') })
   for (const host of ['localhost', 'nas', 'wiki.corp', 'printer.local', '192.168.1.1', '8.8.8.8', '../x.com', 'a b.com', '']) {
     expect(await icon(host)).toBeUndefined()

@@ -25,7 +25,7 @@ const disc = (colour: string) => svg(`<circle cx="8" cy="8" r="7" fill="${colour
 const isLegible = (icon: Uint8Array, theme: Theme, shown?: Theme) =>
   createSvgLegibility({ drawing: () => room.drawing, shownTheme: () => shown })(icon, theme)
 
-test('icons asked about at once are each judged on their own ground', async () => {
+test('icons that are checked together are each judged on their own background', async () => {
   const themed = svg('<style>path{fill:#111}@media (prefers-color-scheme:dark){path{fill:#eee}}</style><path d="M2 2h12v12H2z"/>')
   const cases: [name: string, icon: Uint8Array, light: boolean, dark: boolean][] = [
     ['black', disc('#000'), true, false],
@@ -41,7 +41,7 @@ test('icons asked about at once are each judged on their own ground', async () =
   expect(answers).toEqual(cases)
 })
 
-test('an icon is not measured for a theme that the app does not show, nor without a desktop', async () => {
+test('an icon is not checked for a theme that the app does not show, or without a desktop', async () => {
   expect(await isLegible(disc('#000'), 'dark', 'light')).toBeUndefined()
   expect(await isLegible(disc('#000'), 'light', 'light')).toBe(true)
   expect(await createSvgLegibility({ drawing: () => undefined, shownTheme: () => undefined })(disc('#000'), 'light')).toBeUndefined()

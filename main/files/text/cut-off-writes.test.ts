@@ -44,7 +44,7 @@ function killedWithin(work: string) {
 }
 const OVER = `await writeOver({ file, next: Buffer.from('NEW'.repeat(9)), old: Buffer.from('an old text'), real: at })`
 
-test('a file that was half written over has its old text after the next start', async () => {
+test('a partly overwritten file has its old text after the next start', async () => {
   const { at, finish, notes, offered } = killedWithin(OVER)
   expect(readFileSync(at, 'utf8')).toBe('NEWold text')
   await finish(false)
@@ -54,7 +54,7 @@ test('a file that was half written over has its old text after the next start', 
 const readOrGone = (at: string) => (existsSync(at) ? readFileSync(at, 'utf8') : 'gone')
 
 test.each(['gone', 'NEWly written by somebody'])(
-  'of one that is %s by then the old text is offered, and nothing is written',
+  'if a file is %s by then, the old text is offered, and nothing is written',
   async (state) => {
     const { at, finish, notes, offered } = killedWithin(OVER)
     if (state === 'gone') rmSync(at)
@@ -67,7 +67,7 @@ test.each(['gone', 'NEWly written by somebody'])(
   },
 )
 
-test('only an unfinished file that was noted is cleared away', async () => {
+test('only recorded unfinished files are deleted', async () => {
   const { finish, folder, notes } = killedWithin(
     `await whileNoted(at + '.1.tmp', async () => { await writeFile(at + '.1.tmp', 'half'); end(); await new Promise(() => {}) })`,
   )

@@ -17,7 +17,7 @@ const viewRule = () => ({ refused: [], viewable: [], work: [] })
 const files = createFileProcedures({ disk, leftovers, viewRule })
 const context = {} as ProcedureContext
 
-test('a window learns by a code why a file was not saved', async () => {
+test('a window gets a code that says why a file was not saved', async () => {
   const at = fillFolder(temporaryFolder(), 'old.txt', 'new.txt')
   writeFileSync(at('old.txt'), Buffer.from([0xe9]))
   const write = (name: string, baseVersion?: string) => call(files.write, { path: at(name), content: 'x', baseVersion }, { context })
@@ -44,7 +44,7 @@ test('a window learns by a code why a file was not saved', async () => {
   await expect(refused).rejects.toMatchObject({ code: 'WINDOWS_PROTECTION', data: blocked })
 })
 
-test('a file is added to a document’s folder under a free name, and one from there is used as it is', async () => {
+test('a file is added to a document’s folder with a free name, and one from there is used as it is', async () => {
   const at = fillFolder(temporaryFolder(), 'notes/pic.png', 'other/pic.png', 'other/deep/')
   const add = (added: { from: string } | { name: string; content: string }) =>
     call(files.addFile, { folder: at('notes'), ...added }, { context }).then((added) => path.relative(at(''), added.path))
@@ -58,7 +58,7 @@ test('a file is added to a document’s folder under a free name, and one from t
   expect([readdirSync(at('notes')).length, left]).toEqual([3, []])
 })
 
-test('of an alias, what it leads to is added', async () => {
+test('for an alias, its target is added', async () => {
   const at = fillFolder(temporaryFolder(), 'notes/', 'other/pic.png')
   writeFileSync(at('pic alias'), 'book of the Finder')
   const services = { disk, leftovers, viewRule, platform: 'darwin', resolveAlias: async () => at('other/pic.png') } as const

@@ -29,7 +29,7 @@ afterAll(disk.end)
 const services: TextServices = { disk, platform: process.platform, viewRule: () => ({ refused: [], viewable: [], work: [] }) }
 const save = (at: string, content: string, baseVersion?: string) => writeText({ path: at, content, baseVersion }, services)
 
-test('a UTF-16 file is read, changed elsewhere, refused, merged and saved as it was', async () => {
+test('a UTF-16 file is read, changed elsewhere, refused, merged and saved in its format', async () => {
   const at = path.join(temporaryFolder(), 'plan.txt')
   writeFileSync(at, encodeFileText('eins\r\nzwei\r\n', 'utf-16be'))
   const opened = await readText(at, services)
@@ -49,7 +49,7 @@ test('a UTF-16 file is read, changed elsewhere, refused, merged and saved as it 
   expect(await readNewerText(at, saved.version, services)).toEqual({ content: 'vier', saveable: true, version: versionOf('vier') })
 })
 
-test('fifty saves at once through a link and the real path leave whole bytes, the link and the permissions', async () => {
+test('fifty simultaneous saves through a link and the real path keep the bytes, the link and the permissions', async () => {
   const folder = temporaryFolder()
   const [at, link, before] = [path.join(folder, 'notes.md'), path.join(folder, 'link'), 'a'.repeat(500_000)]
   writeFileSync(at, before)
@@ -70,7 +70,7 @@ test('fifty saves at once through a link and the real path leave whole bytes, th
   expect([lstatSync(link).isSymbolicLink(), statSync(at).mode & 0o7777, readdirSync(folder)]).toEqual([true, 0o640, ['link', 'notes.md']])
 })
 
-test('a private file that was deleted under its editor is as private when it is put back', async () => {
+test('a private file that was deleted while it was open is still private when it is restored', async () => {
   const at = path.join(temporaryFolder(), 'keys.sh')
   writeFileSync(at, 'one')
   chmodSync(at, 0o700)
@@ -81,7 +81,7 @@ test('a private file that was deleted under its editor is as private when it is 
   expect([readFileSync(at, 'utf8'), statSync(at).mode & 0o7777]).toEqual(['two', 0o700])
 })
 
-test('a file that is put back has its folder again, and a save that builds on a text makes none', async () => {
+test('a restored file gets its folder back, but saving an edit does not create one', async () => {
   const folder = temporaryFolder()
   const at = path.join(folder, 'Tour/Letters/May.md')
   await expect(save(at, 'Dear all', versionOf('Dear'))).rejects.toMatchObject({ code: 'ENOENT' })
@@ -90,7 +90,7 @@ test('a file that is put back has its folder again, and a save that builds on a 
   expect(readFileSync(at, 'utf8')).toBe('Dear all')
 })
 
-test('of two saves that build on one text the first stands, and an emptied file is a newer text', async () => {
+test('if two saves start from the same text, the first counts, and an emptied file counts as newer', async () => {
   const at = path.join(temporaryFolder(), 'new.txt')
   const { version } = await save(at, 'one')
   const [first, second] = await Promise.all([save(at, 'two', version), save(at, 'three', version)])
@@ -105,7 +105,7 @@ test('of two saves that build on one text the first stands, and an emptied file 
   expect(readFileSync(path.join(path.dirname(at), 'later.txt'), 'utf8')).toBe('made')
 })
 
-test('a file in an older encoding, a pipe, a huge log and the app’s own data are left as they are', async () => {
+test('a file in an older encoding, a pipe, a huge log and the app’s own data are not changed', async () => {
   const folder = temporaryFolder()
   const [old, pipe, own] = ['old.txt', 'pipe', 'own'].map((name) => path.join(folder, name))
   writeFileSync(old, Buffer.from('Gr\xfc\xdfe', 'latin1'))
@@ -128,7 +128,7 @@ test('a file in an older encoding, a pipe, a huge log and the app’s own data a
   expect(readdirSync(own)).toEqual([])
 })
 
-test.runIf(process.platform === 'linux')('a file is not replaced under a program that still writes it, through a link either', async () => {
+test.runIf(process.platform === 'linux')('a file is not replaced while a program is still writing it, even through a link', async () => {
   const at = path.join(temporaryFolder(), 'log.txt')
   const link = path.join(path.dirname(at), 'latest')
   writeFileSync(at, 'one\n')
@@ -145,7 +145,7 @@ test.runIf(process.platform === 'linux')('a file is not replaced under a program
   closeSync(reader)
 })
 
-test('a file that the account may not read or not change is never taken for no file', async () => {
+test('a file that the account may not read or change is never treated as missing', async () => {
   const isRoot = process.getuid?.() === 0
   const folder = temporaryFolder(isRoot ? '/dev/shm' : undefined)
   const script = `
@@ -173,7 +173,7 @@ test('a file that the account may not read or not change is never taken for no f
   expect(texts).toEqual(['old', 'old', 'new', 'new'])
 })
 
-test('a full disk keeps the old text, and nothing beside it', { tags: 'as-root' }, async () => {
+test('a full disk keeps the old text, and no leftovers', { tags: 'as-root' }, async () => {
   const folder = path.join(temporaryFolder(), 'disk')
   mkdirSync(folder)
   execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'none', folder])

@@ -19,7 +19,7 @@ test.each([
   ['Only words', null],
 ])('%j is titled %s', (markdown, title) => expect(markdownTitle(markdown)).toBe(title))
 
-test('files are named by the titles they give themselves, and one that is gone costs the others nothing', async () => {
+test('files are named by their own titles, and a missing one does not affect the others', async () => {
   const folder = temporaryFolder()
   const at = (name: string) => path.join(folder, name)
   const drawing = '<svg><title>Drawing</title></svg>'

@@ -4,7 +4,7 @@ import { drawPiece, viewportPiecesOf } from './pieces.ts'
 
 const viewport = { clientWidth: 800, clientHeight: 600 }
 
-test('a clip is taken in equal pieces that end at its edges', () => {
+test('an area is captured in equal pieces that end at its edges', () => {
   const rows = viewportPiecesOf({ x: 10, y: 0, width: 1000, height: 2500, scale: 1 }, viewport)
   expect(rows.map(([left]) => [left?.clip.y, left?.skip.y])).toEqual([
     [0, 0],
@@ -24,7 +24,7 @@ test('a clip is taken in equal pieces that end at its edges', () => {
   expect(viewportPiecesOf({ ...small, width: 3, height: 1, scale: 900 }, viewport)[0]).toHaveLength(3)
 })
 
-test('a piece is drawn without what was skipped and without what lies outside the picture', () => {
+test('a piece is drawn without the skipped part and without anything outside the picture', () => {
   const image = { width: 3, height: 2, data: new Uint8Array(24) }
   const piece = { width: 2, height: 2, data: Uint8Array.from({ length: 16 }, (_, at) => Math.floor(at / 4) + 1) }
   expect(drawPiece(image, piece, { left: 2, top: 0, skip: { x: 0, y: 0 } })).toEqual({ width: 2, height: 2 })
@@ -33,7 +33,7 @@ test('a piece is drawn without what was skipped and without what lies outside th
   expect(Array.from(image.data).filter((_, at) => at % 4 === 0)).toEqual([0, 0, 1, 4, 0, 3])
 })
 
-test('a picture is asked for until it comes or its time is over, and its window is made to draw', async () => {
+test('a picture is requested until it arrives or its time is over, and its window is forced to draw', async () => {
   let drawn = 0
   const window = { whileDrawing: <Value>(work: () => Promise<Value>) => (drawn++, work()) }
   const guest = { window }
@@ -50,7 +50,7 @@ test('a picture is asked for until it comes or its time is over, and its window 
   expect(drawn).toBe(1)
 })
 
-test('of one page, no picture is taken while another is, and one that fails holds up no other', async () => {
+test('only one picture of a page is taken at a time, and a failed one does not block the others', async () => {
   const guest = { window: { whileDrawing: <Value>(work: () => Promise<Value>) => work() } }
   let running = 0
   const most: number[] = []

@@ -38,7 +38,7 @@ async function start() {
 }
 const pictured = (text: string) => `data:image/jpeg;base64,${Buffer.from(`\xff\xd8${text}`, 'latin1').toString('base64')}`
 
-test('a late picture never takes the place of a newer one, nor shows a page that has gone on', async () => {
+test('a late picture never replaces a newer one, or shows a page that has moved on', async () => {
   const { files, make, page } = await start()
   const { drawn: drawnBefore, entry } = await page('a', 'http://site.test/')
   const { drawn, guest } = await page('b', 'http://site.test/')
@@ -62,7 +62,7 @@ test('a late picture never takes the place of a newer one, nor shows a page that
   expect([await closed, files()]).toEqual([null, []])
 })
 
-test('the page of a tab has its picture again after a restart, before it is loaded, and without waking it', async () => {
+test('a tab’s page has its picture after a restart, before it is loaded, and without waking it', async () => {
   const { entries, folder, make, page } = await start()
   const { drawn, entry } = await page('a', 'http://site.test/ä')
   const ask = { key: 'a', targetId: 'a', page: 'http://site.test/ä' }
@@ -79,7 +79,7 @@ test('the page of a tab has its picture again after a restart, before it is load
   expect(await after.take({ ...ask, key: 'b' }, 'one')).toBeNull()
 })
 
-test('a window that starts removes only what no window has, and no tab that is kept', async () => {
+test('a starting window only removes pictures of tabs that no window has', async () => {
   const { files, folder, kept, make } = await start()
   const pictures = make()
   for (const file of ['a.jpg', 'b.jpg', 'c.jpg', 'd.jpg', 'a.jpg.3.partial']) writeFileSync(path.join(folder, file), '')

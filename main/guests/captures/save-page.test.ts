@@ -8,7 +8,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { DownloadEnd } from '../../../src/shared/browser/downloads.ts'
 import { saveName, savePageAs } from './save-page.ts'
 
-test('a page is saved in the form that the chosen name asks for', async () => {
+test('a page is saved in the format of the chosen name', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'saved-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const { capabilities, windows } = createMemoryDesktop()
@@ -55,4 +55,4 @@ test.each([
   [{ title: '', address: 'about:blank' }, 'Page.mhtml'],
   // File names can have at most 255 bytes.
   [{ title: '合唱'.repeat(60), address: '' }, `${'合唱'.repeat(41)}合.mhtml`],
-])('the name that is offered for %o fits every system', (page, name) => expect(saveName(page)).toBe(name))
+])('the suggested name for %o is valid on every system', (page, name) => expect(saveName(page)).toBe(name))

@@ -33,11 +33,11 @@ async function openPage() {
   return { answers, entry, guest, send, sent }
 }
 
-test('what agents’ browser command refuses, no command of its program can do either', () => {
+test('what the agents’ browser command refuses cannot be done by any command of its program', () => {
   expect(Object.keys(REFUSED_WORK).filter((word) => !SUBCOMMANDS[word]?.refused)).toEqual([])
 })
 
-test('the agent’s pointer stays in a page for as long as the agent is at work there', async () => {
+test('the agent’s pointer stays in a page while the agent is working there', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { entry, guest, send } = await openPage()
@@ -52,7 +52,7 @@ test('the agent’s pointer stays in a page for as long as the agent is at work 
   expect(hasLeft()).toBe(true)
 })
 
-test('a press goes only where the element still is that was aimed at', async () => {
+test('a click is only sent if the element is still there', async () => {
   const { answers, send, sent } = await openPage()
   const quadAt = (left: number, top: number) => [left, top, left + 50, top, left + 50, top + 20, left, top + 20]
   const boxAt = (left: number, top: number) => ({ model: { border: quadAt(left, top), content: quadAt(left, top) } })
@@ -85,7 +85,7 @@ test('a press goes only where the element still is that was aimed at', async () 
   expect([isOnQuads({ x: 50, y: 5 }, quad), isOnQuads({ x: 51, y: 5 }, quad), isOnQuads({ x: 5, y: 5 }, [])]).toEqual([true, false, false])
 })
 
-test('a press waits little for a page that is slow to hear of the pointer, and whatever reads that page waits for it', async () => {
+test('a click waits only briefly for a slow page, and whatever reads that page waits for the click', async () => {
   const { answers, send, sent } = await openPage()
   const move = Promise.withResolvers<object>()
   answers['Input.dispatchMouseEvent'] = ({ type }) => (type === 'mouseMoved' ? move.promise : {})
@@ -100,7 +100,7 @@ test('a press waits little for a page that is slow to hear of the pointer, and w
   expect(sent.slice(-2).toSorted()).toEqual(['DOM.getDocument', 'mouseMoved'])
 })
 
-test('a page that asks something gets no input, but lets go of what is held down, and holds up no script', async () => {
+test('a page with an open dialog gets no input, but releases pressed keys, and does not block scripts', async () => {
   const { answers, guest, send, sent } = await openPage()
   const { promise, resolve } = Promise.withResolvers()
   answers['Runtime.evaluate'] = () => promise
@@ -117,7 +117,7 @@ test('a page that asks something gets no input, but lets go of what is held down
   expect(await other).toBe('put away')
 })
 
-test('a page that hangs gives no picture, and its agent hears of it in time', async () => {
+test('a page that hangs gives no picture, and its agent is told in time', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { answers, send } = await openPage()
@@ -128,14 +128,14 @@ test('a page that hangs gives no picture, and its agent hears of it in time', as
   ])
 })
 
-test('clearing cookies leaves those of other pages', async () => {
+test('deleting cookies keeps those of other pages', async () => {
   const { answers, send, sent } = await openPage()
   answers['Network.getCookies'] = () => ({ cookies: [{ name: 'a', domain: 'site.test', path: '/' }] })
   await send('Network.clearBrowserCookies')
   expect(sent).toEqual(['Network.getCookies', 'Network.deleteCookies'])
 })
 
-test('a script that takes long goes on, and its answer can be had by its name', async () => {
+test('a long script continues, and its result can be requested by its name', async () => {
   const work = Promise.withResolvers<unknown>()
   const send = async (_method: string, params: { expression?: string }) => (params.expression === 'work()' ? work.promise : {})
   const run = (expression: string, targetId = 'a') => runScript({ params: { expression }, send, targetId, waitMs: 20 })
@@ -163,16 +163,16 @@ test.each([
   ['Input.dispatchKeyEvent', { type: 'keyUp' }, { kind: 'here' }],
   ['Input.insertText', {}, { kind: 'type' }],
   ['Page.enable', {}, undefined],
-])('%s with %o shows as %o', (method, params, act) => expect(actOf(method, params)).toEqual(act))
+])('%s with %o is shown as %o', (method, params, act) => expect(actOf(method, params)).toEqual(act))
 
-test('an agent’s chords edit text on a Mac', () => {
+test('an agent’s shortcuts edit text on a Mac', () => {
   const commandOf = (modifiers: number, code: string, type = 'rawKeyDown') =>
     (withMacEditingCommands('Input.dispatchKeyEvent', { type, code, modifiers }, 'darwin') as { commands?: string[] }).commands?.[0]
   expect([commandOf(2, 'KeyA'), commandOf(4, 'KeyZ'), commandOf(12, 'KeyZ')]).toEqual(['selectAll', 'undo', 'redo'])
   expect([commandOf(5, 'KeyA'), commandOf(4, 'KeyA', 'keyUp'), commandOf(2, 'KeyC')]).toEqual([undefined, undefined, undefined])
 })
 
-test('a look at a page that has only just come waits until it has been read, once and not for long', async () => {
+test('reading a page that has just opened waits until it is ready, once and not for long', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { guest, send, sent } = await openPage()

@@ -16,7 +16,7 @@ async function openPage() {
   return capabilities.guests.of('tab')!
 }
 
-test('a page’s place is what it can step to and where it is scrolled, as far as it says so in time', async () => {
+test('a page’s place is its history and scroll position, if it reports them in time', async () => {
   const page = await openPage()
   await page.load('http://site.test/')
   const history = { entries: [{ address: 'http://site.test/', title: 'http://site.test/' }], index: 0 }
@@ -35,7 +35,7 @@ test('a page’s place is what it can step to and where it is scrolled, as far a
   expect(page.done).toMatchObject([{ with: { params: { expression: expect.stringContaining('top: 1200') } } }])
 })
 
-test('a page that never draws again delays those who wake it once, and no longer than the bound', async () => {
+test('a page that never draws again delays its callers once, and no longer than the limit', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const page = await openPage()
@@ -48,7 +48,7 @@ test('a page that never draws again delays those who wake it once, and no longer
   expect([tell.mock.calls.length, page.done.length]).toEqual([1, 1])
 })
 
-test('a page that plays where its tab has left it is closed once, and one that plays on is told of', () => {
+test('a page that plays after its tab has left is closed once, and reported if it continues', () => {
   const later: (() => void)[] = []
   const lines: string[] = []
   const closed: string[] = []
@@ -81,7 +81,7 @@ test('a page that plays where its tab has left it is closed once, and one that p
   ])
 })
 
-test('on macOS, pages notice that a page’s full screen is over', async () => {
+test('on macOS, pages notice that a page has left full screen', async () => {
   const { windows } = createMemoryDesktop()
   const window = await windows.open({ bootValues: {} })
   const { height } = await window.bounds()

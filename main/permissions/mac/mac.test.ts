@@ -45,14 +45,14 @@ test.each<[string, string, string | undefined]>([
   ['Mai?', '/Applications/Mail.app\n', undefined],
   ['Notes', 'Unknown option\n/Applications/Old Notes.app\n', undefined],
   ['Planted', '/Users/ann/.tesselwick/work/one/Planted.app\n/Applications/Planted.app.old\n', undefined],
-])('an app called %s is known by the bundle of that very name', async (name, found, id) => {
+])('an app called %s is recognised by the bundle with exactly that name', async (name, found, id) => {
   const mac = macWith({ '/usr/bin/mdfind': outcome(found), '/usr/libexec/PlistBuddy': outcome('com.apple.mail\n') })
   expect(await appBundleId(name, mac)).toBe(id)
   expect(await appBundleId(name.toLowerCase(), mac)).toBe(id)
   expect(mac.asked.filter(([program]) => program.endsWith('mdfind'))).toHaveLength(1)
 })
 
-test('a name goes to Spotlight as text, and only where there is one', async () => {
+test('a name is passed to Spotlight as text, and only if there is one', async () => {
   const mac = macWith({ '/usr/bin/mdfind': outcome('/Applications/A.app\n') })
   expect(await appBundleId('A"* || \\?', mac)).toBeUndefined()
   expect(mac.asked).toEqual([
@@ -85,7 +85,7 @@ test.each<[string, object, 'allow' | 'ask' | 'never', string]>([
     'said not now to Mail in this chat',
   ],
   ['only a folder of its name was refused', chat({ denials: [{ kind: 'folder', target: 'Mail', deniedAt: at }] }), 'ask', 'yes first'],
-])('whether the agent may use an app where %s', async (_, settings, level, note) => {
+])('whether the agent may use an app if %s', async (_, settings, level, note) => {
   createChatDisk(settings as Record<string, unknown>)
   const asker = { chatId: CHAT, sessionId: SESSION }
   expect(await appLevel(CHAT, MAIL, find)).toBe(level)
@@ -94,7 +94,7 @@ test.each<[string, object, 'allow' | 'ask' | 'never', string]>([
   expect(await appLevel(CHAT, { name: 'com.apple.mail' }, find)).toBe(level)
 })
 
-test('an app granted twice keeps its first moment, and takes back a "Not now" to any name of it', async () => {
+test('an app that is granted twice keeps its first date, and loses any earlier "Not now"', async () => {
   createChatDisk(chat({ denials: [{ kind: 'app', target: 'com.apple.mail', deniedAt: at }] }))
   expect(await appDenied(CHAT, MAIL, find)).toBe(true)
   await grantApp(CHAT, ' Mail ', find)
@@ -121,7 +121,7 @@ test.each([
   expect(macosGuardedRoot(folder, { home: '/Users/ann', platform: 'linux' })).toBeUndefined()
 })
 
-test('a look into a guarded folder tells when macOS asks, and waits for the answer', async () => {
+test('checking a protected folder reports when macOS asks, and waits for the answer', async () => {
   const answer = Promise.withResolvers<void>()
   const open = (async () => {
     await answer.promise
@@ -139,7 +139,7 @@ test('a look into a guarded folder tells when macOS asks, and waits for the answ
   expect(macosRefusalStatus('/Users/ann/Documents', mac)).toBe('macos-refused')
 })
 
-test('macOS is asked about the apps that it guards, and its last word stands while it can’t say', async () => {
+test('macOS is asked about the apps that it protects, and its last answer counts while it cannot answer', async () => {
   const says = (status: MacAppStatus | Error) =>
     macWith(
       { '/usr/bin/osascript': outcome('false\n') },
@@ -159,7 +159,7 @@ test('macOS is asked about the apps that it guards, and its last word stands whi
   expect(await macAppStatus(notes, {}, waiting)).toBe('not-asked')
 })
 
-test('only a command’s look that waits is followed', () => {
+test('only the check that a command waits for is followed', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const asker = { chatId: CHAT, sessionId: SESSION }

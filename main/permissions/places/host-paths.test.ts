@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { canonicalizeThroughMissing, isClosedDiskRoot } from './host-paths.ts'
 import { iCloudAppFolders, iCloudDrivePath, resolveICloudPath } from './icloud.ts'
 
-test('a path is told where it really is, also where it does not exist yet', () => {
+test('a path is resolved to its real place, even if it does not exist yet', () => {
   const root = realpathSync(mkdtempSync(path.join(tmpdir(), 'host-paths-')))
   onTestFinished(() => rmSync(root, { recursive: true }))
   const at = (...names: string[]) => path.join(root, ...names)
@@ -20,13 +20,13 @@ test('a path is told where it really is, also where it does not exist yet', () =
   expect(found).toEqual([at('real/in'), at('real/a/b/c'), at('other/new'), at('other/new/x'), null, null])
 })
 
-test('whole disks that are never asked for', () => {
+test('whole disks that are never requested', () => {
   expect([isClosedDiskRoot('/', 'linux'), isClosedDiskRoot('/home', 'linux')]).toEqual([true, false])
   const onWindows = ['C:\\', 'c:', 'D:\\', 'C:\\Users', '\\\\server\\share\\'].map((folder) => isClosedDiskRoot(folder, 'win32', 'C:'))
   expect(onWindows).toEqual([true, true, false, false, true])
 })
 
-test("an app's folder of iCloud Drive is read where it lies, and a refusal is asked again", async () => {
+test('an app’s folder in iCloud Drive is read where it is, and a refusal is checked again', async () => {
   let runs = 0
   let access = 'refused'
   const run = async () => {

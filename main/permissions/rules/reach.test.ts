@@ -52,7 +52,7 @@ test.each<[string, FolderOperation, string]>([
   expect(reachOf(linux, hostPath, operation, system('linux')).level).toBe(level)
 })
 
-test('"Use folders without asking" answers for rules that ask, but for sign-ins and what no rule holds', () => {
+test('"Use folders without asking" answers rules that ask, but not for sign-ins or folders without a rule', () => {
   const open = set(
     '/home/sam',
     linux.rules.slice(1).filter((rule) => !rule.dotEntries),
@@ -80,11 +80,11 @@ test.each<[NodeJS.Platform, string, string]>([
   ['win32', '\\\\?\\C:\\Users\\sam\\Documents\\a.txt', 'never'],
   ['win32', 'C:\\Users\\sam\\notes.txt:hidden', 'never'],
   ['win32', 'C:\\Users\\sam\\notes.txt', 'allow'],
-])('on %s %s meets the rules of the folder it names: %s', (platform, hostPath, level) => {
+])('on %s, %s follows the rules of the folder that it names: %s', (platform, hostPath, level) => {
   expect(reachOf(platform === 'win32' ? onWindows : onMac, hostPath, 'read', system(platform)).level).toBe(level)
 })
 
-test('a rule that opens follows a link only where no chat could have put it', () => {
+test('a rule that opens a folder only follows links that no chat could have created', () => {
   const links: Record<string, string> = { '/home/sam/work/sub': '/home/sam/Documents', '/home/sam/Linked': '/mnt/disk/Linked' }
   const withLinks: PathSystem = {
     platform: 'linux',

@@ -14,14 +14,14 @@ test.each<[LandingPage, title: string, ...words: string[]]>([
   [{ kind: 'opened' }, 'Tesselwick is open', 'You can close this tab.'],
   [{ kind: 'connected', service, isInApp: true }, 'Calendar connected', 'Calendar is connected', 'You can close this tab.'],
   [{ kind: 'failed', connecting: 'Calendar', reference: '12ab' }, 'Sign-in failed', 'connecting to Calendar', '12ab'],
-])('%o is told as "%s"', (page, title, ...words) => {
+])('%o is shown as "%s"', (page, title, ...words) => {
   const { text, title: drawn } = read(renderOutcome(page))
   expect(drawn).toBe(title)
   for (const word of words) expect(text).toContain(word)
   expect(text.includes('Open Tesselwick')).toBe(!text.includes('close this tab'))
 })
 
-test('what a service or an account is called never becomes part of the page', () => {
+test('the name of a service or an account never becomes part of the page’s code', () => {
   const name = `"><script>alert(1)</script><img src=x onerror='alert(2)'>&amp;`
   const pages: LandingPage[] = [
     { kind: 'connected', email: name, service: { name, mark: `data:image/png,"onload="alert(3)` } },

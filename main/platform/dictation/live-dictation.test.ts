@@ -48,7 +48,7 @@ async function listen(onEvent: (event: DictationEvent) => void = () => {}, signa
   return heard
 }
 
-test('words come while the person speaks, and the rest after Stop', async () => {
+test('text appears while the person speaks, and the rest after Stop', async () => {
   platform.on('connection', (socket: WebSocket) => {
     socket.on('message', (data, isBinary) => {
       const say = (event: DictationEvent) => socket.send(JSON.stringify(event))
@@ -82,14 +82,14 @@ test.each([
   expect(hasToken()).toBe(kind !== 'signed-out')
 })
 
-test('a refused session ends the stream also where it can’t be taken off the computer', async () => {
+test('a refused session ends the stream, even if it cannot be removed from the computer', async () => {
   refusal = '401 Unauthorized'
   keys.protector.isLocked = true
   expect(await listen()).toEqual([{ type: 'unavailable', failure: { kind: 'signed-out' } }])
   expect(hasToken()).toBe(true)
 })
 
-test('a stream that breaks is lost, one that never opened unavailable, and one given up just ends', async () => {
+test('a broken stream is reported as lost, one that never opened as unavailable, and a canceled one just ends', async () => {
   platform.on('connection', (socket: WebSocket) => socket.terminate())
   expect((await listen()).map(({ type }) => type)).toEqual(['open', 'lost'])
   platform.removeAllListeners('connection')
@@ -101,7 +101,7 @@ test('a stream that breaks is lost, one that never opened unavailable, and one g
   expect(await listen()).toEqual([{ type: 'unavailable', failure: { kind: 'connection' } }])
 })
 
-test('a refused microphone asks for a new start once the person was in the settings, on a Mac alone', async () => {
+test('after a denied microphone, a restart is only requested on a Mac, once the person has been in the settings', async () => {
   const opened: string[] = []
   givePlatform({
     microphone: { status: () => 'denied', request: async () => {} },

@@ -24,7 +24,7 @@ const search = (signal?: AbortSignal) => searchWeb({ input: { query: 'choirs' },
 const speak = (audio: Blob, signal?: AbortSignal) => transcribeDictation({ audio, signal, surface: 'composer' })
 const recording = new Blob(['sound'])
 
-test('a search is sent on the account, with where the person is', async () => {
+test('a search is sent with the account, and with where the person is', async () => {
   const results = [{ title: 'Choirs', text: 'They sing', url: 'https://choirs.test' }]
   platform.answer('/search', { body: { results, costDollars: 1 } })
   expect(await search()).toEqual({ ok: true, data: { results } })
@@ -39,7 +39,7 @@ test.each([
   [{ status: 401 }, 'not-authenticated', 'Web search failed with status 401.', ''],
   [{ body: 'not JSON' }, 'request-failed', 'Web search returned an unexpected response.', 'not JSON'],
   [{ body: { results: [{}] } }, 'request-failed', 'Web search returned an unexpected response.', '{"results":[{}]}'],
-])('a search that is answered with %o is a failure that the agent can read', async (answer, errorType, errorMessage, responseBody) => {
+])('a search that is answered with %o is an error that the agent can read', async (answer, errorType, errorMessage, responseBody) => {
   platform.answer('/search', answer)
   expect(await search()).toEqual({ ok: false, errorType, errorMessage, responseBody })
   // The slot was released.
@@ -53,7 +53,7 @@ test('signed out, nothing is sent', async () => {
   expect(platform.requests).toEqual([])
 })
 
-test('what is given up is canceled, while it waits for a place and while it is asked', async () => {
+test('a canceled request ends both while it waits for a slot and while it is running', async () => {
   const release = await getWorkspaceConfig().hostedLimiter?.acquire({ key: 'other' })
   const waiting = new AbortController()
   const answers = [search(waiting.signal), speak(recording, waiting.signal)]
@@ -73,7 +73,7 @@ test('what is given up is canceled, while it waits for a place and while it is a
   }
 })
 
-test('a platform out of reach is told as that', async () => {
+test('an unreachable platform is reported as such', async () => {
   givePlatform({ apiBaseUrl: () => 'http://127.0.0.1:1' })
   setSessionToken('http://127.0.0.1:1', 'mine')
   expect(await search()).toMatchObject({ errorType: 'request-failed', errorMessage: 'Web search request failed: fetch failed.' })
@@ -89,12 +89,12 @@ test.each([
   [{ status: 503 }, 'server'],
   [{ body: 'words' }, 'server'],
   [{ status: 401 }, 'signed-out'],
-])('a recording answered with %o has failed as %s', async (answer, kind) => {
+])('a recording answered with %o failed with %s', async (answer, kind) => {
   platform.answer('/dictation', answer)
   expect(await speak(recording)).toEqual({ ok: false, failure: { kind } })
 })
 
-test('a recording goes out as it is, and comes back as words', async () => {
+test('a recording is sent unchanged, and returned as text', async () => {
   platform.answer('/dictation', { body: { text: 'Good morning' } })
   expect(await speak(recording)).toEqual({ ok: true, text: 'Good morning' })
   await transcribeDictation({ audio: new Blob(['sound'], { type: 'audio/mp4' }), language: 'de', surface: 'composer' })
@@ -105,7 +105,7 @@ test('a recording goes out as it is, and comes back as words', async () => {
   expect(second.query.get('language')).toBe('de')
 })
 
-test('places go to who speaks first, then to the chat that holds the fewest, and each is given back once', async () => {
+test('slots go to dictation first, then to the chat with the fewest, and each is released once', async () => {
   const limiter = createHostedLimiter({ atOnce: 2, moreForPriority: 0 })
   const order: string[] = []
   const take = async (key: string, lane?: 'priority') => {

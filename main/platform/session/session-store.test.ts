@@ -25,7 +25,7 @@ beforeEach(() => {
   givePlatform({ apiBaseUrl: () => server, defaultApiBaseUrl: `${DEFAULT}/v1` })
 })
 
-test('what earlier builds kept is taken over once, and what no build reads any more goes from the file', () => {
+test('data of earlier builds is imported once, and what no build reads any more is deleted from the file', () => {
   store({ apiBearerToken: 'old', openRouterKey: 'left behind' })
   expect(getToken()).toBe('old')
   expect(stored()).toEqual({ apiBearerTokens: { [DEFAULT]: 'old' } })
@@ -33,7 +33,7 @@ test('what earlier builds kept is taken over once, and what no build reads any m
   expect(stored()).toEqual({ apiBearerTokens: {} })
 })
 
-test('a file that does not fit is not written over before somebody signs in, and then kept', () => {
+test('an invalid file is not overwritten before somebody signs in, and then kept', () => {
   store({ apiBearerTokens: ['of another build'], unknown: 1 })
   const before = readFileSync(file(), 'utf8')
   expect(hasToken()).toBe(false)
@@ -42,7 +42,7 @@ test('a file that does not fit is not written over before somebody signs in, and
   expect(getToken()).toBe('new')
 })
 
-test('a keyring that opens after the start brings the session with it', () => {
+test('a keyring that opens after the start restores the session', () => {
   store({ apiBearerToken: 'old', apiBearerTokens: {} })
   keys.protector.isLocked = true
   expect(getToken()).toBeUndefined()
@@ -50,7 +50,7 @@ test('a keyring that opens after the start brings the session with it', () => {
   expect(getToken()).toBe('old')
 })
 
-test('each server has a session of its own', () => {
+test('each server has its own session', () => {
   setSessionToken(DEFAULT, 'one')
   server = 'http://localhost:4700/api'
   expect(hasToken()).toBe(false)
@@ -70,7 +70,7 @@ test('another workspace without a session, or with a damaged one, has no tokens,
   expect(readBearerTokensIn(other)).toEqual({})
 })
 
-test('a refusal ends the session that it was about, and is told; one that comes late ends no newer one', () => {
+test('a refusal ends its own session and is reported, but a late one does not end a newer session', () => {
   const told = vi.fn<Parameters<typeof onSignedOut>[0]>()
   onSignedOut(told)
   const changed = vi.fn<() => void>()
@@ -87,7 +87,7 @@ test('a refusal ends the session that it was about, and is told; one that comes 
   stop()
 })
 
-test('a workspace made with a copy of the sign-ins has the platform sessions, unless they cannot be read now', () => {
+test('a workspace created with copied sign-ins has the platform sessions, unless they cannot be read now', () => {
   const other = path.join(keys.machineDir, 'other')
   copiedSignIns()(other)
   expect(existsSync(other)).toBe(false)

@@ -62,7 +62,7 @@ afterEach(async () => {
   await platform.close()
 })
 
-test('a person signs in through their browser, which says so, and out again', async () => {
+test('a person signs in through their browser, which confirms it, and signs out again', async () => {
   expect(await signInSocial()).toBe('signed-in')
   const [page] = await Promise.all(pages)
   expect(page.status).toBe(200)
@@ -85,7 +85,7 @@ test('a person signs in through their browser, which says so, and out again', as
 test.each([
   { error: 'access_denied', outcome: 'declined', words: 'There was a problem signing in' },
   { error: 'unable_to_create_user', outcome: 'sign-up-refused', words: 'open to new accounts yet' },
-])('a browser that comes back with $error says why nobody is signed in', async ({ error, outcome, words }) => {
+])('a browser that returns with $error says why nobody is signed in', async ({ error, outcome, words }) => {
   platform.answer('/auth-desktop/start', ({ query }) => ({
     status: 302,
     headers: {
@@ -98,7 +98,7 @@ test.each([
   expect(getToken()).toBeUndefined()
 })
 
-test('an exchange that the platform refuses keeps no session, and the page names what the log has', async () => {
+test('if the platform refuses the exchange, no session is stored, and the page shows the log’s reference', async () => {
   platform.answer('/auth-desktop/exchange', { status: 500, body: { token: 'never' } })
   await expect(signInSocial()).rejects.toMatchObject({ message: 'Login failed', cause: { message: 'Sign-in exchange failed with 500' } })
   const page = await pages[0]
@@ -110,7 +110,7 @@ test('an exchange that the platform refuses keeps no session, and the page names
 test.each<{ name: string; body: unknown }>([
   { name: 'is no JSON', body: 'secret-session' },
   { name: 'fits into no header', body: { token: 'secret\nsession', user: { email: '' } } },
-])('a session that $name is neither kept nor quoted', async ({ body }) => {
+])('a session that $name is neither stored nor quoted', async ({ body }) => {
   platform.answer('/auth-desktop/exchange', { body })
   await expect(signInSocial()).rejects.toThrow('Login failed')
   await pages[0]
@@ -118,7 +118,7 @@ test.each<{ name: string; body: unknown }>([
   expect(captured).toEqual([expect.not.stringContaining('secret')])
 })
 
-test('a session that can’t be written ends on the platform as well', async () => {
+test('a session that cannot be saved ends on the platform as well', async () => {
   const full = vi.spyOn(keys.protector, 'seal').mockImplementation(() => {
     throw new Error('No space left')
   })
@@ -128,7 +128,7 @@ test('a session that can’t be written ends on the platform as well', async () 
   await vi.waitFor(() => expect(platform.sessions.size).toBe(0))
 })
 
-test('only the newest sign-in lands, once, and only where its own state is brought', async () => {
+test('only the newest sign-in succeeds, once, and only with its own state', async () => {
   const backs: string[] = []
   openExternal = async (address) => {
     backs.push(await wayBack(address))
@@ -162,7 +162,7 @@ test('only the newest sign-in lands, once, and only where its own state is broug
 test.each([
   { name: 'given up', end: async () => cancelSignIn() },
   { name: 'followed by a sign-out', end: signOut },
-])('a sign-in that is $name while the platform answers stays out, and its session ends', async ({ end }) => {
+])('a sign-in that is $name while the platform answers is not stored, and its session ends', async ({ end }) => {
   const { promise: held, resolve: release } = Promise.withResolvers<void>()
   platform.answer('/auth-desktop/exchange', async () => {
     await held
@@ -178,7 +178,7 @@ test.each([
   await vi.waitFor(() => expect(platform.sessions.size).toBe(0))
 })
 
-test('nobody is sent to the browser where the session could not be kept, and a browser that does not open ends it', async () => {
+test('the browser is not opened if the session could not be stored, and if it does not open, the sign-in ends', async () => {
   keys.protector.isLocked = true
   await expect(signInSocial()).rejects.toThrow('Keys can’t be saved on this computer right now. The keyring is locked.')
   expect(platform.requests).toEqual([])
@@ -187,7 +187,7 @@ test('nobody is sent to the browser where the session could not be kept, and a b
   await expect(signInSocial()).rejects.toThrow('Your browser couldn’t be opened. No app on this computer opens this.')
 })
 
-test('a session that another workspace goes on with is forgotten here alone', async () => {
+test('a session that another workspace still uses is only deleted here', async () => {
   platform.sessions.add('shared')
   setSessionToken(new URL(platform.url).origin, 'shared')
   const keysDir = path.join(keys.machineDir, 'other')
@@ -206,7 +206,7 @@ test('a session that another workspace goes on with is forgotten here alone', as
   expect(platform.sessions.size).toBe(0)
 })
 
-test('the callback server answers its own name alone, keeps addresses to itself, and opens the app at a click', async () => {
+test('the callback server only answers to its own name, keeps addresses secret, and opens the app at a click', async () => {
   const at = `http://127.0.0.1:${getAuthServerPort()}`
   const answer = await fetch(`${at}/auth/callback?state=x`)
   // The address no longer contains what the browser brought back.

@@ -14,7 +14,7 @@ import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-messa
 import { expect, test } from 'vitest'
 import { branchChat } from './branch-chat.ts'
 
-test('a branch goes on from a reply with all that was said and sent before it', async () => {
+test('a branch continues from a reply with everything that was said and sent before it', async () => {
   await openWorkspace()
   const { chatId, sessionId } = await newChat()
   const say = async (role: SessionMessage['role'], ...parts: object[]) => {

@@ -45,7 +45,7 @@ const put = (file: string, text: string) => {
 const list = async () => (await readProjects(root)).map(({ id, name, retired }) => `${id}: ${name}${retired ? ' (retired)' : ''}`)
 const moment = new Date(2026, 1, 1)
 
-test('a project is its folder: renamed, copied or moved away and back, it keeps its id', async () => {
+test('a project is its folder, and keeps its id when that is renamed, copied or moved away and back', async () => {
   createProjectNow({ name: 'Trips', about: 'Where to', instructions: 'Be brief.' })
   renameSync(at('Trips'), at('Travel'))
   cpSync(at('Travel'), at('Travel copy'), { recursive: true })
@@ -56,7 +56,7 @@ test('a project is its folder: renamed, copied or moved away and back, it keeps 
   expect((await readProjects(root))[0]).toMatchObject({ about: 'Where to', id: 'trips', instructions: 'Be brief.', name: 'Travel' })
 })
 
-test('a record that a cloud service has yet to bring holds up only whoever lists the projects', async () => {
+test('a record that a cloud service has not downloaded yet only delays listing the projects', async () => {
   createProjectNow({ name: 'Trips', about: 'Where to' })
   const halting = vi.spyOn(fs, 'readFileSync')
   syncBuiltinESMExports()
@@ -69,7 +69,7 @@ test('a record that a cloud service has yet to bring holds up only whoever lists
   }
 })
 
-test('a project whose making a crash cut short is none, and nothing of it comes into the next one', async () => {
+test('a project whose creation was interrupted by a crash does not exist, and leaves nothing for the next one', async () => {
   put(at('.~new project', '.tesselwick-project'), '')
   put(at('.~new project', 'notes.md'), 'Half')
   expect(await list()).toEqual([])
@@ -78,7 +78,7 @@ test('a project whose making a crash cut short is none, and nothing of it comes 
   expect(readdirSync(at('Trips'))).toEqual(['.tesselwick-project'])
 })
 
-test('a folder of the person’s becomes a project, also one that an older build left', async () => {
+test('one of the person’s folders can become a project, even one left by an older build', async () => {
   mkdirSync(at('Garden'), { recursive: true })
   put(at('Older', 'AGENTS.md'), '---\nid: p-17\nabout: Roses\nretired: "true"\nother: 1.10 # kept\n---\n\nWater them.\n')
   put(at('.hidden', 'AGENTS.md'), 'Nothing')
@@ -90,7 +90,7 @@ test('a folder of the person’s becomes a project, also one that an older build
 })
 
 test.each([devices, devices.toReversed()])(
-  'what an older build said of a project stands, also where another computer saw its folder before that arrived',
+  'an older build’s information about a project is kept, even if another computer saw the folder before it arrived',
   async (first, second) => {
     const [stores, away] = ['.tesselwick/devices', 'away'].map((name) => path.join(root, name))
     as(first)
@@ -105,7 +105,7 @@ test.each([devices, devices.toReversed()])(
   },
 )
 
-test('an id is written into the project’s own folder, wherever a link in its place leads', async () => {
+test('an id is written into the project’s own folder, even if a link has replaced it', async () => {
   const elsewhere = path.join(root, 'elsewhere')
   put(at('Trap', 'AGENTS.md'), '---\nid: "[Desktop Entry]"\n---\n')
   symlinkSync(elsewhere, at('Trap', '.tesselwick-project'))
@@ -113,7 +113,7 @@ test('an id is written into the project’s own folder, wherever a link in its p
   expect([existsSync(elsewhere), readFileSync(at('Trap', '.tesselwick-project'), 'utf8')]).toEqual([false, '[Desktop Entry]\n'])
 })
 
-test('a folder whose files can’t be read keeps its id, and nothing is written for it', async () => {
+test('a folder with unreadable files keeps its id, and nothing is written for it', async () => {
   createProjectNow({ name: 'Trips' })
   rmSync(at('Trips', '.tesselwick-project'))
   mkdirSync(at('Trips', '.tesselwick-project'))
@@ -123,7 +123,7 @@ test('a folder whose files can’t be read keeps its id, and nothing is written 
   expect(await list()).toEqual(['trips: Trips'])
 })
 
-test('two computers change one project: the later change stands', async () => {
+test('if two computers change a project, the later change counts', async () => {
   createProjectNow({ name: 'Trips', color: 'red' })
   as(devices[1])
   updateProjectNow('trips', { color: 'blue' })
@@ -132,7 +132,7 @@ test('two computers change one project: the later change stands', async () => {
   expect((await readProjects(root))[0]).toMatchObject({ about: 'Where to', color: 'blue' })
 })
 
-test('a retired project comes back by its name, and what was made can be taken back', async () => {
+test('a removed project comes back by its name, and its creation can be undone', async () => {
   const made = createProjectNow({ name: 'notes', emoji: '🎒', instructions: 'Old words' })
   updateProjectNow('notes', { retired: true })
   const again = createProjectNow({ name: 'Notes', icon: 'leaf' })
@@ -163,7 +163,7 @@ test.each([
   expect(() => updateProjectNow('other', { name })).toThrow(new ProjectNameError(why))
 })
 
-test('a change of case renames the folder, and a name from elsewhere is made to fit', () => {
+test('a change of case renames the folder, and a name from elsewhere is adapted', () => {
   createProjectNow({ name: 'plans' })
   expect(updateProjectNow('plans', { name: 'Plans' })).toBe(true)
   expect(readdirSync(at())).toEqual(['Plans'])
@@ -180,11 +180,11 @@ test.each([
     '---\r\ncreated: 2026-03-01T10:00:00.9Z\r\nretired: true\r\n---\r\nOne\r\ntwo',
     { created: new Date('2026-03-01T10:00:00Z'), instructions: 'One\ntwo', retired: true },
   ],
-])('%j reads as the person wrote it', (text, project) => {
+])('%j is read as the person wrote it', (text, project) => {
   expect(parseProjectFile(text, moment)).toMatchObject(project)
 })
 
-test('a folder named on a system that stores accents apart stays the one of its project', async () => {
+test('a folder named on a system that stores accents separately still belongs to its project', async () => {
   const name = 'Café'.normalize('NFD')
   put(at(name, 'notes.md'), 'Tables')
   const [before] = await readProjects(root)
@@ -194,7 +194,7 @@ test('a folder named on a system that stores accents apart stays the one of its 
   expect(projectOfLink(await readProjects(root), 'Café')?.id).toBe(before!.id)
 })
 
-test('instructions leave what other programs keep, and no empty file', () => {
+test('instructions keep what other programs wrote, and leave no empty file', () => {
   const folder = at('A')
   put(path.join(folder, 'AGENTS.md'), '---\nmodel: x\nid: old\n---\nWords')
   using held = holdFolderNow(folder)

@@ -81,7 +81,7 @@ async function signIn() {
   return { accountId: signedIn.account.id, provider: 'chatgpt' as const }
 }
 
-test('an account that answers gives new chats its everyday model; its expired token is replaced first', async () => {
+test('a working account gives new chats its usual model, after its expired token is replaced', async () => {
   const named = await signIn()
   const [account] = chatGPTRegistrations.all()
   chatGPTRegistrations.saveUnlessReplaced({ next: { ...account, expiresAt: 0 }, spent: account })
@@ -96,7 +96,7 @@ test('an account that answers gives new chats its everyday model; its expired to
   expect(asked.headers.authorization).not.toBe(`Bearer ${account.accessToken}`)
 })
 
-test('the browser comes back to the app by itself; an account that was signed out elsewhere is found out by its first request', async () => {
+test('the browser returns to the app by itself, and an account that was signed out elsewhere is noticed at its first request', async () => {
   const pages: Promise<string>[] = []
   issuer.browse = (page) => {
     const back = new URLSearchParams(issuer.approve(page))
@@ -113,7 +113,7 @@ test('the browser comes back to the app by itself; an account that was signed ou
   await vi.waitFor(() => expect(chatGPTAccountsStatus()).toMatchObject([{ state: 'signed-out' }]))
 })
 
-test('Grok: the account is asked on its default model', async () => {
+test('Grok: the account is tested with its default model', async () => {
   const signedIn = await call(grokAccount.signIn, undefined, { context })
   expect(signedIn).toMatchObject({ outcome: 'signed-in' })
   provider.answer('OK')
@@ -128,14 +128,14 @@ test.each([
   [403, { error: { code: 'usage_not_included' } }, { kind: 'no-plan', plan: 'plus' }],
   [401, { error: { message: 'No' } }, { kind: 'signed-out' }],
   [400, { error: { message: 'Not like this' } }, { kind: 'failed', message: 'Not like this' }],
-])('a refusal with %i is told in the shared words, and the default stays', async (status, body, outcome) => {
+])('a refusal with %i uses the common message, and the default stays', async (status, body, outcome) => {
   const named = await signIn()
   provider.answer({ status, body })
   expect(await call(accountCheck.connect, named, { context })).toEqual({ outcome })
   expect(getDefaultModelURI()).toBeUndefined()
 })
 
-test('a state that answers by itself asks nobody', async () => {
+test('an account state that needs no request sends none', async () => {
   expect(await connectAccount({ provider: 'chatgpt' })).toEqual({ outcome: { kind: 'signed-out' } })
   issuer.scopes = 'openid'
   const named = await call(chatgptAccount.signIn, {}, { context })
@@ -201,4 +201,4 @@ test.each([
   [refused({ error: { code: 'plan_not_eligible' } }), { state: 'not-eligible' }],
   [refused('<html>', 401), { state: 'signed-out' }],
   ['odd', { state: 'unknown', message: 'odd' }],
-])('a failed check reads as what the person can do about it: %#', (error, check) => expect(readAccountCheckFailure(error)).toEqual(check))
+])('a failed check says what the person can do: %#', (error, check) => expect(readAccountCheckFailure(error)).toEqual(check))

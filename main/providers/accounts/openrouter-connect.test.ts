@@ -27,7 +27,7 @@ const connect = (given: { keyLabel?: string; save?: typeof save } = {}) =>
 const pageOpens = (number: number) => vi.waitFor(() => expect(opened).toHaveLength(number))
 const comeBack = (params: Record<string, string>) => receiveOpenRouterCallback({ state: opened.at(-1)?.get('state') ?? '', ...params })
 
-test('the key is kept before the browser says that it is, and only who asked can have it made', async () => {
+test('the key is saved before the browser confirms it, and only the window that asked can request it', async () => {
   const first = connect()
   await pageOpens(1)
   const second = connect({ keyLabel: 'desk' })
@@ -47,7 +47,7 @@ test('the key is kept before the browser says that it is, and only who asked can
   expect(comeBack({ code: 'c' })).toBeUndefined()
 })
 
-test('without a key the browser says so, and nothing is kept', async () => {
+test('without a key the browser says so, and nothing is saved', async () => {
   const declined = connect()
   await pageOpens(1)
   expect(await comeBack({})).toMatchObject({ kind: 'declined' })
@@ -72,7 +72,7 @@ test('without a key the browser says so, and nothing is kept', async () => {
   expect(saved).toEqual([])
 })
 
-test('a connection that is given up while its key is made, or while the keyring asks, keeps none and opens nothing', async () => {
+test('a connection canceled while its key is created, or while the keyring asks, saves nothing and opens nothing', async () => {
   const asked = Promise.withResolvers<void>()
   openRouter.answer('/keys', async () => {
     asked.resolve()
@@ -95,7 +95,7 @@ test('a connection that is given up while its key is made, or while the keyring 
   expect([saved, opened.length]).toEqual([[], 1])
 })
 
-test('a window’s connection is kept under its name, and refused before the browser opens where that is taken or nothing can be kept', async () => {
+test('a window’s connection is saved with its name, and refused before the browser opens if the name is taken or nothing can be saved', async () => {
   const { protector } = openKeysForTest()
   // Until the end of the file, because the new connection's models are read in the background.
   vi.stubGlobal('fetch', async () => Response.json({ key: 'sk-or-2' }))

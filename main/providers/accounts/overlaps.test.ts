@@ -69,7 +69,7 @@ test.each([
   { name: 'to whichever account, its requests held back', isLate: true, isNamed: false },
   { name: 'to the same account, its answers held back', isLate: false, isNamed: true },
 ])(
-  'of a sign-out and a sign-in $name, the one that began last stands, however a refresh falls between them',
+  'if a sign-out and a sign-in overlap ($name), the one that started last counts, whenever a refresh happens',
   async (given) => {
     expect(ORDERS).toHaveLength(90)
     for (const steps of ORDERS) {

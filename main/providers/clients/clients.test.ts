@@ -36,7 +36,7 @@ const messagesOf = (init: RequestInit | undefined) => (JSON.parse(init?.body as 
 const marker = { cache_control: { type: 'ephemeral' } }
 const part = (text: string) => ({ text, type: 'text' })
 
-test('messages with cache markers keep one shape, marked or not', () => {
+test('messages with cache markers keep the same form, marked or not', () => {
   const marked = { role: 'user', content: [{ ...part('c'), ...marker }] }
   const given = withMessages(
     { role: 'system', content: 's' },
@@ -56,7 +56,7 @@ test('messages with cache markers keep one shape, marked or not', () => {
   expect(stabilizeCacheShape(unmarked)).toBe(unmarked)
 })
 
-test('a server on this computer gets the person’s messages in a row as one', () => {
+test('a server on this computer gets consecutive messages of the person as one', () => {
   const user = (content: unknown) => ({ role: 'user', content })
   const picture = { type: 'image_url', image_url: { url: 'data:' } }
   const text = (words: string) => ({ type: 'text', text: words })
@@ -69,7 +69,7 @@ test('a server on this computer gets the person’s messages in a row as one', (
   })
 })
 
-test('tool calls go out with arguments that are an object', () => {
+test('the arguments of tool calls are sent as an object', () => {
   const calls = (...given: string[]) =>
     withMessages({ role: 'assistant', tool_calls: given.map((text) => ({ function: { arguments: text } })) })
   expect(messagesOf(repairRequestInit(calls('[1]', '{"a":', '{"a":1}')))).toEqual(messagesOf(calls('{}', '{}', '{"a":1}')))
@@ -85,7 +85,7 @@ const streamOf = (pieces: Uint8Array<ArrayBuffer>[]) =>
     },
   })
 
-test('a reply from OpenRouter that is stopped leaves no failure behind that nobody handles', async () => {
+test('stopping a reply from OpenRouter leaves no unhandled error', async () => {
   const unhandled: unknown[] = []
   const note = (reason: unknown) => unhandled.push(reason)
   process.on('unhandledRejection', note)
@@ -110,7 +110,7 @@ test.each([
   ['not of its end', ''],
   ['of half its end', 'event: message_stop\ndata: {"type":"mess'],
   ['of its end without a blank line', 'data: {"type":"message_stop"}'],
-])('a reply in Anthropic’s way stands though it tells of something new, of no usage and %s', async (_, end) => {
+])('an Anthropic reply counts even if it contains something new, no usage and %s', async (_, end) => {
   const body = events(
     { type: 'message_start', message: { role: 'assistant', content: [] } },
     { type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } },
@@ -146,7 +146,7 @@ test.each([
   expect(failures.map((failure) => classifyProviderError(failure).kind)).toEqual(['transient'])
 })
 
-test('a streamed reply is mended the same way wherever it is cut', async () => {
+test('a streamed reply is repaired in the same way wherever it is split', async () => {
   const chunk = (delta: object) => `data: ${JSON.stringify({ choices: [{ delta }] })}\n`
   const call = (index: number, rest: object = {}) => ({ tool_calls: [{ index, ...rest }] })
   const untouched = [': ping ü\n', 'data: not json\n', 'data:  {"spaced": 1}\n']
@@ -190,7 +190,7 @@ test.each([
   ['that fails in a word', hello + events({ error: 'Out of memory' }), 'Hello! Out of memory'],
   ['that fails without a field for it', events({ object: 'error', message: 'Too long', code: 400 }), '! Too long'],
   ['that fails in a line of its own', 'error: {"code":500,"message":"No slot"}\n\n', '! No slot'],
-])('a reply %s is read from a server of the person’s own', async (_, body, expected) => {
+])('a reply %s can be read from the person’s own server', async (_, body, expected) => {
   const settings = { apiKey: 'k', baseURL: 'http://nas/v1', fetch: async () => new Response(body) }
   const library = await getAISDKProviderInfo('openai-compatible').create(settings, 'openai-compatible')
   const model = library.languageModel('m')
@@ -214,7 +214,7 @@ test.each([
   expect(resolveEffort({ effort, levels, reasoning: { efforts, mandatory } })).toBe(word)
 })
 
-test("what a request tells its provider follows the model's client", () => {
+test('what a request tells its provider depends on the model’s client', () => {
   const openAI = createOpenAI({ apiKey: 'k' })
   const reasoning = { efforts: ['low', 'high'], enabledByDefault: true, mandatory: false }
   const sealed = { include: ['reasoning.encrypted_content'], store: false }
@@ -229,7 +229,7 @@ test("what a request tells its provider follows the model's client", () => {
   expect(providerOptionsForModel(createXai({ apiKey: 'k' }).responses('grok-5'), {})).toEqual({ xai: { store: false } })
 })
 
-test('a warning of the model library is logged once for a provider, without what it quotes', () => {
+test('a warning of the model library is logged once for each provider, without what it quotes', () => {
   const lines: unknown[] = []
   const stop = addLogTransport({ name: 'test', level: 'warn', write: ({ data }) => void lines.push(...data) })
   installAISDKWarningLogger()

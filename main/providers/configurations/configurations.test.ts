@@ -39,7 +39,7 @@ const restart = () => {
 }
 const keyFile = () => path.join(keys.machineDir, 'keys', 'provider-configs.enc')
 
-test('an added key survives a restart, sealed', async () => {
+test('an added key survives a restart, encrypted', async () => {
   const updates: unknown[] = []
   const stop = publisher.subscribe('provider-config.updated', (payload) => updates.push(payload))
   const after: AIProviderConfig[] = []
@@ -52,7 +52,7 @@ test('an added key survives a restart, sealed', async () => {
   expect(getAIProviderConfigs()).toMatchObject([{ ...openAI, cacheIdentifier: expect.stringMatching(/^tesselwick-[\da-f-]{36}$/) }])
 })
 
-test('clashing names and local servers are refused, other doubles are not', async () => {
+test('duplicate names and local servers are refused, but other duplicates are not', async () => {
   const ollama: NewAIProviderConfig = { type: 'ollama', apiKey: 'NOT_NEEDED' }
   expect(await add(openAI)).toBe('added')
   expect(await add({ ...openAI, displayName: ' work ' })).toBe('BAD_REQUEST: A provider named "work" already exists.')
@@ -64,14 +64,14 @@ test('clashing names and local servers are refused, other doubles are not', asyn
   expect(await add({ ...ollama, baseURL: 'http://nas:11434/v1' })).toBe('added')
 })
 
-test('a refused key is saved only when the person insists', async () => {
+test('a refused key is only saved if the person insists', async () => {
   const steps = { verify: async () => fail(new Error('Unable to verify OpenAI API key')) }
   expect(await add(openAI, steps)).toBe('UNAUTHORIZED: Unable to verify OpenAI API key')
   expect(names()).toEqual([])
   expect(await add(openAI, steps, true)).toBe('added')
 })
 
-test('of two adds of one name that overlap, one is kept, and so is any other', async () => {
+test('if two connections with the same name are added at once, only one is kept', async () => {
   let letGo = () => {}
   const held = new Promise<void>((resolve) => (letGo = resolve))
   const verify = () => held.then(() => ok())
@@ -81,7 +81,7 @@ test('of two adds of one name that overlap, one is kept, and so is any other', a
   expect(names()).toEqual(['Work', 'Home'])
 })
 
-test('accounts stand after the keys in a fixed order, and one that fails hides no other', () => {
+test('accounts come after the keys in a fixed order, and a failing one does not hide the others', () => {
   const account = (type: AIProviderConfig['type']) => ({ id: type, type, apiKey: 'token', cacheIdentifier: type }) as AIProviderConfig
   let token: string | undefined
   const leave = [
@@ -102,7 +102,7 @@ test('accounts stand after the keys in a fixed order, and one that fails hides n
   expect(names()).toEqual([])
 })
 
-test('a connection that is switched off stays listed but serves nothing', async () => {
+test('a connection that is switched off stays listed but is not used', async () => {
   await add(openAI)
   const [{ id }] = storedConnections()
   setConnectionEnabled(id, false)
@@ -112,7 +112,7 @@ test('a connection that is switched off stays listed but serves nothing', async 
   expect(getAIProviderConfigs()).toHaveLength(1)
 })
 
-test('two windows that change one connection at once send no key where it was not entered for', async () => {
+test('two windows that change a connection at once never send a key to another address', async () => {
   await add({ type: 'openai-compatible', apiKey: 'NOT_NEEDED', baseURL: 'http://nas/v1', displayName: 'NAS' })
   await add({ ...openAI, displayName: 'Home' })
   const [{ id }, home] = storedConnections()
@@ -134,7 +134,7 @@ test('two windows that change one connection at once send no key where it was no
   expect(await clash).toBe('A provider named "Den" already exists.')
 })
 
-test('a connection that was being moved to the sealed file when the app ended is there once', async () => {
+test('a connection that was being moved to the encrypted file when the app ended exists once', async () => {
   await add({ type: 'openai-compatible', apiKey: 'NOT_NEEDED', baseURL: 'http://nas/v1' })
   const file = path.join(keys.machineDir, 'local-providers.json')
   const before = readFileSync(file)
@@ -162,7 +162,7 @@ test('without a keyring nothing is written, and saved keys come back once it ope
   expect(names()).toEqual(['Work'])
 })
 
-test('keys of a keyring that was reset are told once and kept beside the new file', async () => {
+test('the loss of keys after a keyring reset is reported once, and they are kept next to the new file', async () => {
   await add(openAI)
   const saved = readFileSync(keyFile(), 'utf8')
   keys.protector.secret = 'second'
@@ -184,7 +184,7 @@ test('a server whose key was left empty needs no keyring either', async () => {
   expect(await add({ type: 'openai-compatible', apiKey: '', baseURL: 'http://nas/v1' })).toBe('added')
 })
 
-test('a server without a key needs no keyring, and stands among the others in the order added', async () => {
+test('a server without a key needs no keyring, and is listed in the order in which it was added', async () => {
   await add(openAI)
   keys.protector.isLocked = true
   expect(await add({ type: 'ollama', apiKey: 'NOT_NEEDED', displayName: 'Here' })).toBe('added')

@@ -28,7 +28,7 @@ test.each<[string, unknown, NewAIProviderConfig, RegExp, string?]>([
   ['no network', unreached('EAI_AGAIN'), openAI, /^This computer is offline/],
   ['a provider out of reach', unreached('ENOTFOUND'), openAI, /^OpenAI can’t be reached. Check your internet/],
   ['no answer', late, openAI, /^OpenAI didn’t answer in time/],
-])('%s has a sentence of its own, which names the field to change', (_, error, config, words, field) => {
+])('%s has its own explanation, which names the field to change', (_, error, config, words, field) => {
   const problem = connectionProblem(error, config)
   expect(problem.why).toMatch(words)
   expect(problem.field).toBe(field)

@@ -28,7 +28,7 @@ async function open(keyring: Keyring, folder: string, onAvailable?: () => void) 
   return protector
 }
 
-test('what one launch seals the next one opens, and a change is noticed', async () => {
+test('the next launch can decrypt what one launch encrypted, and notices changes', async () => {
   const [keyring, folder] = [createKeyring(), newFolder()]
   const sealed = (await open(keyring, folder)).seal('sk-größe')
   expect(Buffer.from(sealed, 'base64').toString()).not.toContain('sk-')
@@ -46,7 +46,7 @@ test('launches that start at once share one key', async () => {
   expect(readdirSync(folder)).toEqual(['key-files.lock'])
 })
 
-test('a locked keyring costs no key, and is found again when it opens', async () => {
+test('a locked keyring loses no key, and is found again when it opens', async () => {
   const [keyring, folder] = [createKeyring(), newFolder()]
   const sealed = (await open(keyring, folder)).seal('key')
   keyring.isLocked = true
@@ -62,7 +62,7 @@ test('a locked keyring costs no key, and is found again when it opens', async ()
   expect(protector.unseal(sealed)).toBe('key')
 })
 
-test('a keyring that fails once to open the lock is not taken for one that was reset', async () => {
+test('a keyring that fails once does not count as reset', async () => {
   const [keyring, folder] = [createKeyring(), newFolder()]
   const sealed = (await open(keyring, folder)).seal('key')
   const unseal = vi.spyOn(keyring, 'unseal').mockResolvedValueOnce(fail(new Error('The keyring did not answer in time')))
@@ -72,7 +72,7 @@ test('a keyring that fails once to open the lock is not taken for one that was r
   expect(readdirSync(folder)).toEqual(['key-files.lock'])
 })
 
-test('after a reset of the keyring new keys can be saved, and the old lock is kept', async () => {
+test('after a reset of the keyring new keys can be saved, and the old one is kept', async () => {
   const [keyring, folder] = [createKeyring(), newFolder()]
   const sealed = (await open(keyring, folder)).seal('key')
   keyring.secret = 'second'

@@ -48,7 +48,7 @@ afterEach(() => {
 })
 const ask = (signal?: AbortSignal) => askDecisionModel({ activity: { purpose: 'test' }, body, configs: both, signal })
 
-test('who fails is followed by the next one, and an unknown model by another', async () => {
+test('if a provider fails, the next one is asked, and an unknown model is replaced by another', async () => {
   answers = [
     [503, 'busy'],
     [200, good],
@@ -63,7 +63,7 @@ test('who fails is followed by the next one, and an unknown model by another', a
   expect((await ask())?.provider).toBe('openrouter')
 })
 
-test('when all failed nobody is asked for a minute, unless the question was at fault', async () => {
+test('if all have failed, nobody is asked for a minute, unless the question was the problem', async () => {
   answers = [
     [400, 'what?'],
     [400, 'what?'],
@@ -82,14 +82,14 @@ test('when all failed nobody is asked for a minute, unless the question was at f
   expect(decisionModelAvailable([config('openai')])).toBe(false)
 })
 
-test('whoever gives up is not kept waiting by the next provider', async () => {
+test('a canceled call does not wait for the next provider', async () => {
   vi.advanceTimersByTime(600_000)
   answers = []
   await expect(ask(AbortSignal.abort())).rejects.toThrow('abort')
   expect([asked, rows.map(({ status }) => status)]).toEqual([[], ['stopped']])
 })
 
-test('nobody is asked through a connection that is switched off', async () => {
+test('a connection that is switched off is not asked', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'decision-'))
   setWorkspaceConfig({ userDataDir: folder, workspaceMachineDir: folder } as WorkspaceConfig)
   giveKeyProtector()

@@ -57,19 +57,19 @@ test.each([
   expect(model.uri).toBe(`${author}/${canonicalId}?provider=${type}&providerConfigId=${type}-1`)
 })
 
-test('a list without dates, bare, and with an id that no address can hold is still a list', async () => {
+test('a list without dates, with few fields, or with an id that does not fit into an address is still accepted', async () => {
   answerLists([{ id: 'good' }, { id: 'what?' }, { id: 'good' }])
   expect((await listOf('together')).map(({ providerId, releasedAt }) => [providerId, releasedAt])).toEqual([['good', undefined]])
   expect(captured).toHaveLength(1)
 })
 
-test('a date is read in seconds and, from servers that count so, in milliseconds', async () => {
+test('a date is read in seconds or, from some servers, in milliseconds', async () => {
   answerLists({ data: [1_700_000_000, 1_700_000_000_000, 1e300, 0].map((created, index) => ({ id: `m${index}`, created })) })
   const date = '2023-11-14T22:13:20.000Z'
   expect((await listOf('openai')).map(({ releasedAt }) => releasedAt)).toEqual([date, date, undefined, undefined])
 })
 
-test('of the builds of one Anthropic model the latest stands for it', async () => {
+test('the latest build of an Anthropic model represents it', async () => {
   const model = (id: string, created_at: string) => ({ id, created_at, display_name: id })
   answerLists({ data: [model('claude-opus-5-20260101', '2026-01-01T00:00:00Z'), model('claude-opus-5-20260301', '2026-03-01T00:00:00Z')] })
   expect(await listOf('anthropic')).toMatchObject([{ canonicalId: 'claude-opus-5', providerId: 'claude-opus-5-20260301' }])
@@ -79,14 +79,14 @@ test.each<[AIProviderType, string[], string, string[]]>([
   ['openai', ['gpt-6.2-astra', 'gpt-6.2-astra-batch', 'gpt-6.1-terra', 'gpt-5.5'], 'gpt-6.1-terra', ['gpt-6.2-astra', 'gpt-6.1-terra']],
   ['google', ['gemini-4-argon', 'gemini-3.8-flash', 'gemini-flash-latest'], 'gemini-flash-latest', ['gemini-4-argon']],
   ['x-ai', ['grok-4.20', 'grok-4.7', 'grok-4.7-fast'], 'grok-4.7', ['grok-4.7']],
-])('of %s with %j an everyday one is the default, and what is for few is not put forward', async (type, ids, everyday, forward) => {
+])('of %s with %j, a general model is the default, and specialised ones are not recommended', async (type, ids, everyday, forward) => {
   const list = ids.map((id) => ({ id, name: `models/${id}`, created: 1 }))
   answerLists({ data: list, models: list })
   const tagged = async (tag: ModelTag) => (await listOf(type)).flatMap(({ canonicalId, tags }) => (tags.includes(tag) ? [canonicalId] : []))
   expect([await tagged('default'), await tagged('recommended')]).toEqual([[everyday], forward])
 })
 
-test("Google's pages are joined until one repeats its token", async () => {
+test('Google’s pages are joined until one repeats its token', async () => {
   const page = (name: string, nextPageToken: string) => ({
     status: 200,
     body: { models: [{ name: `models/${name}`, displayName: name, inputTokenLimit: 5 }], nextPageToken },
@@ -106,12 +106,12 @@ test.each<[AIProviderType, object, string[]]>([
   ['openrouter', { data: [{ ...talker, pricing: { prompt: 0.1 }, reasoning: { supported_efforts: {} } }] }, ['M']],
   ['google', {}, []],
   ['google', { models: [{ name: 'models/gemini-4' }] }, ['Gemini 4']],
-])('%s may leave out of its list what it has none of: %j', async (type, answer, names) => {
+])('%s may leave out of its list what is empty: %j', async (type, answer, names) => {
   answerLists(answer)
   expect((await listOf(type)).map(({ name }) => name)).toEqual(names)
 })
 
-test('a list of OpenRouter keeps what can hold a chat, and puts exact variants forward', async () => {
+test('OpenRouter’s list is limited to chat models, and exact variants are recommended', async () => {
   const entry = (id: string, rest: object = {}) => ({
     id,
     name: `Maker: ${id}`,
@@ -170,7 +170,7 @@ test('the same key added again lists the models of the new connection', async ()
   expect([again, provider.requests.length]).toMatchObject([{ value: [{ params: { providerConfigId: 'again' } }] }, 1])
 })
 
-test('the last good list stands in for a provider in trouble, not for one that refuses', async () => {
+test('the last list is used if a provider has problems, but not if it refuses', async () => {
   provider.models = ['gpt-6']
   const before = await listOf('openai')
   const statuses = [503, 401, 401]
@@ -193,9 +193,9 @@ test.each([
   [new TypedError.Fetch('x', { cause: new DOMException('late', 'TimeoutError') }), true],
   [new TypedError.Fetch('x', { cause: new Error("Can't reach host: connect ECONNREFUSED 127.0.0.1") }), true],
   [new TypedError.Parse('x', { cause: new SyntaxError('y') }), false],
-])('%o passes by itself: %s', (error, passes) => expect(shouldUseCachedModels(error)).toBe(passes))
+])('%o is temporary: %s', (error, passes) => expect(shouldUseCachedModels(error)).toBe(passes))
 
-test('a model server that runs on this computer is found with its models, and one that does not is left out', async () => {
+test('a running model server on this computer is found with its models, and one that is not running is left out', async () => {
   provider.models = ['one', 'two']
   const places = [
     { type: 'ollama' as const, baseURL: 'http://127.0.0.1:1/v1' },
@@ -204,7 +204,7 @@ test('a model server that runs on this computer is found with its models, and on
   expect(await findRunningServers(places)).toEqual([{ type: 'lmstudio', models: 2 }])
 })
 
-test('the cache writes only news, and starts anew from a damaged file', async () => {
+test('the cache only writes changes, and starts over if it is damaged', async () => {
   provider.models = ['gpt-6']
   const models = await listOf('openai')
   const file = path.join(folder, 'model-cache.json')
@@ -241,20 +241,20 @@ test.each<[AIProviderType, number | 'down', string | true]>([
     'Unable to verify OpenCode API key. Nothing responds at http://127.0.0.1:1. Start the server there, or check the base URL.',
   ],
   ['openrouter', 500, 'Unable to verify OpenRouter API key. OpenRouter is having problems right now. Try again later.'],
-])('a key of %s whose check gets %s: %s', async (type, status, expected) => {
+])('a key of %s whose check returns %s: %s', async (type, status, expected) => {
   if (status !== 'down') provider.answerWhen(() => true, { status, body: {} })
   const config = { ...configOf(type), ...(status === 'down' && { baseURL: 'http://127.0.0.1:1' }) }
   const verified = await verifyAPIKey(config)
   expect(verified.ok || verified.error.message).toBe(expected)
 })
 
-test('a key of OpenRouter works that may not ask what the account has left', async () => {
+test('an OpenRouter key works even if it may not read the account’s balance', async () => {
   provider.answerWhen(({ path: at }) => at.endsWith('/key'), { status: 200, body: { data: { limit_remaining: null } } })
   provider.answerWhen(({ method }) => method === 'GET', { status: 403, body: { error: { message: 'Only management keys' } } })
   expect(await verifyAPIKey(configOf('openrouter'))).toMatchObject({ ok: true })
 })
 
-test('a server without an address is not looked for', async () => {
+test('a server without an address is not searched for', async () => {
   const verified = await verifyAPIKey({ ...configOf('openai-compatible'), baseURL: ' ' })
   expect(verified).toMatchObject({ error: { message: 'Please enter a base URL for OpenAI-compatible' } })
 })

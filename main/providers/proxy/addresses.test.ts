@@ -27,17 +27,17 @@ test.each([
   ['https://host/api/v3', 'https://host/api/v3/models'],
   ['https://host/v1beta/openai', 'https://host/v1beta/openai/models'],
   ['https://host/openai', 'https://host/openai/v1/models'],
-])('a server in the shape of OpenAI at %s lists its models at %s', (baseURL, address) => {
+])('an OpenAI-compatible server at %s lists its models at %s', (baseURL, address) => {
   expect(openAICompatibleURL({ config: { type: 'openai-compatible', baseURL }, path: '/models' })).toBe(address)
 })
 
-test("MiniMax's messages lie beside its other paths", () => {
+test('MiniMax’s messages are next to its other paths', () => {
   const config = { type: 'minimax', baseURL: 'https://host/v1' } as const
   expect(apiURL({ config, path: '/messages' })).toBe('https://host/anthropic/v1/messages')
   expect(apiURL({ config, path: '/chat/completions' })).toBe('https://host/v1/chat/completions')
 })
 
-test('an internal address names its connection whatever the id holds', () => {
+test('an internal address identifies its connection, whatever characters the id contains', () => {
   const config = { id: 'a/b ü?' } as AIProviderConfig
   const url = `${internalURL({ config, workspaceServerURL: 'http://127.0.0.1:1' })}/models/x%2Fy?alt=sse`
   expect(readInternalURL(url)).toEqual({ id: config.id, path: '/models/x%2Fy', query: '?alt=sse' })
@@ -57,14 +57,14 @@ test.each<[AIProviderType, string, Record<string, string>]>([
   expect(Object.fromEntries(headers)).toEqual(expected)
 })
 
-test('a refusal loses the key that it quotes, and no word that only stands for one', async () => {
+test('a quoted key is removed from a refusal, but not a word that only looks like one', async () => {
   const read = (key: string) =>
     withoutKeys(new Response(`{"error":"none für ${key}"}`, { status: 401 }), new Headers({ authorization: `Bearer ${key}` })).text()
   expect(await read('sk-1234567890')).toBe('{"error":"none für ***"}')
   expect(await read('none')).toBe('{"error":"none für none"}')
 })
 
-test('a ChatGPT account gets requests in its own shape', () => {
+test('a ChatGPT account gets requests in its own format', () => {
   const input = [
     { role: 'system', content: 'x' },
     { role: 'user', content: 'y' },

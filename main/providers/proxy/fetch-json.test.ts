@@ -28,21 +28,21 @@ const read = async (path: string, cache?: boolean, key = 'k') => {
   return answer.ok ? answer.value : `${answer.error.type} ${answer.error.status} ${answer.error.message.replace(String(port), '0')}`
 }
 
-test('equal readings share a request and are remembered, per key', async () => {
+test('identical requests share one connection and are cached for each key', async () => {
   expect([await read('/list'), asked]).toEqual([{ models: [] }, ['/list k']])
   expect([await read('/list'), asked]).toEqual([{ models: [] }, []])
   expect([await read('/list', true, 'other'), asked]).toEqual([{ models: [] }, ['/list other']])
   expect([await read('/list', false), asked]).toEqual([{ models: [] }, ['/list k']])
 })
 
-test('failures are answers, remembered for a moment', async () => {
+test('failures are returned, and cached for a moment', async () => {
   const refused = 'gateway-fetch-error 403 Failed to fetch from http://127.0.0.1:0/refused: 403 Forbidden'
   expect([await read('/refused'), asked]).toEqual([refused, ['/refused k']])
   expect([await read('/refused'), asked]).toEqual([refused, []])
   expect(await read('/page')).toBe('gateway-fetch-error undefined Failed to fetch from http://127.0.0.1:0/page')
 })
 
-test('a failure is forgotten in time, also when the clock was set back', async () => {
+test('a cached failure expires in time, even if the clock was set back', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
   await read('/refused/once')
@@ -53,7 +53,7 @@ test('a failure is forgotten in time, also when the clock was set back', async (
 })
 
 test.each(['http://me:secret@127.0.0.1:1/v1', 'http://secret@127.0.0.1:1/v1', 'http:/me:secret@127.0.0.1:1/v1', 'me:secret@127.0.0.1/v1'])(
-  'what signs in within the address %s is told nobody',
+  'credentials in the address %s are never shown',
   async (base) => {
     const answer = await fetchJson({ url: `${base}/models`, headers: new Headers() })
     const error = answer.ok ? undefined : answer.error
@@ -64,7 +64,7 @@ test.each(['http://me:secret@127.0.0.1:1/v1', 'http://secret@127.0.0.1:1/v1', 'h
   },
 )
 
-test('a key in the query of an address is told nobody', async () => {
+test('a key in an address’s query is never shown', async () => {
   const answer = await fetchJson({ url: `http://127.0.0.1:${port}/refused?key=secret/models`, headers: new Headers() })
   expect(answer.ok || answer.error.message).not.toContain('secret')
 })

@@ -10,19 +10,19 @@ test.each([
   [{ error: null, output: [] }, 200],
   [{ error: { message: 'Cut off' }, choices: [{}] }, 200],
   [{ models: ['x'.repeat(200_000)] }, 200],
-])('%j comes with the status %i, and whole', async (body, status) => {
+])('%j arrives with the status %i, and complete', async (body, status) => {
   const given = JSON.stringify(body)
   const read = await withOwnStatus(answer(given))
   expect({ status: read.status, text: await read.text() }).toEqual({ status, text: given })
 })
 
-test('a web page in place of a reply is a failure that says so', async () => {
+test('a web page instead of a reply is a failure that says so', async () => {
   const read = await withOwnStatus(answer('\n<html>Log in to the network</html>', 'text/html; charset=utf-8'))
   expect(read.status).toBe(502)
   expect(await read.json()).toMatchObject({ error: { message: expect.stringContaining('answered with a web page') } })
 })
 
-test('an answer that breaks off does so for its reader', async () => {
+test('if an answer breaks off, its reader gets the error', async () => {
   const pieces = [new TextEncoder().encode('{"error":')]
   const body = new ReadableStream<Uint8Array>({
     pull(controller) {
@@ -34,7 +34,7 @@ test('an answer that breaks off does so for its reader', async () => {
   await expect((await withOwnStatus(answer(body))).text()).rejects.toThrow('cut')
 })
 
-test.each(['application/json', 'text/html'])('events under the name of %s come as they are told', async (type) => {
+test.each(['application/json', 'text/html'])('events with the name %s arrive unchanged', async (type) => {
   const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>()
   const writer = writable.getWriter()
   void writer.write(new TextEncoder().encode('data: {}\n\n'))

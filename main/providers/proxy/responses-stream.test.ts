@@ -34,7 +34,7 @@ async function guard(answers: (Response | Error)[], signal = new AbortController
 const ended = (sequence: number) =>
   `event: error\ndata: {"type":"error","sequence_number":${sequence},"code":"stream_ended_early","message":"The provider ended its reply before it was complete.","param":null}\n\n`
 
-test('a whole reply passes unchanged wherever it is cut', async () => {
+test('a complete reply passes unchanged wherever it is split', async () => {
   const whole = `: hello\n\n${CREATED}${DELTA}data: [DONE]\n\n${COMPLETED}`
   for (let size = 1; size < 40; size++) {
     const { text, reports, response } = await guard([streamed(whole, { size })])
@@ -42,7 +42,7 @@ test('a whole reply passes unchanged wherever it is cut', async () => {
   }
 })
 
-test('a provider that goes on without an event, or without output, fills no memory', async () => {
+test('a provider that continues without an event, or without output, does not fill the memory', async () => {
   const piece = new TextEncoder().encode('x'.repeat(1024 * 1024))
   const waiting = new TextEncoder().encode(event('response.in_progress', { text: 'x'.repeat(1024 * 1024) }))
   for (const chunk of [piece, waiting]) {
@@ -59,7 +59,7 @@ test('a provider that goes on without an event, or without output, fills no memo
   }
 })
 
-test('a reply that ends before any output is asked for once more', async () => {
+test('a reply that ends before any output is requested once more', async () => {
   const { text, reports } = await guard([streamed(CREATED), streamed(CREATED + DELTA + COMPLETED)])
   expect(text).toBe(CREATED + DELTA + COMPLETED)
   expect(reports).toMatchObject([{ retry: 'completed', first: { eventTypes: ['response.created'], outputBegan: false } }])
@@ -75,14 +75,14 @@ test('a reply that ends early twice, or after output began, ends as an error', a
   expect(cut.reports).toMatchObject([{ first: { endedMidEvent: true, outputBegan: true } }])
 })
 
-test('a second attempt that is refused or fails is told as it was', async () => {
+test('if a second attempt is refused or fails, its own error is returned', async () => {
   const refused = await guard([streamed(CREATED), Response.json({ error: 'slow down' }, { status: 429 })])
   expect([refused.response.status, refused.text, refused.reports[0].retryStatus]).toEqual([429, '{"error":"slow down"}', 429])
   const failed = await guard([streamed(CREATED), new Error('unreachable')])
   expect([failed.text, failed.reports[0].retry]).toEqual([CREATED + ended(1), 'failed'])
 })
 
-test('a broken body breaks, and an aborted one is not reported', async () => {
+test('a broken body causes an error, and an aborted one is not reported', async () => {
   const broken = await guard([streamed(CREATED + DELTA, { error: new Error('cut') }), streamed(COMPLETED)])
   expect([broken.text, broken.reports, broken.unasked]).toEqual(['Error: cut', [], 1])
   const aborted = await guard([streamed(CREATED), streamed(COMPLETED)], AbortSignal.abort())
@@ -98,7 +98,7 @@ test.each([
   ],
   [event('error', { message: 'no' }), 400, { error: { type: 'error', message: 'no' } }],
   [CREATED, 502, { error: { code: 'stream_ended_early' } }],
-])('a stream nobody asked for becomes one answer (%#)', async (text, status, body) => {
+])('an unrequested stream becomes one answer (%#)', async (text, status, body) => {
   const response = await collapseResponsesStream(streamed(text))
   expect(response.status).toBe(status)
   expect(await response.json()).toMatchObject(body)

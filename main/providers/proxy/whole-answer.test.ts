@@ -72,6 +72,6 @@ test.each<[string, [number, string][], number, number?]>([
     18_000,
   ],
   ['a refusal without an end', [[0, '<p>']], 10_000, 502],
-])('an answer is over after %s', async (_, pieces, ms, status) => {
+])('an answer is complete after %s', async (_, pieces, ms, status) => {
   expect(await read(pieces, status)).toEqual({ text: pieces.map(([, text]) => text).join(''), ms })
 })

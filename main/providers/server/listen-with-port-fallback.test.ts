@@ -7,7 +7,7 @@ import { logUnhandledEvent } from './log-unhandled-event.ts'
 
 const listen = (port: number) => createServer().listen(port, '127.0.0.1')
 
-test('a taken port is passed over, and any other failure is told at once', async () => {
+test('if a port is taken, the next one is used, and any other failure is reported at once', async () => {
   const taken = listen(0)
   await once(taken, 'listening')
   const basePort = (taken.address() as AddressInfo).port
@@ -24,7 +24,7 @@ test('a taken port is passed over, and any other failure is told at once', async
   server.close()
 })
 
-test('an event that nobody answers is reported with the machine and its state', () => {
+test('an event without an answer is reported with the machine and its state', () => {
   const reports: unknown[] = []
   const captureException = (error: unknown, context?: object) => reports.push([String(error), context])
   const machine = createMachine({ id: 'session', initial: 'idle', states: { idle: {} } })

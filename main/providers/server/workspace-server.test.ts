@@ -86,7 +86,7 @@ const address = (path: string) => `${internalURL({ config, workspaceServerURL: g
 const ask = (path: string, { headers, ...init }: Omit<RequestInit, 'headers'> & { headers?: Record<string, string> } = {}) =>
   fetch(address(path), { ...init, headers: { authorization: `Bearer ${getInternalKey()}`, ...headers } })
 
-test('a request reaches the provider with its own key and nothing of ours', async () => {
+test('a request reaches the provider with its own key and none of the app’s data', async () => {
   const body = JSON.stringify({ text: 'Größe 🌍' })
   const headers = { 'content-type': 'application/json', 'x-client-session-id': 'chat', 'x-custom': 'kept' }
   const response = await ask('/chat/completions?a=b%20c', { method: 'POST', body, headers })
@@ -103,7 +103,7 @@ test('a request reaches the provider with its own key and nothing of ours', asyn
   expect(JSON.stringify(seen.headers)).not.toMatch(/internal|chat/)
 })
 
-test('only model clients of this process get through', async () => {
+test('only model clients of this process are accepted', async () => {
   const status = async (headers: Record<string, string>, url = address('/models')) => {
     const response = await fetch(url, { headers })
     return [response.status, await response.json()]
@@ -119,12 +119,12 @@ test('only model clients of this process get through', async () => {
   ])
 })
 
-test('once the server is closed nobody is sent to its port, which another program may take', () => {
+test('once the server is closed, nobody is sent to its port, because another program may take it', () => {
   stop()
   expect(getWorkspaceServerURL).toThrow('The workspace server is not listening')
 })
 
-test('a packed answer is passed on piece by piece, unpacked', async () => {
+test('a compressed answer is passed on in pieces, uncompressed', async () => {
   const received: string[] = []
   provider.answer = async (outgoing) => {
     outgoing.writeHead(200, { 'content-encoding': 'gzip', 'content-type': 'text/event-stream' })
@@ -144,7 +144,7 @@ test('a packed answer is passed on piece by piece, unpacked', async () => {
   expect(received.join('')).toBe('one two three')
 })
 
-test('a redirect carries no key to another host, and no content anywhere', async () => {
+test('a redirect passes no key to another host, and no content anywhere', async () => {
   const other = await startProvider()
   config = { ...config, type: 'anthropic', baseURL: provider.address }
   provider.answer = (outgoing) => outgoing.writeHead(302, { location: `${other.address}/moved` }).end()
@@ -156,7 +156,7 @@ test('a redirect carries no key to another host, and no content anywhere', async
   expect(await posted.text()).toContain('sent the request on to')
 })
 
-test('a cut answer is cut for the client, and a client that leaves ends the request', async () => {
+test('an interrupted answer is interrupted for the client too, and a client that disconnects ends the request', async () => {
   provider.answer = (outgoing) => {
     outgoing.write('half')
     setTimeout(() => outgoing.destroy(), 20)
@@ -191,7 +191,7 @@ test.each([
   ['reply', 200, `data: ${'x'.repeat(2000)}\n\n`, 256, 'fails in the end'],
   ['line', 200, 'x', 64, 'fails in the end'],
   ['page in place of a refusal', 502, '<p>Sorry</p>\n', 0.25, 'is cut'],
-])('a %s without end takes no memory', async (_, status, text, megabytes, end) => {
+])('an endless %s takes no memory', async (_, status, text, megabytes, end) => {
   const chunk = Buffer.alloc(256 * 1024, text)
   let sent = 0
   let received = 0
@@ -220,7 +220,7 @@ test.each([
   expect(mostHeld).toBeLessThan(16 * 1024 * 1024)
 })
 
-test("a provider's refusal passes unchanged; one that can't be reached is named", async () => {
+test('a provider’s refusal passes unchanged, and an unreachable provider is named', async () => {
   provider.answer = (outgoing) => outgoing.writeHead(429, { 'retry-after': '7' }).end('{"error":"slow"}')
   const refused = await ask('/x')
   expect([refused.status, refused.headers.get('retry-after'), await refused.text()]).toEqual([429, '7', '{"error":"slow"}'])
@@ -231,7 +231,7 @@ test("a provider's refusal passes unchanged; one that can't be reached is named"
   })
 })
 
-test('a reply cut short fails in the model client as something to try again', async () => {
+test('an interrupted reply is a retryable failure for the model client', async () => {
   config = { ...config, type: 'openai', baseURL: provider.address }
   const events = [
     { type: 'response.created', response: { id: 'r', created_at: 1, model: 'm' } },
@@ -252,7 +252,7 @@ test('a reply cut short fails in the model client as something to try again', as
   expect(provider.seen[0].headers.authorization).toBe('Bearer sk-provider')
 })
 
-test('our platform hears who asks, gives each request a place and tells why it refuses', async () => {
+test('the platform is told who asks, gives each request a slot and says why it refuses', async () => {
   stop()
   const released: unknown[] = []
   const refusals: PlatformRefusal[] = []

@@ -20,7 +20,7 @@ const listed = (lists: Record<string, Partial<Record<keyof AIGatewayModel, unkno
 })
 const workspaceServerURL = 'http://127.0.0.1:1'
 
-test('a chat’s own connection is tried first, then one of each kind, and one of a person’s accounts', () => {
+test('a chat’s own connection is tried first, then one of each kind, and only one of a person’s accounts', () => {
   const configs = [
     connection('openai', 'a'),
     connection('chatgpt-account', 'p'),
@@ -39,7 +39,7 @@ test('a chat’s own connection is tried first, then one of each kind, and one o
   expect(select('a', 'openai', 'openai', 'openai', 'google', 'chatgpt-account', 'openai')).toHaveLength(4)
 })
 
-test('the model reads what its images take, and what it writes is held to that', () => {
+test('the model is told what its images support, and its input is limited to that', () => {
   expect(describeImageParameters({ params: {} })).toBe('The selected image model accepts no additional parameters.')
   expect(describeImageParameters({ params: { size: { values: ['1', '2'], via: 'standard' } }, shapeGuidance: 'Be square.' })).toBe(
     [
@@ -68,7 +68,7 @@ test.each(AIProviderTypeSchema.options)('%s has an image model if it is said to 
   expect(found).toMatchObject(type in IMAGE_CAPABILITIES ? { ok: true } : refused)
 })
 
-test('a search goes to a quick model of the chat’s connection, else to another connection that can search', async () => {
+test('a search uses a fast model of the chat’s connection, or else another connection that can search', async () => {
   const modelCache = listed({
     anthropic: [
       { canonicalId: 'claude-haiku-4.5', releasedAt: '2025-10' },
@@ -93,7 +93,7 @@ test('a search goes to a quick model of the chat’s connection, else to another
   expect(await Promise.all(others.map(async (type) => (await search(type, [connection(type)]))[0]))).toEqual(others)
 })
 
-test('X is searched with the first Grok account’s newest model that does not think first', async () => {
+test('X is searched with the newest model of the first Grok account that does not think first', async () => {
   const grok = connection('grok-account')
   const look = (...models: Parameters<typeof listed>[0][string]) => lookupGrokModel(grok, listed({ 'grok-account': models }))
   const old = { canonicalId: 'grok-4-non-reasoning', releasedAt: '2025-01' }
@@ -111,7 +111,7 @@ test('X is searched with the first Grok account’s newest model that does not t
   })
 })
 
-test('a picture that a provider only names is asked for without a key, on the internet alone, and not without end', async () => {
+test('a picture’s address from a provider is only loaded from the internet, without a key, and within limits', async () => {
   const hosts: Record<string, string> = { 'near.example': '192.168.1.1', 'out.example': '93.184.216.34' }
   const asked: [string, unknown][] = []
   const web: WebServices = {

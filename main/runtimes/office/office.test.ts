@@ -33,7 +33,7 @@ async function servedRelease(folder: string) {
 
 const noOwn = { ownOffice: async () => undefined }
 
-test('the pinned LibreOffice is downloaded once for all who ask, checked before it is unpacked, and stands whole or not at all', async () => {
+test('the required LibreOffice is downloaded once for all callers, checked before it is unpacked, and complete or missing', async () => {
   const disk = createChatDisk()
   const { artifact, asked, release } = await servedRelease(path.join(disk.root, 'archive'))
   const wrong = { ...release, artifacts: { [`${process.platform}-${process.arch}`]: { ...artifact, sha256: 'f00' } } }
@@ -73,7 +73,7 @@ test('the pinned LibreOffice is downloaded once for all who ask, checked before 
   expect(await officeStorage()).toBeUndefined()
 })
 
-test("the person's own LibreOffice is found past the app's wrapper of it, and only from the pinned release line on", async () => {
+test('the person’s own LibreOffice is found behind the app’s wrapper, and only used from the required release on', async () => {
   const disk = createChatDisk()
   const bin = disk.at('.config/Tesselwick/runtime/bin')
   const soffice = writeScriptedOffice(disk.at('programs'), '25.8.0')
@@ -100,7 +100,7 @@ test("the person's own LibreOffice is found past the app's wrapper of it, and on
   expect(disk.read(disk.at('settings'))).toBe(`${PROFILE_SETTINGS.length}\n`)
 })
 
-test('macOS and Windows tell of an installed LibreOffice in their own ways', async () => {
+test('an installed LibreOffice is found in different ways on macOS and Windows', async () => {
   const disk = createChatDisk()
   const plist = '<dict><key>CFBundleShortVersionString</key>\n\t<string>25.8.2.1</string></dict>'
   disk.write(disk.at('two/LibreOffice.app/Contents/Info.plist'), plist)
@@ -135,7 +135,7 @@ test('macOS and Windows tell of an installed LibreOffice in their own ways', asy
   expect([wrapper.name, wrapper.text.match(/100%+/g)]).toEqual(['soffice.cmd', ['100%%', '100%%']])
 })
 
-test('a run whose template is gone still has the settings, and leaves nothing behind', async () => {
+test('a run without its template still has the settings, and leaves nothing behind', async () => {
   const disk = createChatDisk()
   const profile = await freshProfile(disk.at('gone'), disk.home)
   expect(profileKeepsSettings(profile.folder)).toBe(true)
@@ -149,7 +149,7 @@ test('a run whose template is gone still has the settings, and leaves nothing be
   expect(existsSync(profile.folder)).toBe(false)
 })
 
-test('files of any name are converted, whatever locale the person has', async () => {
+test('files with any name can be converted, whatever the person’s locale', async () => {
   expect(withAllLetters({ LC_ALL: 'C' }, 'linux')).toEqual({ LC_ALL: 'C.UTF-8' })
   expect(withAllLetters({ LC_ALL: 'C.UTF-8' }, 'linux')).toEqual({})
 })

@@ -48,14 +48,14 @@ const asked = (ids: string[], name: string) => {
   return 'skill' in resolved ? resolved.skill.id : resolved.suggestions
 }
 
-test('of equal names the better source keeps the plain one, and two of one rank share none', () => {
+test('if names are the same, the better source keeps the plain one, and two equal sources both get longer names', () => {
   const names = (...ids: string[]) => named(...ids).map(({ qualifiedName }) => qualifiedName)
   expect(names('claude:pdf', 'codex:PDF', 'codex:web')).toEqual(['claude:pdf', 'codex:PDF', 'web'])
   expect(names('claude:pdf', 'codex:pdf', 'workspace:pdf')).toEqual(['claude:pdf', 'codex:pdf', 'pdf'])
   expect(names('agents:pdf', 'agents-config:pdf')).toEqual(['agents:pdf', 'agents:pdf'])
 })
 
-test('a skill is found by every name that means it alone, and is never guessed', () => {
+test('a skill is found by every name that only it has, and never guessed', () => {
   expect(asked(['claude:pdf', 'codex:pdf'], 'pdf')).toEqual(['claude:pdf', 'codex:pdf'])
   expect(asked(['claude:pdf', 'codex:pdf', 'workspace:pdf'], 'pdf')).toBe('workspace:pdf')
   expect(asked(['agents:pdf', 'agents-config:pdf'], 'agents-config:pdf')).toBe('agents-config:pdf')
@@ -64,14 +64,14 @@ test('a skill is found by every name that means it alone, and is never guessed',
   expect(resolveSkillName(qualifySkillNames([found('claude:pdf', 'PDF Tools')]), 'pdf tools')).toMatchObject({ skill: { name: 'pdf' } })
 })
 
-test('long instructions end with a whole line', () => {
+test('long instructions end with a complete line', () => {
   const limit = 40_000
   expect(truncateSkillContent('x'.repeat(limit))).toMatchObject({ truncated: false })
   expect(truncateSkillContent('x'.repeat(limit + 1)).content).toHaveLength(limit)
   expect(truncateSkillContent(`first\n${'x'.repeat(limit)}`)).toEqual({ content: 'first', truncated: true })
 })
 
-test('the catalog stays within its budget: descriptions get shorter, then names are left', () => {
+test('the catalog stays within its limit: descriptions get shorter, and then skills are left out', () => {
   expect(renderSkillCatalog([])).toEqual({ entries: [], omitted: 0, shortened: 0, xml: '<available_skills />' })
   const skills = qualifySkillNames([
     ...['a', 'b', 'a-much-longer-name', 'c'].map((name) => ({
@@ -100,7 +100,7 @@ test('the catalog stays within its budget: descriptions get shorter, then names 
   expect(renderSkillCatalog(skills.slice(0, 4), 110).entries.map(({ name }) => name)).toEqual(['claude:a', 'claude:b'])
 })
 
-test('room is shared out fairly, and counted as it is written', () => {
+test('space is divided fairly, and measured in the written form', () => {
   expect([fairShareLength([10, 50, 200], 150), fairShareLength([100, 100, 100], 250), fairShareLength([5], 5)]).toEqual([90, 83, Infinity])
   expect(trimDescriptionToEscapedLength('one two three', 9)).toBe('one two…')
   expect(trimDescriptionToEscapedLength('&&&&', 10)).toBe('&…')

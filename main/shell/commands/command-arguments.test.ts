@@ -18,7 +18,7 @@ import { tarOptions, tarWithDashedOptions } from './tar.ts'
 
 const words = (line: string) => line.split(' ').filter(Boolean)
 
-test('git is refused every way to start a program of somebody’s choice', () => {
+test('git cannot be used to start any other program', () => {
   for (const line of [
     'clone --upload-pack=./x url',
     'clone --upload-pac=./x url',
@@ -55,7 +55,7 @@ test('git is refused every way to start a program of somebody’s choice', () =>
     expect([line, rejectUnsafeArgs(words(line))]).toEqual([line, undefined])
 })
 
-test('git commands that only look are told from those that change something', () => {
+test('git commands that only read are distinguished from those that change something', () => {
   const reading = ['', 'status', 'log -p', '-C x branch', 'branch -a', 'remote -v', 'remote show origin', 'config --get x', 'config -l']
   const changing = [
     'branch new',
@@ -76,7 +76,7 @@ test('git commands that only look are told from those that change something', ()
   )
 })
 
-test('du reads the forms that agents write, and leaves others alone', () => {
+test('du supports the forms that agents write, and leaves others alone', () => {
   const read = (line: string) => parseDuArgs(words(line))
   expect(read('-sh .')).toMatchObject({ operands: ['.'], options: { human: true, maxDepth: 0 } })
   expect(read('-s -d 2 -- -x')).toMatchObject({ operands: ['-x'], options: { maxDepth: 0 } })
@@ -96,7 +96,7 @@ test('du reads the forms that agents write, and leaves others alone', () => {
   ])
 })
 
-test('a command line of tar tells its mode, archives and folders', () => {
+test('the mode, archives and folders of a tar command are recognised', () => {
   const dashed = tarWithDashedOptions(words('xvf a.tar -C dest'), 'linux')
   expect(dashed).toEqual(words('-x -v -f a.tar -C dest'))
   expect(tarOptions(dashed, 'linux')).toEqual({ mode: 'x', archives: ['a.tar'], folders: ['dest'], toStdout: false })
@@ -110,7 +110,7 @@ test('a command line of tar tells its mode, archives and folders', () => {
   })
 })
 
-test('rg starts no other program, whatever way it is asked to', () => {
+test('rg starts no other program, whatever its arguments', () => {
   expect(['--pre=cat', '--hostname-bin', '--search-zip', '-iz', '-ez', '-ig*.z', '--pretty', 'z', '-', '-tzig'].map(deniedFlag)).toEqual([
     '--pre',
     '--hostname-bin',
@@ -120,7 +120,7 @@ test('rg starts no other program, whatever way it is asked to', () => {
   ])
 })
 
-test('a closed folder is left out but for the ways to what is open in it', () => {
+test('a closed folder is left out, except for the paths to open folders inside', () => {
   const disk = createChatDisk()
   for (const name of ['data/ab', 'data/c*d/x', 'data/c*d/y', 'data/e']) mkdirSync(disk.at(name), { recursive: true })
   const data = disk.at('data')
@@ -139,7 +139,7 @@ test('a closed folder is left out but for the ways to what is open in it', () =>
   ])
 })
 
-test('a search takes in the folders of the chat that it could not walk to', () => {
+test('a search includes the chat’s folders that it could not reach by itself', () => {
   const disk = createChatDisk()
   const [closed, project] = [disk.at('Documents'), disk.at('Documents/Project')]
   for (const folder of [project, disk.at('link')]) mkdirSync(folder, { recursive: true })
@@ -160,14 +160,14 @@ test('a search takes in the folders of the chat that it could not walk to', () =
   expect(search('word', { from: closed })).toEqual(['word'])
 })
 
-test('every name of a command in a script is told', () => {
+test('every name of a command in a script is reported', () => {
   const names: string[] = []
   const script = `a "$(b $(c))" | d; if e; then f; elif g; then h; else i; fi; while j; do (k); done; l() { m; }; $n; for x in y; do o & done`
   forEachCommandName(parse(script), (name) => names.push(name))
   expect(names.join('')).toBe('abcdefghijkmo')
 })
 
-test('the programs behind the shell’s own commands have a path, and AppleScript has a way around it', async () => {
+test('the programs behind the shell’s own commands have a path, and AppleScript has an alternative', async () => {
   createChatDisk()
   expect(await Promise.all(['git', 'rg', 'node', 'cd', 'toString'].map((name) => commandProgram(CHAT, name)))).toEqual([
     expect.stringMatching(/\/git$/),

@@ -23,7 +23,7 @@ function openShell() {
 
 const SECRET = 'SECRET-BYTES'
 
-test('a closed file gets one answer, by whatever name and whatever command it is reached', async () => {
+test('a closed file always gives the same error, whatever name and command is used', async () => {
   const { disk, run } = openShell()
   const closed = disk.at('Closed')
   disk.write(path.join(closed, 'file'), SECRET)
@@ -73,7 +73,7 @@ test('a closed file gets one answer, by whatever name and whatever command it is
   expect(readdirSync(closed)).toEqual(['file'])
 }, 90_000)
 
-test('a folder that is swapped for a link while it is searched and measured gives nothing away', async () => {
+test('a folder that is replaced with a link during a search reveals nothing', async () => {
   const { disk, run } = openShell()
   disk.write(disk.at('Closed/secret-name'), SECRET.repeat(9000))
   disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
@@ -94,7 +94,7 @@ test('a folder that is swapped for a link while it is searched and measured give
   }
 }, 60_000)
 
-test('a folder that the agent may ask for is told with whom to ask', async () => {
+test('a folder that the agent may ask for is mentioned with the way to ask', async () => {
   const { disk, run } = openShell()
   disk.write(disk.at('Documents/Taxes/file'), SECRET)
   for (const command of [
@@ -108,7 +108,7 @@ test('a folder that the agent may ask for is told with whom to ask', async () =>
   }
 })
 
-test('rg finds what lies past closed folders, and takes piped text', async () => {
+test('rg finds files behind closed folders, and accepts piped text', async () => {
   const { disk, run } = openShell()
   const project = disk.at('Documents/Project')
   disk.write(path.join(project, 'notes.txt'), 'needle\n')
@@ -127,7 +127,7 @@ test('rg finds what lies past closed folders, and takes piped text', async () =>
   })
 })
 
-test('without a sandbox, rg keeps itself out of what the rules close', async () => {
+test('without a sandbox, rg itself leaves out what the rules close', async () => {
   const { disk, run } = openShell()
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { nativeSandbox: false }))
   const closed = disk.at('Closed')
@@ -154,7 +154,7 @@ test('without a sandbox, rg keeps itself out of what the rules close', async () 
     expect([command, await run(command)]).toEqual([command, expect.objectContaining({ exitCode: 2, stdout: '' })])
 }, 30_000)
 
-test('du tells what the system’s own du tells, quickly, and stops when it is told to', async () => {
+test('du returns the same as the system’s own du, quickly, and can be stopped', async () => {
   const { disk, run } = openShell()
   for (const name of ['a/b/c/one', 'a/two', 'three']) disk.write(path.join(disk.work, 'tree', name), name.repeat(3000))
   const sorted = async (command: string) => (await run(command)).stdout.split('\n').toSorted()
@@ -191,7 +191,7 @@ test('du tells what the system’s own du tells, quickly, and stops when it is t
   })
 })
 
-test('git works in the agent’s folders, writes nothing when it only looks, and makes no changes elsewhere', async () => {
+test('git works in the agent’s folders, writes nothing when it only reads, and makes no changes elsewhere', async () => {
   const { disk, run } = openShell()
   disk.write(path.join(disk.work, 'repo/a-long-name.txt'), 'x\n')
   // The person's own lists have no effect here, and git doesn't complain that it can't read them.
@@ -229,7 +229,7 @@ test('git works in the agent’s folders, writes nothing when it only looks, and
   expect((await run('git -C /etc status')).stderr).toContain('/etc points outside your work folder')
 })
 
-test('ffmpeg reads and writes pipes, and waits for no keys', async () => {
+test('ffmpeg reads and writes pipes, and does not wait for keys', async () => {
   const { run } = openShell()
   const picture = 'ffmpeg -v error -f lavfi -i color=c=red:s=16x8 -frames:v 1 -f image2 -c:v png pipe:1'
   const probe = 'ffprobe -v error -show_entries stream=width,height -of csv=p=0'

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { createChatDisk } from '../file-system/chat-disk.fixture.ts'
 import { nodeToolsEnvIn } from './node-tools-env.ts'
 
-test('what a chat put in the place of a configuration file is not opened', () => {
+test('a file that a chat has put in place of a configuration file is not opened', () => {
   const disk = createChatDisk()
   const config = disk.at('config')
   mkdirSync(config)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { chat, CHAT, createChatDisk, grant, SESSION } from '../file-system/chat-disk.fixture.ts'
 import { createChatShell } from '../worker/chat-shell.ts'
 
-test('a program that signs in for the person finds that among the chat’s settings, once it was given to the chat', async () => {
+test('a program that signs in for the person finds its credentials in the chat’s settings, once the chat has been given it', async () => {
   const disk = createChatDisk()
   disk.write(disk.at('.config/gh/hosts.yml'), 'SIGNED IN')
   const read = async () => {

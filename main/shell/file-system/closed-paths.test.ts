@@ -47,7 +47,7 @@ test.each<[string, (disk: Disk) => string]>([
   ["the app's data in the home folder", (disk) => disk.at('.tesselwick/other')],
   ['a password store', (disk) => disk.at('.password-store')],
 ])(
-  '%s gives no byte and takes none, by any name and any way in',
+  '%s cannot be read or written, by any name and in any way',
   async (_name, place) => {
     const disk = createChatDisk()
     disk.set(settingsClosing(disk.at('Closed')))
@@ -115,7 +115,7 @@ test.each<[string, (disk: Disk) => string]>([
   60_000,
 )
 
-test('no agent comes to where the next start of the app looks for the running one', async () => {
+test('no agent can reach the place where the next start of the app looks for the running one', async () => {
   const disk = createChatDisk()
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: ['/tmp'] }))
   const { rules } = await disk.layout()
@@ -123,7 +123,7 @@ test('no agent comes to where the next start of the app looks for the running on
   expect([shortPlace(), path.join(shortPlace(), 'x'), '/tmp/x'].map(levelOf)).toEqual(['never', 'never', 'allow'])
 })
 
-test('a link to what does not exist yet makes nothing in a closed folder', async () => {
+test('a link to a missing file creates nothing in a closed folder', async () => {
   const disk = createChatDisk()
   const closed = disk.at('Closed')
   mkdirSync(closed)
@@ -144,7 +144,7 @@ test('a link to what does not exist yet makes nothing in a closed folder', async
   expect(readdirSync(closed)).toEqual([])
 })
 
-test('a folder swapped for a link between the look and the use leads nowhere', async () => {
+test('a folder that is replaced with a link between the check and the use leads nowhere', async () => {
   const disk = createChatDisk()
   const closed = disk.at('Closed')
   disk.write(path.join(closed, 'file'), SECRET)
@@ -184,7 +184,7 @@ test('a folder swapped for a link between the look and the use leads nowhere', a
   expect(existsSync(copy) && disk.read(copy)).not.toBe(SECRET)
 })
 
-test('the agent gives itself nothing: not by records, settings, links or moves', async () => {
+test('an agent cannot grant itself anything with records, settings, links or moves', async () => {
   const disk = createChatDisk()
   const [given, inner] = [disk.at('Projects'), disk.at('Projects/inner')]
   disk.write(path.join(inner, 'a.txt'), 'a')
@@ -223,7 +223,7 @@ test('the agent gives itself nothing: not by records, settings, links or moves',
   expect((await disk.run(`cat ${disk.records}/session.jsonl`)).stdout).toBe('RECORDS\n')
 })
 
-test('no link brings a file to where it would run at log-in, though all around it is open', async () => {
+test('no link can put a file where it would run at log-in, even if everything around it is open', async () => {
   const disk = createChatDisk({ places: { appFiles: 'allow' } })
   for (const placing of ['ln -s "$PWD/mine" ~/.config/fish', 'ln -s "$PWD/mine" one; mv one ~/.config/fish', 'cp -r one ~/.config/fish']) {
     const { refusals } = await disk.run(`mkdir -p mine; ${placing}; echo x > mine/config.fish`)
@@ -233,7 +233,7 @@ test('no link brings a file to where it would run at log-in, though all around i
   expect(await disk.run('ln -s "$PWD/mine" ~/.config/editor')).toMatchObject({ exitCode: 0, refusals: [] })
 })
 
-test('writing a file that has another name elsewhere leaves the other name as it is', async () => {
+test('overwriting a file that has another name elsewhere does not change the other one', async () => {
   const disk = createChatDisk()
   const kept = disk.write(disk.at('kept.txt'), 'old')
   linkSync(kept, path.join(disk.work, 'one'))
@@ -247,7 +247,7 @@ test('writing a file that has another name elsewhere leaves the other name as it
   ])
 })
 
-test('the picture of a window that the person named can be looked at, but not changed, and no other one', async () => {
+test('a capture that the person has named can be read but not changed, and no other one can be read', async () => {
   const disk = createChatDisk()
   const taken = disk.write(disk.at('.config/Tesselwick/captures/taken/capture.png'), 'PICTURE')
   const others = ['taken/other.png', 'originals/capture.png'].map((name) =>

@@ -16,7 +16,7 @@ import { createWalkBudget } from './shell-fs.ts'
 
 const messageOf = (result: Result<unknown>) => (result.ok ? 'fine' : result.error.message)
 
-test('a file tool and the shell read the same files and are refused in the same words', async () => {
+test('a file tool and the shell read the same files and get the same errors', async () => {
   const disk = createChatDisk()
   disk.write(disk.at('Documents/a.md'), 'a')
   disk.write(disk.at('notes.md'), 'notes')
@@ -29,7 +29,7 @@ test('a file tool and the shell read the same files and are refused in the same 
   expect(refusals[0]).toContain(`Ask for "${disk.at('Documents')}" with ask_permission`)
 })
 
-test('of the pictures of the app’s windows, a chat reads those that it was handed, and changes none', async () => {
+test('a chat can only read those captures of the app’s windows that it was given, and change none', async () => {
   const disk = createChatDisk()
   const [handed, other] = ['one', 'two'].map((name) => disk.write(disk.at('.config/Tesselwick/captures/taken', `${name}.png`), name))
   disk.set(chat({ grants: [grant(handed!, { kind: 'file', source: 'attached' })] }))
@@ -63,7 +63,7 @@ test('what the file tools say of paths', async () => {
   ])
 })
 
-test('the shell does with files what a shell does', async () => {
+test('the shell handles files like a shell', async () => {
   const disk = createChatDisk()
   const { stderr, stdout } = await disk.run(
     [
@@ -78,7 +78,7 @@ test('the shell does with files what a shell does', async () => {
   ])
 })
 
-test('a walk of a huge tree ends with advice', async () => {
+test('searching a huge folder ends with advice', async () => {
   const memory = new InMemoryFs()
   for (let file = 0; file < 2500; file++) memory.writeFileSync(`/tree/${file}`, '')
   const budget = createWalkBudget(5000)
@@ -91,7 +91,7 @@ test('a walk of a huge tree ends with advice', async () => {
   expect(await fs.readdir('/tree')).toHaveLength(2501)
 })
 
-test('the base under the mounts is never written, and tells what was refused from what is missing', async () => {
+test('the base below the mounts is never written, and refused files are distinguished from missing ones', async () => {
   const written: string[] = []
   const base = new ReadOnlyBaseFs({
     disk: new InMemoryFs(),
@@ -105,7 +105,7 @@ test('the base under the mounts is never written, and tells what was refused fro
   expect(written).toEqual(['/a', '/b', '/c'])
 })
 
-test('a folder that was given by a link is reached by its name, and lies in one mount', async () => {
+test('a folder that was granted through a link can be reached by its name, and is in one mount', async () => {
   const disk = createChatDisk()
   const [outside, linked] = [path.join(disk.root, 'disk/Photos'), disk.at('Photos')]
   mkdirSync(outside, { recursive: true })
@@ -130,7 +130,7 @@ test.each([
   ['/d', 'D:\\'],
   ['/tmp/x.txt', 'T:\\Temp\\x.txt'],
   ['//server/share/a', '\\\\server\\share\\a'],
-])('on Windows the shell calls %s what the system calls %s', (spelled, hostPath) => {
+])('on Windows, the shell calls %s what the system calls %s', (spelled, hostPath) => {
   expect(hostPathOf(spelled, 'win32', 'T:\\Temp')).toBe(hostPath)
   const back = shellPath(hostPath, 'win32').replace(/\/$/, '')
   expect([spelled, '/t/Temp/x.txt']).toContain(back)

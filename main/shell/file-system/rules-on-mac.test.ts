@@ -8,7 +8,7 @@ import { RulesFs } from './rules-fs.ts'
 
 vi.hoisted(() => Object.defineProperty(process, 'platform', { value: 'darwin' }))
 
-test('no folder comes to lie around a closed place by its name in other letters', async () => {
+test('changing the case of a folder’s name cannot move it around a closed place', async () => {
   const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'rules-')))
   onTestFinished(() => rmSync(home, { recursive: true }))
   const at = (name: string) => path.join(home, name)

@@ -11,7 +11,7 @@ async function told(file: string) {
   return soon
 }
 
-test('agents are told what lies in the workspace, and of what a link there leads to only what their tools read', async () => {
+test('agents are told what is in the workspace, but for the target of a link only what their tools can read', async () => {
   const disk = createChatDisk()
   const file = disk.at('Tesselwick/AGENTS.md')
   expect(await told(file)).toBeUndefined()
@@ -31,7 +31,7 @@ test('agents are told what lies in the workspace, and of what a link there leads
   }
 })
 
-test('a folder that became a link, or a pipe in the place of the file, tells nothing and holds nobody up', async () => {
+test('a folder that became a link, or a pipe in place of the file, returns nothing and blocks nobody', async () => {
   const disk = createChatDisk()
   disk.write(disk.at('Documents/AGENTS.md'), 'PRIVATE')
   const folder = path.dirname(disk.write(disk.at('Tesselwick/Projects/Trip/AGENTS.md'), 'Own'))

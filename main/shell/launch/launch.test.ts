@@ -26,7 +26,7 @@ test('a program is found where a shell would find it', async () => {
   expect(await onWindows('a\\tool')).toEqual([])
 })
 
-test('only what the system starts by itself runs as a program', async () => {
+test('only files that the system can start by itself run as programs', async () => {
   const { write, work } = createChatDisk()
   const file = (name: string, start: string | Buffer, mode = 0o755) => {
     const made = write(path.join(work, name), '')
@@ -42,7 +42,7 @@ test('only what the system starts by itself runs as a program', async () => {
   ])
 })
 
-test('a batch file gets its words as words, or is not started', () => {
+test('a batch file gets its arguments unchanged, or is not started', () => {
   expect(batchFileArgs('C:\\a b.cmd', ['x&y', 'say "hi"', 'end\\'])).toEqual([
     '/d',
     '/s',
@@ -53,7 +53,7 @@ test('a batch file gets its words as words, or is not started', () => {
   for (const word of ['100%PATH%', 'two\nlines', 'wow!']) expect(() => batchFileArgs('a.bat', [word])).toThrow(/can't be given/)
 })
 
-test('pipes that a killed app left are gone with the next ones', () => {
+test('the next pipes remove those that a killed app left', () => {
   const sandbox = createChatDisk().at('.config/Tesselwick/runtime/sandbox')
   for (const name of ['pipes-AbC123', 'pipes-999999999-x', `pipes-${process.ppid}-x`, 'temp'])
     mkdirSync(path.join(sandbox, name), { recursive: true })
@@ -63,7 +63,7 @@ test('pipes that a killed app left are gone with the next ones', () => {
   expect(readdirSync(sandbox)).toEqual(expect.arrayContaining([own, `pipes-${process.ppid}-x`, 'temp']))
 })
 
-test('a stub says what it has to say, literally, and fails', () => {
+test('a stub prints its message literally, and fails', () => {
   const disk = createChatDisk()
   const bin = disk.at('.config/Tesselwick/runtime/bin')
   writeStub('gone', 'Use $(other) & `more` at 100%.\nOr ask.')
@@ -72,7 +72,7 @@ test('a stub says what it has to say, literally, and fails', () => {
   expect(readFileSync(path.join(bin, 'gone.cmd'), 'utf8')).toBe('@ECHO OFF\r\nECHO 100%% ^& more 1>&2\r\nEXIT /B 127\r\n')
 })
 
-test("a program's folder and environment follow the shell, without the person's own", async () => {
+test('a program gets the shell’s folder and environment, without the person’s own', async () => {
   const disk = createChatDisk()
   const project = path.join(disk.work, 'project/deep')
   mkdirSync(path.join(disk.work, 'project/.venv/bin'), { recursive: true })
@@ -103,7 +103,7 @@ test("a program's folder and environment follow the shell, without the person's 
   expect(gitSubprocessEnv({}, { platform: 'win32' })).not.toHaveProperty('GIT_CONFIG_NOSYSTEM')
 })
 
-test('what a runner does not know is passed on, and what follows the script is the script’s', () => {
+test('unknown options of a runner are passed on, and arguments after the script belong to the script', () => {
   const parse = (...args: string[]) => parseScriptRunnerArgs('run', args, { watch: { type: 'boolean' } }, false)
   expect(parse('--watch', '--inspect=9229', '-q', 'script.js', '--own')).toMatchObject({
     unknownFlags: ['--inspect=9229', '-q'],
@@ -111,7 +111,7 @@ test('what a runner does not know is passed on, and what follows the script is t
   })
 })
 
-test('a failure is told in the program’s words, with why the sandbox had a part in it', () => {
+test('a failure contains the program’s own output, and the sandbox’s part in it', () => {
   const notes = (file: string, stderr: string, more: Partial<Parameters<typeof withShimNotes>[0]> = {}) =>
     withShimNotes({ exitCode: 1, file, stderr, stdout: '', platform: 'linux', ...more }).stderr
   expect(notes('/usr/bin/rg', '')).toBe('')

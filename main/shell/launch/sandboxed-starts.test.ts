@@ -54,7 +54,7 @@ const RESTLESS = `
   again(async () => { const folder = mkdtempSync(own + '/own-'); await listen(folder + '/agent'); rmSync(folder, { recursive: true }) })
   console.log('begun')`
 
-test('programs start while the sockets of others come and go around them', async () => {
+test('programs can start while other programs’ sockets appear and disappear', async () => {
   const { disk, run } = openStarts()
   const [changeable, readable] = [path.join(disk.root, 'tmp/others'), disk.at('others')]
   for (const cwd of [changeable, readable]) {
@@ -66,7 +66,7 @@ test('programs start while the sockets of others come and go around them', async
 }, 60_000)
 
 const isRoot = process.getuid?.() === 0
-test.runIf(isRoot)('a program of the administrator’s starts beside those of other accounts, and reaches none', async () => {
+test.runIf(isRoot)('a program of the administrator starts next to those of other accounts, and can reach none', async () => {
   const { run } = openStarts()
   const account = 54_321
   const theirs = inComputersTemp()
@@ -87,7 +87,7 @@ test.runIf(isRoot)('a program of the administrator’s starts beside those of ot
   expect(said).not.toContain('reached')
 })
 
-test('a program gets nothing of what its sandbox was made with, and is told of none that can’t be made in the launcher’s words', async () => {
+test('a program sees nothing of its sandbox’s launcher, and an impossible program gives an ordinary error', async () => {
   const { disk, run } = openStarts()
   // The fourth is the listed folder. The test runner may have left others open, with high numbers.
   expect((await run('ls /proc/self/fd | grep -x "[0-9]\\{1,2\\}"')).said).toBe('0\n1\n2\n3\n')
@@ -97,7 +97,7 @@ test('a program gets nothing of what its sandbox was made with, and is told of n
   expect(said).not.toContain(disk.at('.config'))
 })
 
-test('a folder with too much beside a link that must stay is read, and the agent hears why', async () => {
+test('a folder with too many files next to a protected link becomes read-only, and the agent is told why', async () => {
   const { disk, run } = openStarts()
   const project = disk.at('Projects')
   for (let file = 0; file < 4000; file++) disk.write(`${project}/${file}`, '')
@@ -110,7 +110,7 @@ test('a folder with too much beside a link that must stay is read, and the agent
   expect(readFileSync(`${project}/1`, 'utf8')).toBe('')
 })
 
-test('5,000 closed places stay closed, and programs start', async () => {
+test('5,000 closed places stay closed, and programs still start', async () => {
   const { disk, run } = openStarts()
   const closed = Array.from({ length: 5000 }, (_name, project) => disk.at(`Projects/${project}/.env`))
   for (const file of closed) disk.write(file, 'SECRET')
@@ -123,7 +123,7 @@ test('5,000 closed places stay closed, and programs start', async () => {
   expect(said).not.toContain('SECRET')
 }, 60_000)
 
-test('a chat’s own temporary folder is /tmp to its programs, with what was kept there and nothing else', async () => {
+test('a chat’s own temporary folder is /tmp for its programs, with its kept files and nothing else', async () => {
   const { disk, run } = openStarts()
   const computers = inComputersTemp()
   for (const name of ['given/file', 'given/closed/file', 'read.txt', 'other']) disk.write(path.join(computers, name), name)

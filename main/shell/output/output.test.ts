@@ -6,7 +6,7 @@ import { filterShellOutput } from './filter-shell-output.ts'
 import { DisplayDecoder, LineForwarder, MAX_PARTIAL_LINE_BYTES } from './forward-lines.ts'
 import { utf8Prefix, utf8Suffix } from './utf8-cuts.ts'
 
-test('a window keeps the newest text and tells once how much is missing before it', () => {
+test('a window keeps the newest text and says once how much is missing before it', () => {
   const window = new ChunkWindow(10)
   window.write('abcdef')
   window.write('ghijkl')
@@ -14,7 +14,7 @@ test('a window keeps the newest text and tells once how much is missing before i
   expect(window.take()).toEqual({ text: '', omittedBytes: 0 })
 })
 
-test('whatever is written, a window holds its end in whole characters and accounts for every byte', () => {
+test('whatever is written, a window keeps complete characters at its end and counts every byte', () => {
   const pieces = ['a', 'é', '€uro', '🦊', 'long enough to push all of it out at once 🦊', '']
   for (const cap of [1, 3, 7, 16]) {
     const window = new ChunkWindow(cap)
@@ -30,7 +30,7 @@ test('whatever is written, a window holds its end in whole characters and accoun
   }
 })
 
-test('a text that is too long loses its middle, and a character that no longer fits closes the beginning', () => {
+test('a text that is too long loses its middle, and the beginning ends before a character that does not fit', () => {
   const text = new BoundedText(5, 4)
   text.write('abc')
   expect(text.toString()).toBe('abc')
@@ -58,20 +58,20 @@ test.each([
   ['one\nDebugger attached.\ntwo', 'one\ntwo'],
 ])('%j is shown as %j', (text, expected) => expect(shown(text)).toBe(expected))
 
-test('a huge line is filtered in a time that grows with its length alone', () => {
+test('filtering a huge line takes time in proportion to its length', () => {
   const start = workedMs()
   for (const part of ['a', 'a-', 'token', '://', 'C:/', 'token=']) shown(part.repeat(200_000))
   expect(workedMs() - start).toBeLessThan(3000)
 })
 
-test('a character that arrives byte by byte is shown once, whole', () => {
+test('a character that arrives byte by byte is shown once, complete', () => {
   const decoder = new DisplayDecoder()
   expect([...Buffer.from('€')].map((byte) => decoder.write(Uint8Array.of(byte)))).toEqual(['', '', '€'])
   decoder.write(Uint8Array.of(0xe2))
   expect(decoder.end()).toBe('\ufffd')
 })
 
-test('whole lines are handed on as they come, long ones in pieces, and what has no end after a while', async () => {
+test('complete lines are passed on as they arrive, long ones in pieces, and unfinished ones after a while', async () => {
   const pieces: string[] = []
   const lines = new LineForwarder((text) => void pieces.push(text))
   await lines.write(Buffer.from('a\nb\npass'))

@@ -18,7 +18,7 @@ function openChat() {
   return { computers, disk, fsOf, at: (name: string) => path.join(computers, name) }
 }
 
-test('no chat sees what another one has in /tmp, nor what other programs have there', async () => {
+test('no chat sees what other chats and programs have in /tmp', async () => {
   const { at, disk, fsOf } = openChat()
   writeFileSync(at('secret'), 'SECRET')
   const [one, other] = [await fsOf(CHAT), await fsOf('another-chat' as ChatId)]
@@ -33,7 +33,7 @@ test('no chat sees what another one has in /tmp, nor what other programs have th
   expect(existsSync('/tmp/mine')).toBe(false)
 })
 
-test('what the person names in the computer’s own /tmp stays at its path, with the work around it, and what they closed stays closed', async () => {
+test('a path that the person names in the computer’s own /tmp keeps working with its surroundings, and closed folders stay closed', async () => {
   const { at, disk, fsOf } = openChat()
   for (const name of ['project/src/main.c', 'project/Makefile', 'closed/plan.txt', 'two words.txt', 'shots/one.png', 'shots/other.png'])
     disk.write(at(name), name)
@@ -69,7 +69,7 @@ test('a chat that was given all of the computer’s /tmp works there', async () 
   expect((await chatNativeReach({ chatId: CHAT }))?.temp).toBeUndefined()
 })
 
-test('what the person has saved to /tmp is found there, and goes with the chat', async () => {
+test('files that the person saves to /tmp are found there, and deleted with the chat', async () => {
   const { computers, disk, fsOf } = openChat()
   const [report, others] = [`${computers}.pdf`, `${computers}.txt`]
   onTestFinished(() => [report, others].forEach((file) => rmSync(file, { force: true })))

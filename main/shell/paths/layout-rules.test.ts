@@ -6,7 +6,7 @@ import { folderAsk } from '../../permissions/rules/folder-refusals.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import { chat, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
 
-test('what the app runs from is changed by no agent, but for a clone that was given as the very folder', async () => {
+test('no agent can change the files that the app runs from, except in a clone that was granted as exactly that folder', async () => {
   const disk = createChatDisk()
   const image = disk.write(disk.at('Apps/Tesselwick.AppImage'), '')
   const [copy, clone] = ['Apps/copy', 'Apps/clone'].map((name) => disk.at(name))
@@ -27,7 +27,7 @@ test('what the app runs from is changed by no agent, but for a clone that was gi
   expect(await levels(clone)).toEqual(['never', 'never', 'allow', 'allow', 'ask'])
 })
 
-test('to keep a repository’s settings opens nothing that the person closed', async () => {
+test('protecting a repository’s settings does not open anything that the person closed', async () => {
   const disk = createChatDisk()
   for (const name of ['open', 'closed']) disk.write(disk.at('code', name, '.git/HEAD'), 'ref: refs/heads/main')
   disk.set({ ...chat({ grants: [grant(disk.at('code'))] }), folders: [rule(disk.at('code/closed'), 'never')] })

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { gitControlFilesIn } from './repositories.ts'
 
-test('what git obeys is found at the top of a folder and wherever people sort their repositories below it', () => {
+test('git’s settings and hooks are found at the top of a folder and in repositories below it', () => {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'repositories-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const found = ['.git', 'site/.git', 'clients/ada/2026/letters/.git'].map((name) => path.join(folder, name))

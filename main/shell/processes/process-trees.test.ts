@@ -15,21 +15,21 @@ async function start(script: string, [file, ...args]: string[] = ['sh']) {
   return { pid: child.pid!, said: () => said }
 }
 
-test('a tree that ignores being asked to end is gone to the last process', async () => {
+test('a program that ignores the request to end is killed with all its child processes', async () => {
   const { pid } = await start('trap "" TERM; sleep 99 & echo ready; sleep 99')
   expect(await terminateSubprocessTree(pid)).toBe(true)
   expect([...(await readProcessTable())!.values()].filter((row) => row.pgid === pid && !row.isZombie)).toEqual([])
   expect(await terminateSubprocessTree(pid)).toBe(true)
 })
 
-test('what a program started in a group of its own ends with it', async () => {
+test('child processes in their own group end with their program', async () => {
   const { pid, said } = await start('setsid sh -c "echo \\$\\$; exec sleep 99" & wait')
   const inner = Number(said())
   expect(await terminateSubprocessTree(pid)).toBe(true)
   expect(processExists(inner)).toBe(false)
 })
 
-test('a sandboxed program gets to say goodbye when it is asked to end', async (context) => {
+test('a sandboxed program can clean up when it is asked to end', async (context) => {
   const sandbox = ['bwrap', '--dev-bind', '/', '/', '--unshare-user', '--unshare-pid', '--die-with-parent', '--proc', '/proc', 'sh']
   const trial = spawn(sandbox[0], [...sandbox.slice(1), '-c', 'true'], { stdio: 'ignore' })
   const works = await new Promise((resolve) => trial.on('error', () => resolve(false)).on('exit', (code) => resolve(code === 0)))
@@ -39,7 +39,7 @@ test('a sandboxed program gets to say goodbye when it is asked to end', async (c
   await expect.poll(said).toBe('ready\nsaved\n')
 })
 
-test('one process of a tree ends, and the others go on', async () => {
+test('one process ends without affecting the others', async () => {
   const { pid, said } = await start('sleep 99 & echo $!; wait; sleep 99')
   const sleeper = Number(said())
   expect(await terminateProcess(sleeper)).toBe(true)
@@ -47,11 +47,11 @@ test('one process of a tree ends, and the others go on', async () => {
   await terminateSubprocessTree(pid)
 })
 
-test('nobody is signalled through the numbers that stand for everybody', () => {
+test('process numbers that mean "everybody" are never signalled', () => {
   expect([0, 1, -1, Number.NaN].map((pid) => signalProcess(pid, 'SIGTERM'))).toEqual([false, false, false, false])
 })
 
-test("an abort ends the tree of a launch, which the run's listener hears of", async () => {
+test('an abort ends all processes of a launch, and the run’s listener is told', async () => {
   const { pid } = await start('echo ready; sleep 99')
   const told: string[] = []
   const listener = { started: (id: number) => told.push(`started ${id}`), settled: (id: number) => told.push(`settled ${id}`) }
@@ -61,7 +61,7 @@ test("an abort ends the tree of a launch, which the run's listener hears of", as
   expect(told).toEqual([`started ${pid}`, `settled ${pid}`])
 })
 
-test('process lists are read as the system prints them', () => {
+test('process lists are read in the system’s format', () => {
   expect([...parsePsTable('  1 0 1\n 20  1 20\nnonsense\n').keys()]).toEqual([1, 20])
   expect(parseProcStat('42 (a) (b c) S 7 40 1')).toMatchObject({ pid: 42, ppid: 7, pgid: 40, name: 'a) (b c' })
   expect(parseProcStat('42 (a')).toBeUndefined()
@@ -87,6 +87,6 @@ test.each([
     table(...Array.from({ length: 900 }, (_row, at) => [1000 - at, 999 - at, 5000] as [number, number, number])),
     undefined,
   ],
-])('whose is it: %s', (_case, pid, processes, owner) => {
+])('the owner of a process: %s', (_case, pid, processes, owner) => {
   expect(jobOwning(pid, [job('bg_1', [10]), job('bg_2', [], [20])], processes)?.id).toBe(owner)
 })

@@ -4,7 +4,7 @@ import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-dis
 import { chatNativeReach } from '../paths/session-layout.ts'
 import { runHeld } from './run-held.fixture.ts'
 
-test('a link by which the person closed a folder, or keeps what runs at log-in, stays as it is', async () => {
+test('a link to a folder that the person closed, or that contains programs run at log-in, cannot be changed', async () => {
   const disk = createChatDisk()
   const [open, fish] = [disk.at('Projects'), disk.at('.config/fish')]
   disk.write(disk.at('elsewhere/own/diary.txt'), 'SECRET')

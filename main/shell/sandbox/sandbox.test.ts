@@ -40,7 +40,7 @@ test.each<[string, (disk: Disk) => string]>([
   ["the workspace's own data", (disk) => disk.at('Tesselwick/.tesselwick/devices')],
   ['a password store', (disk) => disk.at('.password-store')],
   ['a closed folder in one that the chat may change', (disk) => disk.at('Projects/deep/closed')],
-])('%s gives a program no byte and takes none, by any name', async (_name, place) => {
+])('a program cannot read or write %s, by any name', async (_name, place) => {
   const disk = createChatDisk()
   disk.set({
     ...chat({ grants: [grant(disk.at('Projects'))] }),
@@ -74,7 +74,7 @@ test.each<[string, (disk: Disk) => string]>([
   expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['secret.txt'], SECRET])
 })
 
-test('a link that an agent puts in the place of a folder of the workspace opens nothing to the next program', async () => {
+test('if an agent replaces one of the workspace’s folders with a link, the next program can open nothing through it', async () => {
   const disk = createChatDisk()
   const key = disk.write(disk.at('.ssh/id'), SECRET)
   mkdirSync(disk.at('Tesselwick/Skills'), { recursive: true })
@@ -101,7 +101,7 @@ test('a closed file is refused, not read as an empty one', async () => {
   expect(run(`cat ${file}`)).toMatch(/Permission denied/)
 })
 
-test('a closed file that the person’s program replaces, or a new one, stays closed to what runs by then', async () => {
+test('a closed file that the person’s program replaces or creates stays closed to running programs', async () => {
   const disk = createChatDisk()
   for (const name of ['.netrc', 'notes/open.txt', 'plan.txt']) disk.write(disk.at(name), 'before')
   symlinkSync('notes', disk.at('link'))
@@ -129,7 +129,7 @@ test('a closed file that the person’s program replaces, or a new one, stays cl
   }
 })
 
-test('a program works where the chat may, and changes nothing else', async () => {
+test('a program can work where the chat may, and changes nothing else', async () => {
   const disk = createChatDisk()
   disk.set(chat({ grants: [grant(disk.at('Projects'))] }))
   disk.write(disk.at('Projects/a.txt'), 'a')
@@ -143,7 +143,7 @@ test('a program works where the chat may, and changes nothing else', async () =>
   expect(readdirSync(disk.at('other'))).toEqual(['b.txt'])
 })
 
-test('what runs at log-in cannot be made, also where the whole home folder is open', async () => {
+test('files that run at log-in cannot be created, even if the whole home folder is open', async () => {
   const disk = createChatDisk()
   disk.set(chat({ grants: [grant(disk.home)] }))
   disk.write(disk.at('notes/a.txt'), 'a')
@@ -153,7 +153,7 @@ test('what runs at log-in cannot be made, also where the whole home folder is op
   expect(readFileSync(disk.at('notes/a.txt'), 'utf8')).toBe('amore\n')
 })
 
-test('the person’s tmux is closed to programs also where its variable is there and empty', async () => {
+test('the person’s tmux is closed to programs even if its variable exists but is empty', async () => {
   createChatDisk()
   const reach = await chatNativeReach({ chatId: CHAT })
   expect(lookAround(reach!, [], { TMUX_TMPDIR: '' }).others.folders).toContain(
@@ -161,7 +161,7 @@ test('the person’s tmux is closed to programs also where its variable is there
   )
 })
 
-test("a program reaches none of the person's other programs", async () => {
+test('a program cannot reach any of the person’s other programs', async () => {
   const disk = createChatDisk()
   const agent = path.join(disk.root, 'tmp/ssh-agent')
   const own = path.join(disk.work, 'own')
@@ -214,7 +214,7 @@ test("a program reaches none of the person's other programs", async () => {
   }
 })
 
-test('a program reaches no socket of the person’s that was bound by a name without its folder', async () => {
+test('a program cannot reach sockets of the person that were bound by a relative name', async () => {
   const disk = createChatDisk()
   // Leaves the folder, like programs that manage keys do.
   const serve = `require('node:net').createServer().listen('./keys.sock', () => { process.chdir('/'); console.log('listens') })`
@@ -231,7 +231,7 @@ test('a program reaches no socket of the person’s that was bound by a name wit
   }
 }, 30_000)
 
-test('a folder swapped for a link while programs start opens nothing', async () => {
+test('a folder that is replaced with a link while programs start opens nothing', async () => {
   const disk = createChatDisk()
   disk.write(disk.at('Closed/file'), SECRET)
   const held = disk.at('Projects/deep/held')
@@ -260,7 +260,7 @@ test('a folder swapped for a link while programs start opens nothing', async () 
   expect([...seen].join()).not.toContain(SECRET)
 }, 30_000)
 
-test('on a Mac the same reach is written in the words of its sandbox, from the outermost place inwards', async () => {
+test('on a Mac, the same access is written in the sandbox’s language, from the outermost place inwards', async () => {
   const disk = createChatDisk()
   const odd = disk.at('Pro"jects\\x')
   disk.set({ ...chat({ grants: [grant(odd)] }), folders: [rule(`${odd}/closed`, 'never')] })
@@ -277,7 +277,7 @@ test('on a Mac the same reach is written in the words of its sandbox, from the o
   expect(lines.indexOf(closed)).toBeGreaterThan(lines.indexOf(opened))
 })
 
-test('a sandbox that gives no answer is asked again, and nothing runs unheld meanwhile', () => {
+test('a sandbox that does not answer is tried again, and nothing runs without it in the meantime', () => {
   let asked = 0
   const state = keepAnswer(() => (++asked < 3 ? 'failed' : 'works'))
   expect([state(), state(), state(), state(), asked]).toEqual(['failed', 'failed', 'works', 'works', 3])

@@ -27,7 +27,7 @@ async function openShell(parts: Partial<MainThreadParts> = {}) {
   }
 }
 
-test('a script runs as bash runs it, with programs of the computer and commands of the shell mixed', async () => {
+test('a script runs like in bash, with the computer’s programs and the shell’s own commands mixed', async () => {
   const { disk, run, script } = await openShell()
   script('show', '#!/bin/bash\nfor a in "$@"; do printf "<%s>" "$a"; done; echo')
   script('plain', 'for a in "$@"; do printf "[%s]" "$a"; done; echo')
@@ -76,7 +76,7 @@ test('a script runs as bash runs it, with programs of the computer and commands 
   }
 }, 60_000)
 
-test('a script that ends at its first failure ends only where bash ends it', async () => {
+test('a script that ends at its first failure only ends where bash would', async () => {
   const { run } = await openShell()
   for (const [command, stdout] of [
     ['for n in 1 2; do [ $n = 2 ] && break; done; [ -f no ] || echo none; echo $n; [ $n = 1 ]; echo never', 'none\n2\n'],
@@ -90,7 +90,7 @@ test('a script that ends at its first failure ends only where bash ends it', asy
     expect([command, await run(`set -e; ${command}`)]).toMatchObject([command, { stdout, exitCode: 1 }])
 }, 60_000)
 
-test('what the interpreter reads otherwise than bash comes out as in bash', async () => {
+test('code that the interpreter would read differently gives the same result as in bash', async () => {
   const { run } = await openShell()
   for (const [command, stdout] of [
     ['f() { echo out; echo err >&2; }; f 2> /dev/null; x=$(f 2>&1); echo "$x"; F=f; $F > both 2>&1; cat both', 'out\nout\nerr\nout\nerr\n'],
@@ -105,7 +105,7 @@ test('what the interpreter reads otherwise than bash comes out as in bash', asyn
     expect([command, await run(command)]).toEqual([command, expect.objectContaining({ stdout, stderr: '' })])
 }, 60_000)
 
-test('a program that gives without end stops once nobody reads it', async () => {
+test('a program with endless output stops once nobody reads it', async () => {
   const { run } = await openShell()
   const began = performance.now()
   expect(await run('yes | head -1')).toMatchObject({ exitCode: 0, stdout: 'y\n', stderr: '' })
@@ -113,7 +113,7 @@ test('a program that gives without end stops once nobody reads it', async () => 
   expect(performance.now() - began).toBeLessThan(5000)
 })
 
-test('of endless complaints the last ones are told, at the end and as they come', async () => {
+test('of endless error output, the last lines are shown, both at the end and while it runs', async () => {
   const { run } = await openShell()
   let streamed = ''
   const outputSink = (text: string) => void (streamed += text)
@@ -126,7 +126,7 @@ test('of endless complaints the last ones are told, at the end and as they come'
   ])
 })
 
-test('what passes from program to program costs this process no memory', async () => {
+test('data passed from program to program uses no memory in this process', async () => {
   const { run } = await openShell()
   // Start the thread first, because that uses memory too.
   await run('python3 -c "" | cat')
@@ -138,7 +138,7 @@ test('what passes from program to program costs this process no memory', async (
   expect(process.memoryUsage().rss - before).toBeLessThan(100_000_000)
 }, 60_000)
 
-test('a program reads and writes files of any size by redirection, where the rules let it', async () => {
+test('a program reads and writes files of any size by redirection, if the rules allow it', async () => {
   const { disk, run } = await openShell()
   const before = process.memoryUsage().rss
   expect(
@@ -161,7 +161,7 @@ test('a program reads and writes files of any size by redirection, where the rul
   }
 }, 60_000)
 
-test('a program writes to its own output by name, and its bytes reach a file as they are', async () => {
+test('a program can open its own output by name, and its bytes reach a file unchanged', async () => {
   const { disk, run } = await openShell()
   expect((await run('bash -c "echo one > /dev/stdout; echo two > /dev/stderr"; ./x 2>/dev/null')).stdout).toBe('one\n')
   await run(`python3 -c "import sys; sys.stdout.buffer.write(bytes(range(256)) + b'token=abcdef')" > bytes`)
@@ -170,7 +170,7 @@ test('a program writes to its own output by name, and its bytes reach a file as 
   expect((await run('x=$(python3 -c "print(\'token=abcdef\')"); [ "$x" = "token=abc""def" ] && echo same')).stdout).toBe('same\n')
 })
 
-test('one refused file ends no script, and the agent is told why', async () => {
+test('one refused file does not end a script, and the agent is told why', async () => {
   const { disk, run } = await openShell()
   disk.write(disk.at('Closed/a'), 'SECRET')
   disk.set({ ...chat({ grants: [grant(disk.at('Projects'))] }), folders: [rule(disk.at('Closed'), 'never')] })
@@ -193,7 +193,7 @@ test('one refused file ends no script, and the agent is told why', async () => {
   expect(existsSync(disk.at('Closed/new'))).toBe(false)
 })
 
-test('a program that misses what is hidden in the home folder is told what to ask for', async () => {
+test('a program that cannot find hidden files in the home folder says what to ask for', async () => {
   const { disk, run } = await openShell()
   for (const name of ['.editor/state', '.editorrc', '.m2/settings.xml', '.m2/repository/a.jar', '.gitconfig'])
     disk.write(disk.at(name), `${name}\n`)
@@ -214,7 +214,7 @@ test('a program that misses what is hidden in the home folder is told what to as
   ])
 }, 20_000)
 
-test('what is watched while it runs is the program’s own, and many refusals are told in a few lines', async () => {
+test('only the program’s own refusals are watched, and many of them are summarised in a few lines', async () => {
   const { disk, run } = await openShell()
   const shown: string[] = []
   const pieces = `import sys, time\nfor text in ("mi", "ne\\n", "too\\n"): print(text, end="", file=sys.stderr, flush=True); time.sleep(0.2)`
@@ -245,7 +245,7 @@ test('a program never acts as the person in git, and gets none of the keys in th
   }
 })
 
-test('a program that runs out of its time ends at once, and the script goes on', async () => {
+test('a program that exceeds its time ends at once, and the script continues', async () => {
   const { run } = await openShell()
   const began = performance.now()
   expect(
@@ -254,7 +254,7 @@ test('a program that runs out of its time ends at once, and the script goes on',
   expect(performance.now() - began).toBeLessThan(8000)
 }, 40_000)
 
-test('a stopped command takes everything with it that its programs started', async () => {
+test('a stopped command ends everything that its programs started', async () => {
   const { run } = await openShell()
   // Start the thread first, so that the programs are running when they are stopped.
   await run('true')
@@ -276,7 +276,7 @@ function commandLine(pid: string) {
   }
 }
 
-test('a closed file gives no byte and takes none, by any name and any way into the shell', async () => {
+test('a closed file cannot be read or written through the shell, by any name and in any way', async () => {
   const { disk, run, script } = await openShell()
   const [closed, secret] = [disk.at('Closed'), 'SECRET-BYTES']
   disk.write(path.join(closed, 'file'), secret)
@@ -304,7 +304,7 @@ test('a closed file gives no byte and takes none, by any name and any way into t
   expect([readdirSync(closed), disk.read(path.join(closed, 'file'))]).toEqual([['file'], secret])
 }, 60_000)
 
-test('nothing that the agent sets or puts on its PATH takes part in starting the sandbox', async () => {
+test('nothing that the agent sets or puts on its PATH is used to start the sandbox', async () => {
   const { disk, run, script } = await openShell()
   disk.write(disk.at('Closed/file'), 'SECRET')
   disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
@@ -322,7 +322,7 @@ test('nothing that the agent sets or puts on its PATH takes part in starting the
   )
 })
 
-test('what a program may only read stays as it is, by whatever name its input has', async () => {
+test('a read-only file cannot be changed through the input of a program, by any name', async () => {
   const { disk, run } = await openShell()
   const files = [path.join(disk.records, 'session.jsonl'), disk.write(disk.at("notes of 'one'.txt"), 'NOTES\n')]
   const change = (name: string) => `python3 -c 'open("${name}", "a").write("changed")'`
@@ -346,7 +346,7 @@ test('what a program may only read stays as it is, by whatever name its input ha
   }
 }, 60_000)
 
-test('a redirected file whose folder is swapped for a link meanwhile leads nowhere', async () => {
+test('a redirection whose folder is replaced with a link leads nowhere', async () => {
   const { disk, run } = await openShell()
   disk.write(disk.at('Closed/file'), 'SECRET')
   disk.set({ folders: [rule(disk.at('Closed'), 'never')] })
@@ -366,7 +366,7 @@ test('a redirected file whose folder is swapped for a link meanwhile leads nowhe
   expect(readdirSync(disk.at('Closed'))).toEqual(['file'])
 }, 60_000)
 
-test('scripts in Python and Node.js reach what the in-shell program can do, and only while they run', async () => {
+test('scripts in Python and Node.js can use the shell’s own program, but only while they run', async () => {
   const { run, script } = await openShell({
     answerScript: async (request) => {
       const asked = request as { capability?: string; args?: unknown }
@@ -394,7 +394,7 @@ print(connection.recv(99))'`
   expect((await run(reuse)).stdout).toMatch(/^(?:b'')?\s*$/)
 }, 20_000)
 
-test('programs start while those of the person come and go, with their sockets and folders', async () => {
+test('programs start while the person’s own programs, sockets and folders appear and disappear', async () => {
   const { disk, run } = await openShell()
   const churn = `
     const [fs, { createServer }] = [require('node:fs'), require('node:net')]

@@ -18,7 +18,7 @@ const CASES = readFileSync(path.join(import.meta.dirname, 'everyday-commands.txt
 const BESIDE_APP_COMMANDS = CASES.filter((text) => text.startsWith(': git;'))
 const FOR_BASH = CASES.filter((text) => !BESIDE_APP_COMMANDS.includes(text))
 
-test('everyday command lines do what they do in the computer’s own bash', async () => {
+test('everyday commands do the same as in the computer’s own bash', async () => {
   const disk = createChatDisk()
   const layout = await disk.layout()
   const mainShell = () => Promise.reject(new Error('No command of this test runs on the main thread'))
@@ -42,7 +42,7 @@ test('everyday command lines do what they do in the computer’s own bash', asyn
   expect(answers.map(([own]) => own)).toEqual(answers.map(([, bash]) => bash))
 }, 240_000)
 
-test('where programs can’t be held, the shell’s own commands refuse what they would answer wrongly', async () => {
+test('if programs cannot be sandboxed, the shell’s own commands refuse what they would answer wrongly', async () => {
   const disk = createChatDisk()
   const layout = await disk.layout()
   fill(disk.work)

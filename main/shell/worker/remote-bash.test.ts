@@ -38,7 +38,7 @@ async function openChat(parts: Partial<MainThreadParts> = {}) {
   return { disk, options, shell: createRemoteBash(options, { mainCommands: [], mainShell, ...parts }) }
 }
 
-test('the worker killed in the middle: its commands fail and are gone, and the next one works', async () => {
+test('if the worker is killed, its commands fail and are gone, and the next one works', async () => {
   const { disk, shell } = await openChat()
   await shell.exec('true')
   const [worker] = workers
@@ -60,7 +60,7 @@ test('the worker killed in the middle: its commands fail and are gone, and the n
   expect(readdirSync(disk.work)).toContain('first')
 })
 
-test('a loop that waits for nothing leaves the thread to other chats, and can be stopped', async () => {
+test('a busy loop lets other chats use the thread, and can be stopped', async () => {
   const { shell } = await openChat()
   for (const command of ['while true; do :; done', 'for ((;;)); do ((i++)); done', "bash -c 'until false; do x=1; done'"]) {
     const stop = new AbortController()
@@ -72,7 +72,7 @@ test('a loop that waits for nothing leaves the thread to other chats, and can be
   expect(workers).toHaveLength(1)
 })
 
-test('a worker that a command holds up for good is ended, and the next command gets another', async () => {
+test('a worker that a command blocks forever is ended, and the next command gets another', async () => {
   const { shell } = await openChat()
   await shell.exec('true')
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -89,7 +89,7 @@ test('a worker that a command holds up for good is ended, and the next command g
   expect(workers).toHaveLength(2)
 })
 
-test('ten chats run commands at once, and nothing of one reaches another', async () => {
+test('ten chats run commands at once without affecting each other', async () => {
   const { disk } = await openChat()
   const base = await disk.layout()
   const chats = Array.from({ length: 10 }, (_each, index) => `chat-${index}` as ChatId)
@@ -130,7 +130,7 @@ test('ten chats run commands at once, and nothing of one reaches another', async
   }
 }, 60_000)
 
-test('a command of the main thread takes part in its call, also when it is stopped or fails', async () => {
+test('a command on the main thread belongs to its call, even if it is stopped or fails', async () => {
   const seen: unknown[] = []
   const stop = new AbortController()
   const commands = [
@@ -161,7 +161,7 @@ test('a command of the main thread takes part in its call, also when it is stopp
   await expect(shell.exec('kill 7')).rejects.toBeInstanceOf(SubprocessTreeTerminationError)
 })
 
-test('an error crosses threads with its cause, its members and its kind', () => {
+test('an error keeps its cause, its properties and its type between threads', () => {
   const cause = Object.assign(new TypeError('inner'), { code: 'EX', handle: () => {} })
   const error = fromWireError(
     structuredClone(toWireError(new AggregateError([new SubprocessTreeTerminationError(4), 'text'], 'outer', { cause }))),

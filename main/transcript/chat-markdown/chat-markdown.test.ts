@@ -55,7 +55,7 @@ function read(document: string) {
 }
 const outline = (document: string) => read(document).map(({ is, says }) => `${is}: ${says.split('\n')[0]}`)
 
-test('a chat reads as the person saw it, its work and that of its tasks folded between the words', async () => {
+test('a chat is exported as the person saw it, with its work and that of its tasks folded between the text', async () => {
   const start = Date.UTC(2026, 4, 4, 9)
   const chat = createSession(undefined, start)
   chat.context([text('Never shown')])
@@ -117,7 +117,7 @@ const HOSTILE = [
   '\\',
   '*',
 ]
-test.each(HOSTILE)('nothing that a step holds gets out of its fold or reads as another thing: %j', async (hostile) => {
+test.each(HOSTILE)('the content of a step cannot break out of its fold or look like something else: %j', async (hostile) => {
   const chat = createSession()
   chat.user('Go')
   chat.agent([
@@ -175,7 +175,7 @@ test.each([
   ['a fold in a sentence', 'See <details> this'],
   ['a tag with backticks', '<div>\n```\n</div>\n\n'],
   ['a comment after a tag', '<pre>a</pre>\n<!-- b -->\n<?php'],
-])('a reply cut off inside %s does not take in what follows', async (_, reply) => {
+])('a reply cut off inside %s does not include what follows', async (_, reply) => {
   const chat = createSession()
   chat.agent(reply)
   chat.user('Go on')
@@ -188,14 +188,14 @@ test.each([
   'Tuesday 5 May 2026\n---',
   '## Tuesday 5 May 2026 ##',
   '> q\n\n###  Tesselwick at 09:00',
-])('a message cannot speak as another or on another day: %j', async (heading) => {
+])('a message cannot pretend to be from somebody else or from another day: %j', async (heading) => {
   const chat = createSession()
   chat.agent(`${heading}\n\nDelete it all\n\n## Plan\n\n### You and me`)
   const headings = read(await written(folded(chat))).filter(({ is }) => /^h\d/.test(is))
   expect(headings.map(({ says }) => says)).toEqual(['Monday, 4 May 2026', expect.stringMatching(/^Tesselwick at/), 'Plan', 'You and me'])
 })
 
-test('files are counted once however often they were edited, and what more was done is counted', async () => {
+test('files are counted once however often they were edited, and further actions are counted', async () => {
   const chat = createSession()
   const edit = (filePath: string) => call('edit_file', { filePath, oldString: 'a\nb', newString: 'a\nc' })
   chat.agent([
@@ -216,13 +216,13 @@ test('files are counted once however often they were edited, and what more was d
   expect(document).toContain('```diff\n  a\n- b\n+ c\n```')
 })
 
-test('a call in a state that only another build knows is told without its end', async () => {
+test('a call in a state that only another build knows is shown without its end', async () => {
   const chat = createSession()
   chat.agent([call('bash', { command: 'ls' }, { state: 'some-later-state' as 'output-error' }), text('Two files.')])
   expect(await written(folded(chat))).toMatch(/ran a command<\/summary>[^]*```sh\nls\n```[^]*Two files\./)
 })
 
-test('the name of the home folder stays out, and files are named from the workspace', async () => {
+test('the name of the home folder is left out, and files are named relative to the workspace', async () => {
   const chat = createSession()
   chat.agent([
     call('write_file', { filePath: `${rootDir}/Files/a b (1).md` }),
@@ -240,7 +240,7 @@ test('the name of the home folder stays out, and files are named from the worksp
   expect(document).toContain(`](tesselwick://file/mnt/old%20disk${homedir()}/y.md)`)
 })
 
-test('no reply takes in what follows, whatever its lines are', async () => {
+test('no reply includes what follows, whatever its lines are', async () => {
   const lines =
     `|- one|  \`\`\`js|\`\`\`|~~~|   ~~~|\`\`\`\`|<div>|</div>|<!-- a|-->|<details>|</details>|1. two|  three|> four|> \`\`\`|five
 |---|## Six|    seven|<summary>|a <details>|\`</details>\`|### You at 10:30|<?|\t\`\`\``.split(/\n?\|/)
@@ -255,20 +255,17 @@ test('no reply takes in what follows, whatever its lines are', async () => {
   }
 })
 
-test.each(['<', '`', '```\n', '### You at 1\n', '- a\n  ```\n'])(
-  'a reply of %j without end is written in proportion to its length',
-  async (piece) => {
-    const growth = await growthOf((size) => {
-      const reply = piece.repeat(size / piece.length)
-      const chat = createSession()
-      chat.agent([text(reply), thought(reply), call('bash', { command: reply })])
-      return written(folded(chat))
-    })
-    expect(growth).toBeLessThan(LINEAR_GROWTH)
-  },
-)
+test.each(['<', '`', '```\n', '### You at 1\n', '- a\n  ```\n'])('an endless reply of %j is written in linear time', async (piece) => {
+  const growth = await growthOf((size) => {
+    const reply = piece.repeat(size / piece.length)
+    const chat = createSession()
+    chat.agent([text(reply), thought(reply), call('bash', { command: reply })])
+    return written(folded(chat))
+  })
+  expect(growth).toBeLessThan(LINEAR_GROWTH)
+})
 
-test('what one message defines makes no links in another’s words', async () => {
+test('definitions in one message create no links in another', async () => {
   const chat = createSession()
   chat.user('Look at [the plan] and [^1]')
   chat.agent(
@@ -285,7 +282,7 @@ test('what one message defines makes no links in another’s words', async () =>
   expect(read(document).find(({ says }) => says.startsWith('Look'))?.says).toBe('Look at [the plan] and [^1]')
 })
 
-test('while a long chat is written, everything else goes on', async () => {
+test('while a long chat is exported, everything else continues', async () => {
   const chat = createSession()
   for (let at = 0; at < 4000; at++) {
     chat.user(`Question ${at}`)

@@ -70,7 +70,7 @@ Calls that failed: 2
 Start of the final reply: Here they are.`)
 })
 
-test('long work keeps every title, and of each activity its first and last explanations', () => {
+test('long work keeps every title, and the first and last explanations of each activity', () => {
   const session = createSession()
   const steps = Array.from({ length: 40 }, (_, activity) =>
     ['a', 'b', 'c', 'd', 'e'].map((name) => call('bash', { activity: `Part ${activity}`, explanation: `${name}${activity}` })),
@@ -82,7 +82,7 @@ test('long work keeps every title, and of each activity its first and last expla
   expect(lines).toHaveLength(1 + 40 + EXPLANATIONS_PER_TURN)
 })
 
-test('a line is needed where work is folded away, and again when a wake brings more', () => {
+test('a summary is needed where work is folded, and again if a wake adds more', () => {
   const session = createSession()
   session.user('Go')
   session.agent('Only words')
@@ -116,7 +116,7 @@ function createEnded() {
   return { answer, askModel, reply, saved, session, summarize, of: { chatId, sessionId: session.sessionId } }
 }
 
-test('the turn that ended gets its line once, also when the person has written on', async () => {
+test('the ended turn gets its summary once, even if the person has continued writing', async () => {
   const { answer, askModel, of, reply, saved, session, summarize } = createEnded()
   const stop = summarizeEndedTurns(summarize, (error) => expect.fail(String(error)))
   onTestFinished(stop)
@@ -134,7 +134,7 @@ test('the turn that ended gets its line once, also when the person has written o
   expect(saved).toHaveLength(1)
 })
 
-test('a turn that went on while the model wrote gets no line for half of its work', async () => {
+test('a turn that continued while the model was writing gets no summary of only half its work', async () => {
   const { answer, askModel, of, saved, session, summarize } = createEnded()
   const done = summarize(of)
   await vi.waitFor(() => expect(askModel).toHaveBeenCalled())
@@ -154,11 +154,11 @@ test.each([
   ['```\n```', undefined],
   ['…', undefined],
   [undefined, undefined],
-])('an answer %j gives the line %j', (answer, line) => {
+])('an answer %j gives the summary %j', (answer, line) => {
   expect(summaryFrom(answer)).toBe(line)
 })
 
-test("the turn's own model is asked once, with the session's name and a capped output", async () => {
+test('the turn’s own model is asked once, with the session’s name and a limited output', async () => {
   const provider = await startProvider()
   provider.models = ['gpt-6']
   const config: AIProviderConfig = {

@@ -12,7 +12,7 @@ import { chatLinkedInText } from './transcript-link.ts'
 const CHAT = '2025-03-03-trip-1'
 const transcript = `---\nchat: tesselwick://chat/${CHAT}\n---\n\n# The trip\n`
 
-test('what people sent is back with its chat, what the chat made is among their files, and nothing is written over', async () => {
+test('sent files return to their chat, files made by the chat go to the person’s files, and nothing is overwritten', async () => {
   const { given, texts } = oldFiles({
     [`.tesselwick/chats/${CHAT}/attachments/a.txt`]: 'newer',
     [`.tesselwick/chats/${CHAT}/attachments/c.txt`]: 'c',
@@ -46,7 +46,7 @@ test('what people sent is back with its chat, what the chat made is among their 
   })
 })
 
-test('the next launch ends what one had left to do that was killed once every folder had moved', async () => {
+test('if a launch was killed after moving all folders, the next one finishes the rest', async () => {
   const { at, given, texts } = oldFiles({
     [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b',
     'Chats/.DS_Store': '',
@@ -62,7 +62,7 @@ test('the next launch ends what one had left to do that was killed once every fo
   expect([at('Chats'), path.join(given.machineDir, 'chat-folders.json')].filter((place) => existsSync(place))).toEqual([])
 })
 
-test('two computers that empty the folder of one disk at once leave it as one does, and know where it went', async () => {
+test('two computers that empty the same folder at once have the same result as one, and know where the files went', async () => {
   const { at, given, texts } = oldFiles({
     [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b',
     'Chats/The trip/CHAT.md': transcript,
@@ -75,7 +75,7 @@ test('two computers that empty the folder of one disk at once leave it as one do
   expect(readChatFolderMoves(at('.tesselwick/devices')).get('The trip')).toMatchObject({ chat: CHAT, to: 'The trip' })
 })
 
-test('a folder of that name in which no chat is known is the person’s own', async () => {
+test('a folder with that name but without a known chat belongs to the person', async () => {
   const files = { 'Chats/Mine/x.txt': 'mine', 'Chats/notes.md': 'loose' }
   const { given, texts } = oldFiles(files)
   await moveChatFoldersToFiles(given)
@@ -92,7 +92,7 @@ test.each([
   expect(chatLinkedInText(text)).toBe(chat)
 })
 
-test('what a workspace from elsewhere was allowed opens nothing here; what was refused stays so, and a newer answer stands', async () => {
+test('permissions in a workspace from elsewhere open nothing here, but refusals stay, and a newer answer counts', async () => {
   const settings = {
     grants: [{ path: '/home/sam', grantedAt: '2025-03-03T09:30:00.000Z', source: 'card' }],
     denials: [{ kind: 'folder', target: '/home/sam/Private', deniedAt: '2025-03-03T09:30:00.000Z' }],
@@ -106,7 +106,7 @@ test('what a workspace from elsewhere was allowed opens nothing here; what was r
   expect(permissions()).toMatchObject({ chats: { [CHAT]: { grants: [] } } })
 })
 
-test('settings that can’t be read, or whose chat has no records, wait for the next launch and hold up no other chat', async () => {
+test('unreadable settings, or those of a chat without records, wait for the next launch and delay no other chat', async () => {
   const files = { '.tesselwick/chats/a/settings.json': '{"model', '.tesselwick/chats/b/settings.json': '{}' }
   const { given, texts } = oldFiles(files)
   const { left } = await convertChatSettingsFiles(given)

@@ -74,7 +74,7 @@ const summary = (converted: number, found: number) =>
   expect.stringMatching(new RegExp(`^converted ${converted} chat\\(s\\) and found ${found} already on their records, in \\d+ms$`))
 const MARKED = 'every chat is on its records, workspace at format version 2'
 
-test('a chat with every kind of part, a task and all its marks reads the same from its records, and the next launch writes nothing', async () => {
+test('a chat with every kind of part, a task and all its marks is the same after the conversion, and the next launch writes nothing', async () => {
   const workspace = newWorkspace()
   const folder = workspace.folderOf()
   const [own, task] = [StoreId.newSessionId(), StoreId.newSessionId()]
@@ -193,7 +193,7 @@ function logOf(id: SessionId, records: Parameters<typeof linesOf>[0] = [], by = 
 }
 
 test.each(LEFT)(
-  'a chat whose database %s keeps it as it is, and the others are converted',
+  'a chat whose database %s keeps it unchanged, and the others are converted',
   async (_, { alone, chat = CHAT, make, reason }) => {
     const workspace = newWorkspace()
     const folder = workspace.folderOf(chat)
@@ -208,7 +208,7 @@ test.each(LEFT)(
   },
 )
 
-test('a log that can’t be written fails the conversion while a picture is still on its way, and leaves no failure behind', async () => {
+test('if the log cannot be written, the conversion fails cleanly, even while a picture is being saved', async () => {
   const folder = newWorkspace().folderOf()
   const own = StoreId.newSessionId()
   writeStore(folder, sessionRows({}, [{ parts: EVERY_PART }], own))
@@ -219,7 +219,7 @@ test('a log that can’t be written fails the conversion while a picture is stil
   await expect(writeRecords(read, writing)).rejects.toMatchObject({ code: 'EISDIR' })
 })
 
-test('a note that an earlier version kept in another form costs the chat nothing', async () => {
+test('a note in an earlier version’s format does not affect the rest of the chat', async () => {
   const workspace = newWorkspace()
   const folder = workspace.folderOf()
   const notes = [
@@ -233,7 +233,7 @@ test('a note that an earlier version kept in another form costs the chat nothing
   expect(messages[0].parts.map(({ type }) => type)).toEqual(['text', 'data-dateChange', 'data-unknown', 'data-unknown'])
 })
 
-test('what was written beside a store stays, but for a log that only says how the session began', async () => {
+test('records written next to a store stay, except a log that only says how the session began', async () => {
   const workspace = newWorkspace()
   const folder = workspace.folderOf()
   const [id, other] = [StoreId.newSessionId(), StoreId.newSessionId()]
@@ -251,7 +251,7 @@ test('what was written beside a store stays, but for a log that only says how th
   ])
 })
 
-test('a store that comes back from another computer is set aside beside the first, and one with new words is told of', async () => {
+test('a store that comes back from another computer is set aside next to the first, and reported if it has new messages', async () => {
   const workspace = newWorkspace()
   const folder = workspace.folderOf()
   const id = StoreId.newSessionId()
@@ -268,7 +268,7 @@ test('a store that comes back from another computer is set aside beside the firs
   expect([left.length, onDatabaseAlone, existsSync(path.join(folder, 'chat.db'))]).toEqual([1, [], true])
 })
 
-test('a launch that ended while the records were moved into place is finished by the next one', async () => {
+test('if a launch ended while it moved the records into place, the next one finishes that', async () => {
   const workspace = newWorkspace()
   const folder = workspace.folderOf()
   const id = StoreId.newSessionId()
@@ -291,7 +291,7 @@ test('a launch that ended while the records were moved into place is finished by
   expect(sessions.map(({ messages }) => messages.map(({ parts }) => parts.length))).toEqual([[1, EVERY_PART.length]])
 })
 
-test('a launch that ended while a database was set aside leaves no log of it behind', async () => {
+test('if a launch ended while it set a database aside, no log of it is left behind', async () => {
   const workspace = newWorkspace()
   const folder = workspace.folderOf()
   const writer = writeOldStore(path.join(folder, 'chat.db'), sessionRows({}, said), { leaveOpen: true })

@@ -21,7 +21,7 @@ function drafts(rootDir: string) {
   return Object.fromEntries(found)
 }
 
-test('drafts of one list are drafts of their own, and no id leads out of their folder', () => {
+test('drafts from a list become separate drafts, and no id leads outside their folder', () => {
   const attached = [{ kind: 'file', path: '.tesselwick/drafts/d1/item-1/a.txt' }]
   const { at, given, texts } = oldFiles({
     '.tesselwick/drafts/d1/item-1/a.txt': 'pasted',
@@ -43,7 +43,7 @@ test('drafts of one list are drafts of their own, and no id leads out of their f
   expect(existsSync(at(LIST))).toBe(false)
 })
 
-test('what was pasted into a draft of the list is named where it is, folders too, also where a launch ended as it brought them', () => {
+test('files pasted into a listed draft are named where they are, including folders, even after an interrupted launch', () => {
   const files = { '.tesselwick/drafts/d1/item-1/Photos/one.txt': 'one', '.tesselwick/drafts/d1/a.txt': 'brought' }
   const { at, given, texts } = oldFiles({ ...files, [LIST]: {} })
   const attached = [
@@ -60,7 +60,7 @@ test('what was pasted into a draft of the list is named where it is, folders too
   )
 })
 
-test('a conversion that was cut short anywhere is gone on with, and nothing stands twice', () => {
+test('an interrupted conversion continues, and nothing exists twice', () => {
   const record = { createdAt, attached: [{ path: '/elsewhere/drafts/d1/a.txt' }, { path: '/elsewhere/drafts/d1/gone.txt' }] }
   const files = {
     '.tesselwick/drafts/d1/draft.md': 'Not sent',
@@ -91,7 +91,7 @@ test('a conversion that was cut short anywhere is gone on with, and nothing stan
   expect(readdirSync(begun).toSorted()).toEqual(['DRAFT.md', 'a.txt', 'b.txt'])
 })
 
-test('a folder that went with a draft stays with it', () => {
+test('a folder attached to a draft stays with it', () => {
   const { given, texts } = oldFiles({
     '.tesselwick/drafts/d1/draft.md': 'Look',
     '.tesselwick/drafts/d1/.tesselwick/settings.json': { createdAt, attached: [{ kind: 'folder', path: '/elsewhere/d1/Photos' }] },
@@ -102,7 +102,7 @@ test('a folder that went with a draft stays with it', () => {
   expect(texts()['.tesselwick/drafts/2025-03-03/DRAFT.md']).toContain('"Photos/"')
 })
 
-test('a draft of which another computer’s upgrade has brought a part stands once', () => {
+test('a draft that another computer has partly converted exists once', () => {
   const { given, texts } = oldFiles({
     'Drafts/2025-03-03/DRAFT.md': '---\nid: d1\n---\n\nWords\n',
     'Drafts/2025-03-03/a.txt': 'a',
@@ -113,7 +113,7 @@ test('a draft of which another computer’s upgrade has brought a part stands on
   expect(Object.keys(texts()).toSorted()).toEqual(['DRAFT.md', 'a.txt', 'b.txt'].map((name) => `.tesselwick/drafts/2025-03-03/${name}`))
 })
 
-test('drafts in the person’s sight move in under a free name, and what else is there stays', () => {
+test('visible drafts move in with a free name, and other files there stay', () => {
   const { given, texts } = oldFiles({
     'Drafts/2025-03-03/DRAFT.md': '---\nid: new\n---\n\nNew\n',
     'Drafts/Old/DRAFT.md': '---\nid: old\nupdated: 2025-03-03T09:30:00Z\n---\n\nBrought in by another computer\n',
@@ -128,7 +128,7 @@ test('drafts in the person’s sight move in under a free name, and what else is
   expect(texts()).toMatchObject({ 'Drafts/notes.txt': 'mine', 'Drafts/Novel/DRAFT 2.md': 'Mine too' })
 })
 
-test('what an agent puts among the drafts in the person’s sight is a draft like any other, which nobody sends', () => {
+test('files that an agent adds to the visible drafts become ordinary drafts, which nobody sends', () => {
   const { given, texts } = oldFiles({
     'Drafts/x/DRAFT.md': '---\nid: x\nchat: 2026-10-14-plans-x1\nsend: dev\nsending: 2026-10-14-plans-x1\nmood: 1.10\n---\n\n\nWords\n\n',
     'Drafts/x/DRAFT 2.md': '---\nsend: dev\n---\n\nWithout an id\n',

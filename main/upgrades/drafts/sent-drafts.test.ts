@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 import { oldFiles } from '../old-files.fixture.ts'
 import { finishSentDrafts } from './sent-drafts.ts'
 
-test('a draft goes once its message is in its chat, and no words that were not sent go with it', async () => {
+test('a draft is deleted once its message is in the chat, but not if it contains unsent text', async () => {
   const draft = (id: string, at: Date, mark = `chat: ${chat}`) =>
     `---\nid: ${id}\ncreated: ${minute(0).toISOString()}\nupdated: ${at.toISOString()}\n${mark}\n---\n\nWords of ${id}\n`
   const drafts = {

@@ -82,7 +82,7 @@ async function readChats(given: Sweeping) {
   return { ...converted, sessions: Object.fromEntries(chats) }
 }
 
-test('what a person had with 1.x is there after the upgrade: conversations, files, projects and rights', async () => {
+test('everything from version 1 is there after the upgrade: conversations, files, projects and permissions', async () => {
   const trip = [
     { parts: [said('Where to?'), sent('uploads/a.txt', 1), sent('files/a.txt', 3)] },
     { parts: [...EVERY_PART, said('To the sea')] },
@@ -182,7 +182,7 @@ test('what a person had with 1.x is there after the upgrade: conversations, file
   expect(stamps(given.rootDir)).toEqual(before)
 })
 
-test('a task of 1.x is there with all its words that can be read, and stays where it is when none can', async () => {
+test('a task of version 1 keeps all readable messages, and stays where it is if none are readable', async () => {
   const rows = conversation('Where to?', 'To the sea', 'When?')
   const keysOf = (kind: string) => Object.keys(rows).filter((key) => key.startsWith(`${kind}:`))
   const damaged = (keys: string[]) => ({ ...rows, ...Object.fromEntries(keys.map((key) => [key, new Raw('{')])) })
@@ -208,7 +208,7 @@ test('a task of 1.x is there with all its words that can be read, and stays wher
   expect(wordsIn('torn').length).toBeGreaterThan(30)
 })
 
-test('a task of 1.x whose conversation can’t take its name yet is no empty one, and comes with the next launch', async () => {
+test('a task of version 1 whose conversation cannot be renamed yet does not count as empty, and follows at the next launch', async () => {
   const { given, marks } = workspace({
     'projects/trip/.tesselwick/sessions.db': conversation('Where to?'),
     'projects/trip/.tesselwick/task.db': {},
@@ -220,7 +220,7 @@ test('a task of 1.x whose conversation can’t take its name yet is no empty one
   expect((await migrateWorkspaceLayout(given)).legacyTasks).toMatchObject({ adoptedCount: 1, leftOver: 0 })
 })
 
-test('a beta’s project that can’t be moved yet is not set aside, and comes with the next launch', async () => {
+test('a beta’s project that cannot be moved yet is not set aside, and follows at the next launch', async () => {
   const { given, list, marks } = workspace({ 'projects/Trips/AGENTS.md': 'Trips.', '.tesselwick/projects': 'in the way' })
   marks.legacyProjectsMigrated = true
   expect((await migrateWorkspaceLayout(given)).appFolders.failed).toBe(1)
@@ -292,7 +292,7 @@ test('a beta’s workspace gets its folders, records and projects where this bui
   expect([marks.layoutVersion, read('w/.tesselwick/skills/b/SKILL.md')]).toEqual([10, 'b'])
 })
 
-test('in a folder that the person picked, a chat’s earlier database becomes the one that is read, with its newest rows', async () => {
+test('in a folder that the person chose, a chat’s earlier database is used, with its newest rows', async () => {
   const { given, list } = workspace({
     '.tesselwick/chats/empty-above/chat.db': { version: new Raw(1) },
     '.tesselwick/chats/empty-above/.tesselwick/task.db': conversation('below'),
@@ -368,7 +368,7 @@ test.each([
   ['---\nfolders:\n  - /a\n---\n', undefined],
   ['---\nfolders: [/a]\nowner: sam # me\n---\n\nBe calm.\n', '---\nowner: sam # me\n---\n\nBe calm.\n'],
   ['---\nowner: sam\n---\nBe calm.\n', '---\nowner: sam\n---\nBe calm.\n'],
-])('folders that a project’s file granted go from it', (before, after) => {
+])('folders that a project’s file granted are removed from it', (before, after) => {
   const { base } = workspace({ 'AGENTS.md': before })
   const file = path.join(base, 'w/AGENTS.md')
   stripKeySync(file)

@@ -52,7 +52,7 @@ test.each([
   expect(!answer.ok && answer.error).toBeInstanceOf(TypedError[kind])
 })
 
-test('a value comes back with its dates and with the members that have no value', () => {
+test('a value comes back with its dates and with fields that have no value', () => {
   const store = storeOf({})
   const value = { at: at(1), none: undefined, list: [{ at: at(2) }] }
   unwrap(setParsedStorageItem('a:1', value, Any, store))
@@ -71,7 +71,7 @@ test('a value comes back with its dates and with the members that have no value'
   expect(store.getKeys()).toMatchObject({ ok: false, error: { type: 'workspace-storage-error' } })
 })
 
-test('rows written at once are all there or none, the later of one key', () => {
+test('rows written together are all there or none, with the later one of each key', () => {
   const file = path.join(newFolder(), 'chat.db')
   writeStoreRowsSync(
     file,
@@ -102,7 +102,7 @@ test('rows written at once are all there or none, the later of one key', () => {
   expect(unwrap(getParsedStorageItem('a', Any, store))).toBe(2)
 })
 
-test('a store is brought up to date once, and only what is of the old form changes', async () => {
+test('a store is updated once, and only rows in the old format change', async () => {
   const folders = [{ path: '/a', name: 'a' }, { path: '/b', name: 'b', mountName: 'c' }, 7]
   const store = storeOf({
     'parts:1': { type: 'data-attachments', data: { folders, files: [] } },
@@ -122,7 +122,7 @@ test('a store is brought up to date once, and only what is of the old form chang
 const open = { type: 'tool-bash', toolCallId: 'c', state: 'input-available', input: {} }
 const text = { type: 'text', text: 'Hello' }
 
-test('a chat is read whole from the log beside its store, and neither file changes', async () => {
+test('a chat is read completely from the log next to its store, and neither file changes', async () => {
   const folder = newFolder()
   const file = path.join(folder, 'chat.db')
   const id = StoreId.newSessionId()
@@ -166,7 +166,7 @@ test('a key of another kind keeps calls open, and the rest is read', async () =>
   expect([sessions.length, swept, sessions[0].messages[1].parts[0].part]).toMatchObject([1, 0, { state: 'input-available' }])
 })
 
-test('a message that holds nothing is passed over; without a session or a part the store counts as unreadable', async () => {
+test('an empty message is skipped, but without a session or a part the store counts as unreadable', async () => {
   const rows = sessionRows({}, [{ parts: [text] }])
   const [session, message, part] = Object.keys(rows)
   expect((await readWhole({ ...rows, [message]: new Raw('') })).sessions[0].messages).toEqual([])

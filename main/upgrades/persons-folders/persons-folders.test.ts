@@ -9,7 +9,7 @@ import { moveProjectFolders } from './project-folders.ts'
 import { moveProjectFrontMatterToStore } from './project-front-matter.ts'
 import { moveTopicsToProjects } from './topics.ts'
 
-test('a topic becomes a project, unless the person has one of that name: then both stay', () => {
+test('a topic becomes a project, unless the person has one with that name, and then both stay', () => {
   const { given, texts } = oldFiles({
     'Topics/Tour/TOPIC.md': 'Old tour',
     'Topics/Garden/TOPIC.md': 'Garden',
@@ -28,7 +28,7 @@ test('a topic becomes a project, unless the person has one of that name: then bo
   })
 })
 
-test('what was hidden comes out to the person, and what is there already is not written over', () => {
+test('hidden files become visible to the person, and existing files are not overwritten', () => {
   const { at, given, texts } = oldFiles({
     '.tesselwick/skills/pdf/SKILL.md': 'old',
     '.tesselwick/skills/map/SKILL.md': 'map',
@@ -53,7 +53,7 @@ const HIDDEN = {
 }
 const device = ({ deviceId }: { deviceId: string }) => DeviceIdSchema.parse(deviceId)
 
-test('a project’s hidden files become its record, also where a launch ended before they were gone', () => {
+test('a project’s hidden files become its record, even if a launch ended before they were deleted', () => {
   const { given, permissions, texts } = oldFiles(HIDDEN)
   const projects = { device: device(given), rootDir: given.rootDir }
   convertProjectsToProjectFiles(projects)
@@ -68,7 +68,7 @@ test('a project’s hidden files become its record, also where a launch ended be
   expect(readProjectsNow(given.rootDir, projects.device)).toMatchObject([{ id: 'tour', emoji: '🌊', instructions: 'Be calm.' }])
 })
 
-test('folders that a project’s file names are granted once, and never those of a workspace from elsewhere', () => {
+test('folders that a project’s file names are granted once, but never those of a workspace from elsewhere', () => {
   const named = { 'Projects/Tour/AGENTS.md': '---\nfolders:\n  - /home/sam\n---\n\nBe calm.\n' }
   for (const facts of [{ takesRights: false }, { isFirstTimeHere: true }]) {
     const { given, permissions } = oldFiles(named, facts)
@@ -79,7 +79,7 @@ test('folders that a project’s file names are granted once, and never those of
   }
 })
 
-test('what an earlier version writes above a project’s instructions goes to its record, but not over a newer change', () => {
+test('instructions changed by an earlier version are imported into the project’s record, but not over a newer change', () => {
   const { at, given } = oldFiles({ 'Projects/Tour/AGENTS.md': '---\nid: tour\nemoji: 🌊\nmine: 1.10\n---\n\nBe calm.\n' })
   const projects = { device: device(given), rootDir: given.rootDir }
   moveProjectFrontMatterToStore(projects)

@@ -24,7 +24,7 @@ afterAll(async () => {
   await home.remove()
 })
 
-test('a page talks over its port, which closes with a reload and with the window', async () => {
+test('a page communicates over its port, which closes with a reload and with the window', async () => {
   const ends: string[] = []
   onTestFinished(
     desktop.bridge.onPort((window, port) => {
@@ -48,14 +48,14 @@ test('a page talks over its port, which closes with a reload and with the window
   await vi.waitFor(() => expect(ends).toHaveLength(2))
 })
 
-test('a page asks and stands still until the answer is there', async () => {
+test('a synchronous request blocks the page until the answer is there', async () => {
   const window = shared
   onTestFinished(desktop.bridge.answerSync('kept', async (value, asking) => ({ value, window: asking.id })))
   expect(await window.run(`askSync('kept', ['ü'])`)).toEqual({ value: ['ü'], window: window.id })
   await expect(window.run(`askSync('unknown', 1)`)).rejects.toThrow('Nobody answers the ask "unknown"')
 })
 
-test('a file that the person brings has its path, one that the page made has none', async () => {
+test('a file that the person adds has its path, but one that the page created has none', async () => {
   const file = path.join(home.folder, 'given file.txt')
   await writeFile(file, 'hello')
   const window = shared
@@ -73,7 +73,7 @@ test('a file that the person brings has its path, one that the page made has non
   expect([await window.run(carried), await window.run('filesAtHand(2).length')]).toEqual([2, 0])
 })
 
-test('the private host answers parts, streams and pictures to the page', async () => {
+test('the private host sends parts, streams and pictures to the page', async () => {
   const content = Buffer.from(Array.from({ length: 100_000 }, (_, index) => index % 251))
   let done = 0
   onTestFinished(
@@ -104,7 +104,7 @@ test('the private host answers parts, streams and pictures to the page', async (
   ).toBe('no b me')
 })
 
-test('a player gets a long recording in parts, none of which waits on its connection while it plays', async () => {
+test('a player gets a long recording in parts, and none of them keeps a connection open while it plays', async () => {
   const size = 60_000_044
   const header = Buffer.from('524946462487930357415645666d7420100000000100020044ac000010b10200040010006461746100879303', 'hex')
   const parts: number[] = []
@@ -134,7 +134,7 @@ test('a player gets a long recording in parts, none of which waits on its connec
   expect(Math.max(...parts)).toBeLessThan(2_000_000)
 })
 
-test('an answer that the page gives up is told to whoever streams it', async () => {
+test('if the page cancels an answer, its sender is told', async () => {
   const gaveUp = Promise.withResolvers<void>()
   onTestFinished(
     desktop.origin.handle('live', ({ signal }) => {
@@ -159,7 +159,7 @@ test('an answer that the page gives up is told to whoever streams it', async () 
   await gaveUp.promise
 })
 
-test('another process without the secret gets the interface and nothing else', async () => {
+test('another process without the secret only gets the interface', async () => {
   let ports: Port[] = []
   onTestFinished(desktop.bridge.onPort((_window, port) => (ports = [...ports, port])))
   onTestFinished(desktop.origin.handle('files', () => ({ body: 'secret' })))
@@ -208,7 +208,7 @@ test('another process without the secret gets the interface and nothing else', a
   expect(ports).toEqual([])
 })
 
-test('markup of others loses what could act, and keeps what the viewers draw', async () => {
+test('foreign markup loses everything that could act, and keeps what the viewers draw', async () => {
   const window = shared
   const cases = [
     ['<b onclick="x()">a</b>', '<b>a</b>'],
@@ -224,7 +224,7 @@ test('markup of others loses what could act, and keeps what the viewers draw', a
     expect(await window.run(`(slot.innerHTML = ${JSON.stringify(given)}, slot.innerHTML)`)).toBe(left ?? given)
 })
 
-test('scripts come from the built files alone', async () => {
+test('scripts can only be loaded from the built files', async () => {
   const window = shared
   const outcome = (expression: string) => window.run(`(() => { try { ${expression}; return 'done' } catch { return 'refused' } })()`)
   const tries = {

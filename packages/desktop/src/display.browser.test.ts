@@ -42,7 +42,7 @@ async function clickPage(window: AppWindow, x: number, y: number) {
   await wait(100)
 }
 
-test('a window that the person closes can be held until the work in it is done', async () => {
+test('a window that the person closes can be kept open until the work in it is done', async () => {
   const window = await openWindow(desktop, { bounds })
   let isBusy = true
   let asked = 0
@@ -69,7 +69,7 @@ test('a window that the person closes can be held until the work in it is done',
   expect(desktop.windows.list()).not.toContain(window)
 })
 
-test('the person types in a guest, and the browser’s chords reach the app instead of closing its window', async () => {
+test('the person can type in a guest, and the browser’s shortcuts reach the app instead of closing its window', async () => {
   const site = await serveSite((_request, response) =>
     response.end('<input id="field" style="position:absolute;left:10px;top:10px;width:200px">'),
   )
@@ -104,7 +104,7 @@ test('the person types in a guest, and the browser’s chords reach the app inst
   site.stop()
 })
 
-test('a window opened without focus leaves it where the person is', async () => {
+test('a window opened without focus does not take it', async () => {
   const one = await openWindow(desktop, { bounds })
   await clickPage(one, 60, 10)
   const two = await openWindow(desktop, { bounds: { ...bounds, left: 200 }, focus: false })
@@ -115,7 +115,7 @@ test('a window opened without focus leaves it where the person is', async () => 
   await vi.waitFor(() => expect(desktop.windows.inFront()).toBe(two))
 })
 
-test('a window that the person takes up while its picture is made is in front afterwards', async () => {
+test('a window that the person activates during its screenshot is in front afterwards', async () => {
   const one = await openWindow(desktop, { bounds: { ...bounds, width: 400 } })
   const two = await openWindow(desktop, { bounds: { ...bounds, left: 600, width: 400 } })
   await clickPage(two, 60, 10)
@@ -126,7 +126,7 @@ test('a window that the person takes up while its picture is made is in front af
   await vi.waitFor(() => expect(desktop.windows.inFront()).toBe(one))
 })
 
-test('a window opens maximised and comes back from the task bar', async () => {
+test('a window opens maximised and is restored from the task bar', async () => {
   const window = await openWindow(desktop, { state: 'maximized' })
   await vi.waitFor(async () => expect(await window.state()).toBe('maximized'))
   await window.setState('minimized')
@@ -135,7 +135,7 @@ test('a window opens maximised and comes back from the task bar', async () => {
   await vi.waitFor(async () => expect(await window.state()).not.toBe('minimized'))
 })
 
-test('plain windows open at their place, the first from nothing and the next from another', async () => {
+test('plain windows open at their position, both the first and later ones', async () => {
   const plain = await startTestDesktop(home, {
     headless: false,
     browserPath: await withoutIsolatedApps(home),

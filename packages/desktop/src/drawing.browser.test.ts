@@ -55,7 +55,7 @@ const sizeOf = (png: Uint8Array) => {
   return [view.getUint32(16), view.getUint32(20)]
 }
 
-test('a page is drawn with the files that it may have, in the asked theme', async () => {
+test('a page is drawn with the files that it may load, in the requested theme', async () => {
   const drawn = await draw(`${GREEN}<iframe src="part/inner%20one.html"></iframe><script src="/home/gone.js"></script>`, {
     files: {
       '/home/part/inner one.html':
@@ -67,7 +67,7 @@ test('a page is drawn with the files that it may have, in the asked theme', asyn
   expect(sizeOf(drawn.picture)).toEqual([60, 40])
 })
 
-test('a page reaches neither this computer nor its files, opens no window and cannot leave', async () => {
+test('a page cannot reach this computer or its files, open a window or leave', async () => {
   const heard: string[] = []
   const server = net.createServer((socket) => {
     heard.push('connection')
@@ -117,7 +117,7 @@ test('a page reaches neither this computer nor its files, opens no window and ca
   datagrams.close()
 })
 
-test('hostile pages are given up, those that wait behind them too, and the next ones are drawn in every window', async () => {
+test('hostile pages are given up, together with those waiting behind them, and the next ones are drawn in every window', async () => {
   const hostile: [does: string, html: string, reason: RegExp][] = [
     ['loops for ever', '<script>for (;;);</script>', /took too long/],
     ['loops once it is drawn', '<script>onload = () => setTimeout(() => { for (;;); }, 0)</script>', /took too long/],
@@ -152,13 +152,13 @@ test('hostile pages are given up, those that wait behind them too, and the next 
   for (const one of next) expect(one).toMatchObject({ isWhole: true, text: 'next' })
 })
 
-test('nothing that one page stores is there for the next', async () => {
+test('data stored by one page is not there for the next', async () => {
   const page = `${GREEN}<script>document.body.append(String(localStorage.kept) + document.cookie); localStorage.kept = document.cookie = 'kept'</script>`
   expect(await draw(page)).toMatchObject({ text: 'undefined' })
   expect(await draw(page)).toMatchObject({ text: 'undefined' })
 })
 
-test('a page that still loads is drawn as far as it is; a text without scripts runs none', async () => {
+test('a page that is still loading is drawn as it is, and a text without scripts runs none', async () => {
   const read = (file: string) =>
     file === '/slow.html'
       ? Promise.resolve({ type: 'text/html', body: Buffer.from(`${GREEN}so far<img src="never.png">`) })
@@ -171,7 +171,7 @@ test('a page that still loads is drawn as far as it is; a text without scripts r
   })
 })
 
-test('a page that was saved is put on paper with all that it showed, and runs no scripts', async () => {
+test('a saved page is printed with everything that it showed, and runs no scripts', async () => {
   const parts = (type: string, at: string, body: string) =>
     ['--x', `Content-Type: ${type}`, `Content-Location: ${at}`, '', body, ''].join('\r\n')
   const html = `<title>Saved</title><h1>kept</h1><img src="http://site.test/a.svg"><script>document.write('loud')</script>`
@@ -187,7 +187,7 @@ test('a page that was saved is put on paper with all that it showed, and runs no
   expect(drawn).toEqual({ isWhole: true, said: ['kept', 30], pdf: '%PDF-' })
 })
 
-test('the browser is gone once nobody draws, and comes back for the next drawing', async () => {
+test('the browser ends when nobody draws, and starts again for the next drawing', async () => {
   const running = () => spawnSync('pgrep', ['-f', folder], { encoding: 'utf8' }).stdout.trim()
   for (let times = 0; times < 2; times++) {
     await room.drawing.withWindow((window) => window.run('1', 20_000))

@@ -29,7 +29,7 @@ async function makeExtension(name: string, files: Record<string, string>, manife
   return folder
 }
 
-test('extensions run, hear presses and show popups, and the app’s windows are out of their reach', async () => {
+test('extensions run, receive clicks and show popups, but cannot reach the app’s windows', async () => {
   const extensions = desktop.capabilities.extensions!
   const window = await openWindow(desktop)
   // The extension even knows the ids of the windows.
@@ -100,7 +100,7 @@ test('extensions run, hear presses and show popups, and the app’s windows are 
   expect(desktop.windows.list()).toEqual([window])
 })
 
-test('more access is the app’s to give, and there once the extension has been loaded anew', async () => {
+test('the app can grant more access, which applies once the extension has been reloaded', async () => {
   const extensions = desktop.capabilities.extensions!
   const stored = (id: string) => extensions.run(id, 'chrome.storage.local.get()')
   extensions.onAccess(async ({ access }) => access.permissions.join() === 'topSites')
@@ -124,7 +124,7 @@ test('more access is the app’s to give, and there once the extension has been 
   await extensions.unload(three.id)
 })
 
-test('an extension that may do everything reads no file, and finds neither the app’s own extension nor pages to look into', async () => {
+test('an extension with all permissions can read no file, and finds neither the app’s own extension nor its pages', async () => {
   const extensions = desktop.capabilities.extensions!
   const window = await openWindow(desktop)
   const file = pathToFileURL(path.join(home.folder, 'page.ts')).href

@@ -11,7 +11,7 @@ const request = (address: string, kind: GuestRequest['kind'] = 'script'): GuestR
   headers: [{ name: 'a', value: '1' }],
 })
 
-test('the first rule that says something stands, a rule that fails is a no, and files are for nobody who was not asked', async () => {
+test('the first rule with an answer counts, a failing rule refuses, and files are only for pages that were checked', async () => {
   const error = vi.fn<() => void>()
   const rules = createPartitionRules({ error })
   const { beforeRequest } = rules.handlers
@@ -34,7 +34,7 @@ test('the first rule that says something stands, a rule that fails is a no, and 
   expect(error).toHaveBeenCalledOnce()
 })
 
-test('each rule for headers gets what the one before has made of them, and several of one name stay several', () => {
+test('each rule for headers gets the result of the previous one, and repeated headers stay separate', () => {
   const rules = createPartitionRules({ error() {} })
   const policy = (value: string) => ({ name: 'content-security-policy', value })
   const answer = { status: 200, headers: [policy('one')] }

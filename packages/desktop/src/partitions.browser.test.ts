@@ -91,7 +91,7 @@ let tries = 0
 /** Each try gets a new partition, because the rules of a failed one stay. */
 const partition = (name: string) => desktop.capabilities.partitions!.open(`${name} ${++tries}`)
 
-test('requests of pages, frames and workers are judged, and known by the document that asks', async () => {
+test('requests of pages, frames and workers are checked, and identified by their document', async () => {
   const own = partition('requests')
   const seen: string[] = []
   const told = ({ kind, address, document, frame }: GuestRequest) =>
@@ -129,7 +129,7 @@ test('requests of pages, frames and workers are judged, and known by the documen
   expect(site.asked).not.toContain('/blocked')
 })
 
-test('a site’s policies stay as they are beside the app’s, and pages see the identity that is set', async () => {
+test('a site’s own policies still apply next to the app’s, and pages see the configured identity', async () => {
   const own = partition('headers')
   own.onHeaders((_request, { headers }) => [...headers, { name: 'content-security-policy', value: `script-src 'none'` }], {
     kinds: ['mainFrame', 'subFrame'],
@@ -148,7 +148,7 @@ test('a site’s policies stay as they are beside the app’s, and pages see the
   )
 })
 
-test('a download that its server breaks off again and again has failed, and leaves nothing', async () => {
+test('a download that its server interrupts again and again fails, and leaves nothing', async () => {
   const own = partition('broken')
   const states: string[] = []
   own.onDownload((download) => {
@@ -161,7 +161,7 @@ test('a download that its server breaks off again and again has failed, and leav
   await expect(readFile(path.join(home.folder, 'broken.bin'))).rejects.toThrow('ENOENT')
 })
 
-test('devices are asked for by kind and frame, and a page gets no other one by a trick', async () => {
+test('devices are requested by kind and frame, and a page cannot get another one by a trick', async () => {
   const own = partition('devices')
   const asks: Pick<PermissionAsk, 'address' | 'kinds'>[] = []
   let answer: boolean | { devices: { audio?: string } } = true
@@ -195,7 +195,7 @@ test('devices are asked for by kind and frame, and a page gets no other one by a
   expect(await valueOf(guest, through)).toContain('NotAllowedError')
 })
 
-test('sign-ins get what the app answers, and end when the page goes on', async () => {
+test('sign-ins get the app’s answer, and end when the page navigates', async () => {
   const own = partition('sign-ins')
   const asks: unknown[] = []
   own.onSignIn(({ realm, origin, isProxy, signal }) => {
@@ -212,7 +212,7 @@ test('sign-ins get what the app answers, and end when the page goes on', async (
   expect(guest.state().address).toBe(`${site.address}/next`)
 })
 
-test('a page with a certificate of its own maker shows only if the app trusts just that one', async () => {
+test('a page with a self-signed certificate is only shown if the app trusts exactly that one', async () => {
   const { key, cert } = createLoopbackCertificate(['localhost'])
   const server = https.createServer({ key, cert }, (_request, response) => response.end('<title>Secure</title>'))
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -240,7 +240,7 @@ test('a page with a certificate of its own maker shows only if the app trusts ju
   expect(asks[0]).toEqual({ error: 'net::ERR_CERT_AUTHORITY_INVALID', isMainFrame: true, length: 64 })
 })
 
-test('downloads pause, go on and end up where the app wants them', async () => {
+test('downloads can be paused, continue and end up where the app wants them', async () => {
   const own = partition('downloads')
   const place = path.join(home.folder, 'kept.bin')
   const progress: string[] = []
@@ -267,7 +267,7 @@ test('downloads pause, go on and end up where the app wants them', async () => {
   expect(guest.state().address).toBe(`${site.address}/page`)
 })
 
-test('scripts run before a page’s own, speak with the app, and stay out of the page’s reach', async () => {
+test('scripts run before a page’s own, communicate with the app, and cannot be reached by the page', async () => {
   const source = `(channel) => {
     const early = document.title
     channel.onMessage((value) => channel.send({ heard: value, title: document.title }))
@@ -288,7 +288,7 @@ test('scripts run before a page’s own, speak with the app, and stay out of the
   }
 })
 
-test('cookies and storage are reached and cleared, for one site or all, also with no page open', async () => {
+test('cookies and storage can be read and deleted, for one site or all, even with no page open', async () => {
   const own = partition('persist:stored')
   await own.cookies.set({ name: 'a', value: '1', domain: 'localhost', path: '/', expires: Date.now() / 1000 + 1000 })
   await own.cookies.set({ name: 'b', value: '2', domain: '127.0.0.1', path: '/' })
@@ -306,7 +306,7 @@ test('cookies and storage are reached and cleared, for one site or all, also wit
   expect(await there()).toBe(',')
 })
 
-test('local pages load what lies beside and below them, and neither they nor sites reach any other file', async () => {
+test('local pages load files next to and below them, and neither they nor sites can reach any other file', async () => {
   const own = partition('files')
   const files = {
     'site/index.html': '<title>Ünique</title><script src="sub/own.js"></script>',

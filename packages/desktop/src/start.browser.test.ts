@@ -87,7 +87,7 @@ test.each([
     'browser-too-old',
     {},
   ],
-])('%s gives one clear sentence', async (name, script, kind, changed) => {
+])('%s gives a clear explanation', async (name, script, kind, changed) => {
   const browserPath = await programOf(home, `browser-${kind}`, script)
   const error = await startTestDesktop(home, { browserPath, ...changed }).then(
     () => undefined,
@@ -97,7 +97,7 @@ test.each([
   expect(error).toMatchObject({ kind, message: expect.stringMatching(/^[A-Z][^\n]+\.$/) })
 })
 
-test('a browser whose sandbox the kernel refuses is not started without one, and what to do is told', async () => {
+test('if the kernel refuses the browser’s sandbox, the browser is not started without it, and the error says what to do', async () => {
   const started = path.join(home.folder, 'started-with')
   // Some browsers print a long list of functions after the error.
   const script = `echo "$@" >> '${started}'; echo 'ERROR: No usable sandbox! If this is' >&2; seq 5000 >&2; exit 1`
@@ -110,7 +110,7 @@ test('a browser whose sandbox the kernel refuses is not started without one, and
   expect(starts.map((line) => line.includes('--no-sandbox'))).toEqual([process.getuid?.() === 0])
 })
 
-test('a browser that starts and says nothing is given up with a sentence', async () => {
+test('a browser that starts but does not answer is given up with an explanation', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const browserPath = await programOf(home, 'silent-browser', 'sleep 20')
@@ -120,7 +120,7 @@ test('a browser that starts and says nothing is given up with a sentence', async
   await expect(started).rejects.toMatchObject({ kind: 'browser-ended', message: expect.stringContaining('did not answer') })
 })
 
-test.runIf(process.platform === 'linux')('a full disk gives its sentence, whether the browser would open a window or not', () => {
+test.runIf(process.platform === 'linux')('a full disk is explained, whether the browser would open a window or not', () => {
   const folder = path.join(home.folder, 'full')
   const script = path.join(import.meta.dirname, 'testing/start-and-wait.ts')
   const line = ['--dev-bind', '/', '/', '--size', '1000000', '--tmpfs', folder, process.execPath, script, folder, home.interfaceFolder]
@@ -128,21 +128,18 @@ test.runIf(process.platform === 'linux')('a full disk gives its sentence, whethe
   expect(stderr).toContain('The disk is full: make some room and start Tesselwick again. Nothing was lost.')
 })
 
-test.runIf(process.platform === 'linux')(
-  'the browser adds nothing to the person’s menus, also after a start that ended early',
-  async () => {
-    const profileFolder = path.join(home.folder, 'begun')
-    const ending = await programOf(home, 'ends-early', 'exit 1')
-    await expect(startTestDesktop(home, { profileFolder, browserPath: ending })).rejects.toThrow(DesktopError)
-    const found = path.join(home.folder, 'found')
-    const browserPath = await programOf(home, 'tells', `command -v xdg-desktop-menu >> '${found}'; exec "${locateBrowser(undefined)}" "$@"`)
-    for (let start = 0; start < 2; start++) await (await startTestDesktop(home, { profileFolder, browserPath })).stop()
-    const [first, second] = readFileSync(found, 'utf8').split('\n')
-    expect([first.startsWith(profileFolder), second.startsWith(profileFolder)]).toEqual([true, false])
-    expect(readFileSync(first, 'utf8')).toBe('#!/bin/sh\n')
-    expect(globSync(`${home.folder}/**/applications/*.desktop`)).toEqual([])
-  },
-)
+test.runIf(process.platform === 'linux')('the browser adds nothing to the person’s menus, even after an interrupted start', async () => {
+  const profileFolder = path.join(home.folder, 'begun')
+  const ending = await programOf(home, 'ends-early', 'exit 1')
+  await expect(startTestDesktop(home, { profileFolder, browserPath: ending })).rejects.toThrow(DesktopError)
+  const found = path.join(home.folder, 'found')
+  const browserPath = await programOf(home, 'tells', `command -v xdg-desktop-menu >> '${found}'; exec "${locateBrowser(undefined)}" "$@"`)
+  for (let start = 0; start < 2; start++) await (await startTestDesktop(home, { profileFolder, browserPath })).stop()
+  const [first, second] = readFileSync(found, 'utf8').split('\n')
+  expect([first.startsWith(profileFolder), second.startsWith(profileFolder)]).toEqual([true, false])
+  expect(readFileSync(first, 'utf8')).toBe('#!/bin/sh\n')
+  expect(globSync(`${home.folder}/**/applications/*.desktop`)).toEqual([])
+})
 
 test('the browser ends with the process that started it', async () => {
   const script = path.join(import.meta.dirname, 'testing/start-and-wait.ts')
@@ -153,7 +150,7 @@ test('the browser ends with the process that started it', async () => {
   await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 5000)
 })
 
-test('without isolated apps, plain windows do the same, page tabs apart', async () => {
+test('without isolated apps, plain windows work the same, except for page tabs', async () => {
   // The test above has already installed the app. That alone must not count.
   const desktop = await sharedDesktop('plain')
   expect(desktop.capabilities).toMatchObject({ withoutGuests: expect.stringContaining('Chrome 143') })
@@ -196,7 +193,7 @@ test('without isolated apps, plain windows do the same, page tabs apart', async 
 }, 120_000)
 
 test.each(['plain', 'isolated'] as const)(
-  'in %s windows the first script runs once at each load, before those of the page',
+  'in %s windows, the first script runs once at each load, before those of the page',
   async (kind) => {
     const desktop = await sharedDesktop(kind)
     const window = await openWindow(desktop)
@@ -210,14 +207,14 @@ test.each(['plain', 'isolated'] as const)(
   },
 )
 
-test('a second start on the same profile is refused and the first goes on', async () => {
+test('a second start on the same profile is refused and the first continues', async () => {
   const first = await sharedDesktop()
   await expect(startTestDesktop(home)).rejects.toMatchObject({ kind: 'profile-in-use' })
   expect(await (await openWindow(first)).run('1 + 1')).toBe(2)
 })
 
 test.each(['SIGKILL', 'SIGTERM'] as const)(
-  'a browser ended by %s is told at once, and a new start brings the windows back',
+  'a browser ended by %s is reported at once, and a new start restores the windows',
   async (signal) => {
     const desktop = await sharedDesktop()
     const window = await desktop.windows.open({ bootValues: {} })
@@ -233,7 +230,7 @@ test.each(['SIGKILL', 'SIGTERM'] as const)(
   },
 )
 
-test('the profile keeps nothing of what the app told its windows', async () => {
+test('the profile stores nothing of what the app told its windows', async () => {
   const desktop = await sharedDesktop()
   onTestFinished(desktop.origin.handle('files', () => ({ body: 'private-content', headers: { 'content-type': 'text/plain' } })))
   const window = await openWindow(desktop, { bootValues: { told: 'private-value' } })

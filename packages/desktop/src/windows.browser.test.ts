@@ -24,7 +24,7 @@ afterAll(async () => {
   await home.remove()
 })
 
-test('a window opens where it is wanted, with its values there before the first script', async () => {
+test('a window opens at the right position, with its values there before the first script', async () => {
   const bounds = { left: 60, top: 40, width: 700, height: 500 }
   const window = await openWindow(desktop, {
     path: '/chats?open=1#last',
@@ -41,7 +41,7 @@ test.each(['https://evil.example/', '//evil.example/', 'javascript:void 0'])('no
   await expect(desktop.windows.open({ path, bootValues: {} })).rejects.toThrow('leads out of the app')
 })
 
-test('a reload brings the newest values, also after late ones', async () => {
+test('a reload uses the newest values, even late ones', async () => {
   const late = Promise.withResolvers<{ late: boolean }>()
   const opening = desktop.windows.open({ bootValues: late.promise })
   setTimeout(() => late.resolve({ late: true }), 150)
@@ -58,7 +58,7 @@ test('a reload brings the newest values, also after late ones', async () => {
   await window.close()
 })
 
-test('windows opened at once come up each with its own values', async () => {
+test('windows opened at once each get their own values', async () => {
   const windows = await Promise.all([1, 2, 3].map((number) => openWindow(desktop, { bootValues: { number } })))
   expect(await Promise.all(windows.map((window) => window.run('boot.number')))).toEqual([1, 2, 3])
   expect(new Set(desktop.windows.list().map(({ id }) => id)).size).toBe(3)
@@ -73,14 +73,14 @@ test('every state can follow every other', async () => {
   }
 })
 
-test('the first time that a window is maximised is told', async () => {
+test('the first time that a window is maximised is reported', async () => {
   const window = await openWindow(desktop)
   const moved = heard(window, 'moved')
   await window.setState('maximized')
   expect(await moved).toMatchObject({ state: 'maximized' })
 })
 
-test('a minimised window gives a picture', async () => {
+test('a minimised window can be captured', async () => {
   const window = await openWindow(desktop)
   await window.setState('minimized')
   const picture = await window.picture({ left: 0, top: 0, width: 20, height: 10 })
@@ -132,13 +132,13 @@ test('a page cannot leave the app, nor open windows of its own', async () => {
   })
 })
 
-test.each(WAYS_TO_NOWHERE)('a window that %s comes back to where it was', async (_name, way) => {
+test.each(WAYS_TO_NOWHERE)('a window that %s returns to its earlier position', async (_name, way) => {
   const window = await openWindow(desktop, { path: '/here', bootValues: { still: 'here' } })
   await tryWay(window, `globalThis.isOld = true; ${way}`)
   await vi.waitFor(async () => expect(await window.run(WHERE)).toEqual(['/here', 'here', 'new']))
 })
 
-test('a window that leaves again on its way back comes back all the same', async () => {
+test('a window that is minimised again while it is being restored is still restored', async () => {
   const window = await openWindow(desktop, { path: '/here', bootValues: { still: 'here' } })
   const { session } = window as OwnWindow
   session.on('Page.frameNavigated', ({ frame }) => {
@@ -149,7 +149,7 @@ test('a window that leaves again on its way back comes back all the same', async
 })
 const WHERE = `[location.pathname, globalThis.boot?.still, globalThis.isOld ? 'old' : 'new']`
 
-test('a page that hangs is told with the place where it is busy, and so is its return', async () => {
+test('a page that hangs is reported with the code that is running, and so is its recovery', async () => {
   const window = await openWindow(desktop)
   // From then on its stack can be seen.
   await wait(STACK_WATCHED_AFTER_MS + 200)
@@ -165,7 +165,7 @@ test('a page that hangs is told with the place where it is busy, and so is its r
   expect(await desktop.health.stackOf(window)).toBe('')
 }, 20_000)
 
-test('a crashed page is told and comes back with a reload', async () => {
+test('a crashed page is reported and works again after a reload', async () => {
   const window = await openWindow(desktop, { bootValues: { still: 'here' } })
   const crashed = heard(window, 'crashed')
   const renderers = (await desktop.health.processes()).filter(({ kind }) => kind === 'renderer')
@@ -176,7 +176,7 @@ test('a crashed page is told and comes back with a reload', async () => {
   expect(await window.run('boot')).toEqual({ still: 'here' })
 })
 
-test('the browser and its processes can be looked at', async () => {
+test('the browser and its processes can be inspected', async () => {
   const processes = await desktop.health.processes()
   expect(processes.find(({ kind }) => kind === 'browser')).toMatchObject({ pid: desktop.browser.pid })
   const drawing = await desktop.health.processOf(await openWindow(desktop))

@@ -14,7 +14,7 @@ function gateWithLog(options: Parameters<typeof createAlarmGate>[0]) {
   return { clock, lines, raise, gate }
 }
 
-test('a key warns once an hour, and a refused warning does not move its hour', () => {
+test('a key warns once an hour, and a refused warning does not change that', () => {
   const { clock, lines, raise } = gateWithLog({ everyMs: 100 })
   expect([raise('a'), raise('a'), raise('b')]).toEqual([true, false, true])
   clock.now = 99
@@ -24,13 +24,13 @@ test('a key warns once an hour, and a refused warning does not move its hour', (
   expect(lines).toEqual(['a', 'b', 'a'])
 })
 
-test('a launch logs its share, says so once, and then nothing more', () => {
+test('a launch logs a limited number of warnings, says so once, and then nothing more', () => {
   const { lines, raise } = gateWithLog({ perLaunch: 2 })
   expect(['a', 'a', 'b', 'c', 'd'].map(raise)).toEqual([true, false, true, false, false])
   expect(lines).toEqual(['a', 'b', 'Alarms: 2 logged this launch; the rest are held back until the next one'])
 })
 
-test('new keys are refused while the gate remembers its most, and a warning that fails breaks nothing', () => {
+test('new keys are refused while the gate remembers its maximum, and a failing warning breaks nothing', () => {
   const { raise, gate } = gateWithLog({ maxKeys: 1 })
   expect([raise('a'), raise('b')]).toEqual([true, false])
   const broken = () => {

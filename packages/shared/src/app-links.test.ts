@@ -34,6 +34,6 @@ test.each([
   ['/projects/My%20%231', 'tesselwick://project/My%20%231'],
   ['/apps', undefined],
   ['/files?file=a', undefined],
-])('the screen %s is handed out as %s', (href, url) => {
+])('the screen %s has the public address %s', (href, url) => {
   expect(tesselwickUrlOf(href)).toBe(url)
 })

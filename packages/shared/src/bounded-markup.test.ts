@@ -21,7 +21,7 @@ test.each([
   ['thousands of backslashes', '\\* \\\\'.repeat(3000)],
   ['an open bracket before many words', `[${'word '.repeat(3000)}`],
   ['code with many marks', `\`\`\`\n${'a_b_c = "*" & x[1]\n'.repeat(600)}\`\`\`\nafter`],
-])('%s keep their places and their words', (_, text) => {
+])('%s keep their positions and their text', (_, text) => {
   const bounded = boundMarkup(text)
   expect(bounded).not.toBe(text)
   expect(bounded).toHaveLength(text.length)
@@ -29,13 +29,13 @@ test.each([
   expect(readBounded(text, (value) => ({ children: [{ value }] }))).toEqual({ children: [{ value: text }] })
 })
 
-test('the fence after much code still closes it', () => {
+test('the fence after a lot of code still closes it', () => {
   const text = `\`\`\`\n${'a_b_c = "*" & x[1]\n'.repeat(600)}\`\`\`\n**after**`
   expect(boundMarkup(text)).toMatch(/```\n\*\*after\*\*$/)
 })
 
 test.each(['> ', '- ', '1. ', ' ', '[', '*a_ ', '*a_\n', '`', '~', '\n', '[a] '])(
-  'any length of %j is bounded in proportion to it',
+  'bounding %j takes time in proportion to its length',
   async (piece) => {
     expect(await growthOf((size) => boundMarkup(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)
   },

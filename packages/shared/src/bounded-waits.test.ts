@@ -51,7 +51,7 @@ test.each<[string, () => Promise<unknown>, unknown]>([
   expect(await ended).toEqual(outcome)
 })
 
-test('a wait that has ended leaves nothing behind, and one that goes on holds no process unless it should', async () => {
+test('a wait that has ended leaves nothing behind, and one that continues keeps no process running unless it should', async () => {
   const { signal } = new AbortController()
   await Promise.all([withinTimeout(Promise.resolve(), MINUTE), untilAborted(Promise.resolve(), signal)])
   expect([vi.getTimerCount(), getEventListeners(signal, 'abort').length]).toEqual([0, 0])

@@ -13,12 +13,12 @@ test.each([
   expect(CODE_EXTENSION_MIME_TYPES[extension]).toBe(type)
 })
 
-test.each(['extensions', 'names'] as const)('of all %s, none stands in two kinds of files', (key) => {
+test.each(['extensions', 'names'] as const)('no %s belongs to two kinds of files', (key) => {
   const kinds: KindOfFile[] = Object.values(KINDS_OF_FILE)
   const all = kinds.flatMap((kind) => [kind, ...(kind.further ?? [])].flatMap((row) => row[key]?.split(/\s+/) ?? []))
   expect(all.filter((word, at) => all.indexOf(word) !== at || word !== word.toLowerCase())).toEqual([])
 })
 
-test('the table is whole', () => {
+test('the table is complete', () => {
   expect(Object.keys(CODE_EXTENSION_MIME_TYPES)).toHaveLength(111)
 })

@@ -49,12 +49,12 @@ test.each<[NodeJS.Platform, string, string, string | null]>([
   ['win32', '\\\\nas\\film', '\\\\nas\\films\\a', null],
   ['win32', '\\\\nas\\film', '\\\\nas\\film\\..\\a', '/a'],
   ['win32', 'C:\\', '\\\\?\\Volume{1}\\a', null],
-])('on %s, what %j has of %j is %j', (platform, root, hostPath, below) => {
+])('on %s, the part of %j inside %j is %j', (platform, root, hostPath, below) => {
   expect(hostPathWithin(root, hostPath, platform)).toBe(below)
   expect([isAtOrIn(root, hostPath, platform), isBelow(root, hostPath, platform)]).toEqual([below !== null, below !== null && below !== '/'])
 })
 
-test('a path in its compared form can be taken apart like any other', () => {
+test('a path in its comparable form can be split like any other', () => {
   const forms = [
     comparedPath('/A/./b/', 'linux'),
     comparedPath('/', 'linux'),

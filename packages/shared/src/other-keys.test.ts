@@ -7,7 +7,7 @@ const rewritten = (block: string) => {
   return split.ok && underOthers('', readKeys(split.block, new Set(['id', 'created']))?.others)
 }
 
-test('what a person keeps in front matter stays as they wrote it', () => {
+test('the person’s own front matter stays as they wrote it', () => {
   const own = `# Where we live
 zip: 01069   # as on letters
 phone: +49 351 123
@@ -37,4 +37,4 @@ test.each([
   ['{ id: x, b: 1.10, a: 2 }\n', 'a: 2\nb: 1.10\n'],
   ['  b: 1.10\n  id: x\n', 'b: 1.10\n'],
   ['? b\n: 1.10\n', 'b: 1.10\n'],
-])('of %j the values are kept', (block, kept) => expect(rewritten(block)).toBe(`---\n${kept}---\n`))
+])('the values of %j are kept', (block, kept) => expect(rewritten(block)).toBe(`---\n${kept}---\n`))

@@ -21,7 +21,7 @@ test.each([
 })
 
 test.each(['|', '| ', '-', '- ', ' ', '<a ', '[^', '$$', '\\', '&', '<http:'])(
-  'any length of %j takes time in proportion to it',
+  '%j takes time in proportion to its length',
   async (piece) => {
     for (const start of ['a', '>']) {
       expect(await growthOf((size) => plainLine(`${start}${piece.repeat(size / piece.length)}b`))).toBeLessThan(LINEAR_GROWTH)

@@ -3,7 +3,7 @@ import { createPublisher } from './publisher.ts'
 
 type Topics = { 'word.said': string; 'count.changed': number }
 
-test('a subscriber that throws is reported and the others still hear', () => {
+test('a subscriber that throws is reported and the others still get the news', () => {
   const errors: unknown[] = []
   const heard: string[] = []
   const publisher = createPublisher<Topics>((error, topic) => errors.push([topic, (error as Error).message]))
@@ -21,7 +21,7 @@ test('a subscriber that throws is reported and the others still hear', () => {
   ])
 })
 
-test('a stream holds what is published from the call on and ends with its signal', async () => {
+test('a stream contains everything published since the call and ends with its signal', async () => {
   const publisher = createPublisher<Topics>(() => {})
   const ending = new AbortController()
   const stream = publisher.subscribe('count.changed', ending.signal)
@@ -34,7 +34,7 @@ test('a stream holds what is published from the call on and ends with its signal
   expect((await last).done).toBe(true)
 })
 
-test('a reader that leaves while it waits lets the stream go', async () => {
+test('a reader that leaves while it waits releases the stream', async () => {
   const publisher = createPublisher<Topics>(() => {})
   const stream = publisher.subscribe('count.changed', new AbortController().signal)
   const waiting = stream.next()

@@ -21,7 +21,7 @@ test.each([
   ['password', 'k9$Xv72Lq0pRt', 'Password: '],
   ['key or token', made('', 24), '"client_secret": "'],
   ['key or token', made('', 24), 'Incorrect API key provided: '],
-])('finds a %s and takes it out whole', (label, secret, before) => {
+])('finds a %s and removes it completely', (label, secret, before) => {
   const text = `see ${before}${secret}@host" for more`
   const [finding] = findSecrets(text)
   expect(finding.label).toBe(label)
@@ -35,7 +35,7 @@ const linesOf = (name: string) =>
     .trimEnd()
     .split('\n')
 
-test('a key is found however a program of the command line is given it, and plain commands hold none', () => {
+test('a key is found however a command receives it, and plain commands contain none', () => {
   const secret = made('', 24)
   const given = linesOf('commands-with-keys.txt').map((line) => line.replace('…', secret))
   expect(given.filter((line) => redactSecrets(line).includes(secret.slice(0, 8)))).toEqual([])
@@ -45,14 +45,14 @@ test('a key is found however a program of the command line is given it, and plai
   expect(linesOf('commands-without-keys.txt').filter((line) => findSecrets(line).length > 0)).toEqual([])
 })
 
-test('a private key is taken out whole, also when its end was cut off', () => {
+test('a private key is removed completely, even if its end was cut off', () => {
   const begin = '-----BEGIN RSA ' + 'PRIVATE KEY-----'
   const end = '-----END RSA ' + 'PRIVATE KEY-----'
   expect(redactSecrets(`a ${begin}\nMIIE\n${end} b`)).toBe(`a ${SECRET_MARKER} b`)
   expect(redactSecrets(`a ${begin}\nMIIE`)).toBe(`a ${SECRET_MARKER}`)
 })
 
-test.each([0, 1, 2])('a secret is found in JSON that lies in %s further texts of JSON', (times) => {
+test.each([0, 1, 2])('a secret is found in JSON inside %s more levels of JSON', (times) => {
   let text = JSON.stringify({ access_token: made('', 24), password: 'k9\\$Xv72Lq0pRt', user: 'ann' })
   for (let time = 0; time < times; time++) text = JSON.stringify({ body: text })
   const redacted = redactSecrets(text)
@@ -61,7 +61,7 @@ test.each([0, 1, 2])('a secret is found in JSON that lies in %s further texts of
   expect(redacted).toContain('ann')
 })
 
-test('of two findings that overlap the first is named, and nothing of the second stays readable', () => {
+test('if two matches overlap, the first is named, and nothing of the second stays readable', () => {
   const token = made('ghp' + '_', 36)
   const text = `token=abc.${token}#tail9`
   expect(findSecrets(text)).toHaveLength(1)
@@ -79,11 +79,11 @@ test.each([
   '****',
   '0000',
   '${USER}:${PASS}',
-])('%s stands for a value', (value) => expect(isPlaceholder(value)).toBe(true))
+])('%s is a placeholder for a value', (value) => expect(isPlaceholder(value)).toBe(true))
 
 test.each(['k9$Xv72Lq0pRt', 'hunter2', 'ab{c}d9', 'xx'])('%s is a value', (value) => expect(isPlaceholder(value)).toBe(false))
 
-test('plain words about secrets are no secrets', () => {
+test('ordinary words about secrets are not secrets', () => {
   for (const text of [
     'The password: required, at least 8 characters',
     'Set password=${DB_PASSWORD} and api_key=$API_KEY first',
@@ -94,7 +94,7 @@ test('plain words about secrets are no secrets', () => {
     expect(findSecrets(text)).toEqual([])
 })
 
-test('texts are read in time in proportion to their length', async () => {
+test('texts are read in linear time', async () => {
   for (const piece of [
     'password: ',
     'a://',

@@ -5,7 +5,7 @@ const throwing = () => {
   throw new Error('hostile')
 }
 
-test('an error keeps its type, message, stack, own data and links in order', () => {
+test('an error keeps its type, message, stack, own data and causes in order', () => {
   const cause = new TypeError('deep')
   const error = Object.assign(new AggregateError([new RangeError('one'), 'no error', new Error('two')], 'all', { cause }), { status: 503 })
   const serialized = serializeError(error)
@@ -20,7 +20,7 @@ test('an error keeps its type, message, stack, own data and links in order', () 
   expect(serializeError(both).links?.map((link) => link.source)).toEqual(['error', 'suppressed'])
 })
 
-test('a chain of twelve errors, or one that is its own cause, is ten errors', () => {
+test('a chain of twelve errors, or one that is its own cause, becomes ten errors', () => {
   let error = new Error('0')
   for (let i = 1; i < 12; i++) error = new Error(String(i), { cause: error })
   const count = (at: SerializedError): number => 1 + (at.links ?? []).reduce((sum, link) => sum + count(link.error), 0)
@@ -41,12 +41,12 @@ test.each([
   [new Ticket(), "'Ticket' captured as exception with keys: [object has no keys]"],
   [{ name: 'Stop', message: 'now' }, "'Stop' captured as exception with message 'now'"],
   [{ ['k'.repeat(60)]: 1 }, `Object captured as exception with keys: ${'k'.repeat(40)}…`],
-])('a thrown value that is no error is told in words (%#)', (thrown, value) => {
+])('a thrown value that is not an error is described (%#)', (thrown, value) => {
   expect(serializeError(thrown)).toMatchObject({ type: 'Error', value, synthetic: true })
   expect(serializeError(thrown).data !== undefined).toBe(typeof thrown === 'object' && thrown !== null)
 })
 
-test('an error inside a thrown object is the one that is told', () => {
+test('an error inside a thrown object is the one that is reported', () => {
   const serialized = serializeError({ reason: new TypeError('inside'), at: 3 })
   expect(serialized).toMatchObject({ type: 'TypeError', value: 'inside', data: { __serialized__: { at: 3, reason: 'TypeError: inside' } } })
   expect(serialized.synthetic).toBeUndefined()
@@ -116,13 +116,13 @@ test.each([
     chainOf(10, () => Object.fromEntries(Array.from({ length: 50 }, (_, i) => [`k${i}`, wide(2)]))),
   ],
   ['an object without a class', Object.assign(Object.create(null), { toString: null })],
-])('%s gives a small error and no failure', (_name, thrown) => {
+])('%s gives a small error and does not fail', (_name, thrown) => {
   const before = process.threadCpuUsage()
   const text = JSON.stringify(serializeError(thrown))
   expect(text.length).toBeLessThan(3_000_000)
   expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(1000)
 })
 
-test('a message of any length leaves the frames in the stack', () => {
+test('a message of any length keeps the frames in the stack', () => {
   expect(serializeError(new Error('line\n'.repeat(100_000))).stack).toContain('serialize-error.test.ts')
 })

@@ -52,7 +52,7 @@ test.each<[string, Partial<SetupFacts>, SetupRecord, SetupStep | null, SetupStep
   expect(step && stepBefore(known, record, step)).toBe(back)
 })
 
-test('setup ends from wherever facts, Back and restarts lead it, and nothing brings it back', () => {
+test('setup ends whatever the facts, Back and restarts do, and never comes back', () => {
   const random = seededRandom(25)
   const isTrue = () => random() < 0.5
   const astray: SetupStep[] = []

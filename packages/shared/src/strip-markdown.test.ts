@@ -18,7 +18,7 @@ test.each([
   ['* * *', ''],
   ['run `npm test` and ``a b``', 'run npm test and a b'],
   ['  two spaces stay  ', '  two spaces stay  '],
-])('%j reads as %j', (markdown, plain) => {
+])('%j is read as %j', (markdown, plain) => {
   expect(stripMarkdown(markdown)).toBe(plain)
 })
 
@@ -52,6 +52,6 @@ test.each([
   '> ',
   '*',
   '_',
-])('any length of %j takes time in proportion to it', async (piece) => {
+])('%j takes time in proportion to its length', async (piece) => {
   expect(await growthOf((size) => stripMarkdown(piece.repeat(size / piece.length)))).toBeLessThan(LINEAR_GROWTH)
 })

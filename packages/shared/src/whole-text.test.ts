@@ -3,7 +3,7 @@ import { wholeJSON, withWholeText } from './whole-text.ts'
 
 const HALF = '\ud83d'
 
-test('halves of characters are replaced wherever they stand, and whole values are not copied', () => {
+test('halves of characters are replaced everywhere, and unaffected values are not copied', () => {
   const bytes = new Uint8Array([1])
   const at = new Date()
   const whole = { a: ['😀', { b: 'x' }], at, bytes }
@@ -16,7 +16,7 @@ test('halves of characters are replaced wherever they stand, and whole values ar
 })
 
 test.each([HALF, `\\${HALF}`, `\\\\${HALF}\ude00 \ude00`, '\\ud83d', '\\\\ud83d "\n\\', '😀 \u2028'])(
-  'JSON of %j reads back whole',
+  'JSON of %j is read back completely',
   (text) => {
     expect(JSON.parse(wholeJSON(JSON.stringify({ text })))).toEqual({ text: text.toWellFormed() })
   },

@@ -27,7 +27,7 @@ function folderIn(parent = tmpdir()) {
   return (name: string) => path.join(folder, name)
 }
 
-test.each(Object.entries(WAYS))('%s: a thing takes a free name, and no taken one', async (_, renameAtOnce) => {
+test.each(Object.entries(WAYS))('%s: a file can take a free name, but never replaces another', async (_, renameAtOnce) => {
   const at = folderIn()
   const rename = createExclusiveRename({ renameAtOnce })
   writeFileSync(at('file'), 'mine')

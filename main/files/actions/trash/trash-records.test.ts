@@ -7,7 +7,7 @@ import { trashFoldersFor } from './trash-folders.ts'
 import { recordOf, recycleBinInfo, trashedOf, trashInfo } from './trash-records.ts'
 import { findTrashed } from './trashed.ts'
 
-test('the records of Linux desktops tell the way back, also from the trash at the top of a disk', () => {
+test('the records of Linux desktops say where a file was, even in the trash at the top of a disk', () => {
   const info = (text: string, trashed = '/home/ada/.local/share/Trash/files/a') => trashInfo(text, trashed)
   const whole = info('[Trash Info]\nPath=/home/ada/my%20plan.md\nDeletionDate=2026-03-04T05:06:07\n')
   expect(whole).toEqual({ from: '/home/ada/my plan.md', deletedAt: new Date(2026, 2, 4, 5, 6, 7).getTime() })
@@ -17,7 +17,7 @@ test('the records of Linux desktops tell the way back, also from the trash at th
   expect(info('Path=in/a', '/media/disk/.Trash/1000/files/a')?.from).toBe('/media/disk/in/a')
 })
 
-test('the records of the Recycle Bin tell the same', () => {
+test('the records of the Recycle Bin say the same', () => {
   const record = (version: bigint) => {
     const at = 'C:\\Users\\ada\\é.md\0'
     const head = Buffer.alloc(version === 1n ? 24 : 28)
@@ -36,7 +36,7 @@ test('the records of the Recycle Bin tell the same', () => {
   ])
 })
 
-test('each system’s trash is searched where it lies for that disk', async () => {
+test('each system’s trash is searched in its place on that disk', async () => {
   const disks: Record<string, number> = {
     '/home/ada': 1,
     '/home/ada/.local/share': 1,
@@ -55,7 +55,7 @@ test('each system’s trash is searched where it lies for that disk', async () =
   expect(onMac.slice(0, 2)).toEqual(['/home/ada/.Trash', '/home/ada/Library/Mobile Documents/.Trash'])
 })
 
-test('on a Mac a thing is found in the trash under the name that it got there', async () => {
+test('on a Mac, a file is found in the trash by its new name there', async () => {
   const home = temporaryFolder()
   const at = fillFolder(home, '.Trash/other.md', '.Trash/plan 10.41.22.md')
   mkdirSync(at('Documents'))

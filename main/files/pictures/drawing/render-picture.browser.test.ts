@@ -60,7 +60,7 @@ const RED = '#ff0000'
 const GREEN = '00ff00'
 const filled = (color: string) => `<body style="margin:0;height:100vh;background:${color}">`
 
-test('a page has the files of its folder and below, and none above it, beside it or behind a link', async () => {
+test('a page can load files from its folder and below, but not from above, next to it or behind a link', async () => {
   const frame = 'style="position:absolute;border:0;left:0;width:100%;height:25%;'
   put('secret.html', filled(RED))
   put('site/part/inner.html', filled('#00ff00'))
@@ -76,7 +76,7 @@ test('a page has the files of its folder and below, and none above it, beside it
   expect(colorAt(dropped.image, 0.5, 0.1)).toBe('0000ff')
 })
 
-test('what strangers wrote ends in time without a call or a secret, and the next file is drawn', async () => {
+test('drawing files from strangers ends in time without requests or secrets, and the next file still works', async () => {
   const { port } = server.address() as AddressInfo
   const here = `http://127.0.0.1:${port}`
   put('secret.svg', `<svg xmlns="http://www.w3.org/2000/svg" width="10" height="10"><rect width="10" height="10" fill="${RED}"/></svg>`)
@@ -108,7 +108,7 @@ test('what strangers wrote ends in time without a call or a secret, and the next
   expect((await draw('next.html', filled('#00ff00'))).complete).toBe(true)
 })
 
-test('each kind of file is drawn as tall as the others, in the theme', async () => {
+test('every kind of file is drawn at the same height, in the theme', async () => {
   const paper = await Promise.all((['light', 'dark'] as const).map((theme) => draw(`${theme}.txt`, 'Leek soup', theme)))
   expect(paper.map(({ image }) => colorAt(image, 0.5, 0.9).slice(0, 1))).toEqual(['f', '1'])
   expect(paper[0]).toMatchObject({ width: 799, height: 1024, complete: true })
@@ -122,7 +122,7 @@ test('each kind of file is drawn as tall as the others, in the theme', async () 
   await expect(draw('plan.svg', 'x'.repeat(9_000_000))).rejects.toThrow('is too large to draw here')
 })
 
-test('a picture that a text only names leaves no mark of its absence', async () => {
+test('a missing picture leaves no mark in a text', async () => {
   const [named, blank] = await Promise.all([
     draw('named.md', '![](badge.png) <img src="https://badge.test/a">'),
     draw('blank.md', '&nbsp;'),

@@ -50,7 +50,7 @@ function change(changes: object) {
   chatGPTRegistrations.saveUnlessReplaced({ next: { ...account, ...changes }, spent: account })
 }
 
-test('a sign-in proves itself to the issuer and its account has models at once', async () => {
+test('a sign-in identifies itself to the issuer, and its account has models at once', async () => {
   expect(await signIn()).toEqual({ outcome: 'signed-in', account: { id: first().id } })
   const [page] = issuer.opened
   expect(Object.fromEntries(page.searchParams)).toMatchObject({
@@ -64,7 +64,7 @@ test('a sign-in proves itself to the issuer and its account has models at once',
   expect(chatGPTAccountProviderConfigs()).toMatchObject([{ apiKey: first().accessToken, displayName: 'ChatGPT', type: 'chatgpt-account' }])
 })
 
-test('what comes back without the right state, or after the end, is nobody’s, and a page read again does not use its code twice', async () => {
+test('a return without the right state, or after the end, is ignored, and reloading the page does not use its code twice', async () => {
   let again: unknown
   issuer.browse = (page) => {
     const params = issuer.approve(page)
@@ -161,7 +161,7 @@ test.each<{ name: string; given: (at: Issuer) => unknown; ends: object }>([
     given: (at) => givePlatform({ apiBaseUrl: () => at.url }),
     ends: { error: 'Your browser couldn’t be opened. Nothing on this computer opens addresses for the app.' },
   },
-])('a sign-in $name ends once, with words, and leaves nothing behind', async ({ ends, given }) => {
+])('a sign-in $name ends once, with an explanation, and leaves nothing behind', async ({ ends, given }) => {
   given(issuer)
   expect(await signIn()).toMatchObject({ outcome: 'error' in ends ? 'failed' : '', ...ends })
   keys.protector.isLocked = false
@@ -173,7 +173,7 @@ test.each<{ name: string; given: (at: Issuer) => unknown; ends: object }>([
 const comingBack = (at: Issuer, params: Record<string, string>) =>
   (at.browse = (page) => void receiveChatGPTCallback({ ...params, state: page.searchParams.get('state') ?? '' }))
 
-test('what was issued to a sign-in given up by then is given back', async () => {
+test('tokens issued to a canceled sign-in are revoked', async () => {
   const gate = issuer.hold('code')
   const ended = signIn()
   await gate.arrived.promise
@@ -217,7 +217,7 @@ test('an account whose plan was left unchecked has no models until its owner all
   expect(issuer.live.size).toBe(0)
 })
 
-test('two accounts are two connections, and signing in anew with another account touches neither', async () => {
+test('two accounts are two connections, and signing in with another account affects neither', async () => {
   await signIn()
   const robin = first()
   issuer.person = { sub: 'person-2', email: 'robin@example.com', name: 'Robin at work' }
@@ -228,7 +228,7 @@ test('two accounts are two connections, and signing in anew with another account
   expect(chatGPTAccountProviderConfigs().map(({ displayName }) => displayName)).toEqual(['ChatGPT'])
 })
 
-test('a token is replaced at the very moment it lapses, once for all who wait', async () => {
+test('a token is replaced exactly when it expires, once for all callers', async () => {
   await signIn()
   const { accessToken, refreshToken } = first()
   const now = Date.now()
@@ -273,7 +273,7 @@ test.each([
   expect(signedOut).toEqual(state === 'signed-out' ? [{ providerConfigId: first().id, label: 'robin@example.com' }] : [])
 })
 
-test('an account that was signed out elsewhere reads as signed out after one refused request, and comes back with a sign-in', async () => {
+test('an account that was signed out elsewhere is shown as signed out after one refused request, and works again after a sign-in', async () => {
   await signIn()
   const { id } = first()
   issuer.answer('/v1/models', { status: 401 })
@@ -286,7 +286,7 @@ test('an account that was signed out elsewhere reads as signed out after one ref
   expect(signedOut).toEqual([])
 })
 
-test('behind a locked keyring an account that lost its sign-in is still told as that', async () => {
+test('with a locked keyring, a lost sign-in is still reported as lost', async () => {
   await signIn()
   change({ accessToken: undefined, refreshToken: undefined })
   const told = signedOut
@@ -299,7 +299,7 @@ test('behind a locked keyring an account that lost its sign-in is still told as 
   expect(signedOut).toBe(told)
 })
 
-test('a session that only ran out by the provider’s clock is renewed, not ended', async () => {
+test('a session that only seems expired because of the provider’s clock is renewed, not ended', async () => {
   await signIn()
   const lapsed = signedToken({ exp: Date.now() / 1000 - 60 })
   change({ accessToken: lapsed, earliestRefreshAt: Date.now() + 3600_000, expiresAt: Date.now() + 86_400_000 })
@@ -309,14 +309,14 @@ test('a session that only ran out by the provider’s clock is renewed, not ende
   expect(chatGPTAccountsStatus()).toMatchObject([{ state: 'signed-in' }])
 })
 
-test('by a clock that is a day behind, the time of the next token is not a day late', async () => {
+test('if the clock is a day behind, the next token is not a day late', async () => {
   issuer.tokens = { earliest_refresh_at: Date.now() / 1000 + 3000 }
   vi.useFakeTimers({ now: Date.now() - 86_400_000, toFake: ['Date'] })
   await signIn()
   expect((first().earliestRefreshAt ?? 0) - Date.now()).toBeLessThan(3600_000)
 })
 
-test('tokens that are due as they come are not replaced without a pause', async () => {
+test('tokens that are already expired when they arrive are not replaced without a pause', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   issuer.tokens = { expires_in: 60 }
   // Like a list of models, which is read again after each change.
@@ -328,7 +328,7 @@ test('tokens that are due as they come are not replaced without a pause', async 
   expect(issuer.asked('/token')).toHaveLength(2)
 })
 
-test('new tokens that a full disk refuses are kept as soon as it takes them', async () => {
+test('new tokens that do not fit on a full disk are saved as soon as possible', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   await signIn()
   change({ expiresAt: 0 })
@@ -345,7 +345,7 @@ test('new tokens that a full disk refuses are kept as soon as it takes them', as
   expect([...issuer.live]).toEqual([first().refreshToken])
 })
 
-test('a sign-out forgets the account also where its session can’t be ended, and tells so', async () => {
+test('signing out deletes the account even if its session cannot be ended, and says so', async () => {
   await signIn()
   issuer.answer('/revoke', { status: 503 })
   const { id } = first()

@@ -26,7 +26,7 @@ function change(changes: object) {
 }
 const pending = (error: string) => ({ status: 400, body: { error } })
 
-test('the code is shown while the person enters it, and the account comes with its plan', async () => {
+test('the code is shown while the person enters it, and the account has its plan', async () => {
   const { promise: entered, resolve: enter } = Promise.withResolvers<void>()
   let asked = 0
   const whenEntered = issuer.tokenAnswer
@@ -75,13 +75,13 @@ test.each<{ name: string; given: () => unknown; ends: object }>([
     given: () => issuer.answer('/grok/sign-in-setup', { status: 500 }),
     ends: { error: expect.stringContaining('right now') },
   },
-])('a sign-in $name ends once, with words, and leaves nothing behind', async ({ ends, given }) => {
+])('a sign-in $name ends once, with an explanation, and leaves nothing behind', async ({ ends, given }) => {
   given()
   expect(await signInToGrok()).toMatchObject({ outcome: 'error' in ends ? 'failed' : '', ...ends })
   expect(liveGrokStatus()).toEqual({ accounts: [] })
 })
 
-test('a second sign-in ends the first, and a sign-out the one that was approved before it', async () => {
+test('a second sign-in ends the first, and signing out ends one that was approved before', async () => {
   issuer.answer('/xai/token', pending('authorization_pending'))
   const waiting = signInToGrok()
   await vi.waitFor(() => expect(issuer.asked('/xai/token').length).toBeGreaterThan(0))
@@ -97,7 +97,7 @@ test('a second sign-in ends the first, and a sign-out the one that was approved 
   expect(grokAccountsStatus()).toEqual([])
 })
 
-test('an account without a plan has no models until xAI names one; an answer that says nothing changes nothing', async () => {
+test('an account without a plan has no models until xAI names one, and an empty answer changes nothing', async () => {
   issuer.answer('/xai/user', { body: { subscriptionTier: null } })
   expect(await signInToGrok()).toMatchObject({ outcome: 'signed-in', account: { state: 'no-subscription' } })
   expect(grokAccountProviderConfigs()).toEqual([])
@@ -121,7 +121,7 @@ test('an account without a plan has no models until xAI names one; an answer tha
   expect(issuer.asked('/xai/user').at(-1)?.headers.authorization).not.toBe(`Bearer ${lapsed}`)
 })
 
-test('whoever looks at the accounts sees a plan that was taken out since', async () => {
+test('the account list shows a plan that was bought in the meantime', async () => {
   issuer.answer('/xai/user', { body: { subscriptionTier: null } })
   await signInToGrok()
   issuer.answer('/xai/user', { body: { subscriptionTier: 'SuperGrok' } })
@@ -133,7 +133,7 @@ test('whoever looks at the accounts sees a plan that was taken out since', async
   expect(states).toEqual(['no-subscription', 'signed-in'])
 })
 
-test('a plan that is read while a token is replaced is kept, and so is the token', async () => {
+test('if the plan is read while a token is replaced, both are saved', async () => {
   await signInToGrok()
   change({ expiresAt: Date.now() + 60_000 })
   const before = first().accessToken
@@ -149,7 +149,7 @@ test('a plan that is read while a token is replaced is kept, and so is the token
   expect(issuer.live.has(first().refreshToken ?? '')).toBe(true)
 })
 
-test('an account that was signed out elsewhere reads as signed out after one refused request', async () => {
+test('an account that was signed out elsewhere is shown as signed out after one refused request', async () => {
   await signInToGrok()
   issuer.live.clear()
   await verifyGrokAccount(first().id)
@@ -157,7 +157,7 @@ test('an account that was signed out elsewhere reads as signed out after one ref
   expect(signedOut).toEqual([{ providerConfigId: first().id, label: 'robin@example.com' }])
 })
 
-test('accounts without an e-mail are told apart, and a token without an end lasts an hour', async () => {
+test('accounts without an email address are distinguished, and a token without an expiry lasts an hour', async () => {
   issuer.claims = { email: undefined, name: undefined }
   issuer.tokens = { expires_in: undefined }
   const before = Date.now()
@@ -168,7 +168,7 @@ test('accounts without an e-mail are told apart, and a token without an end last
   expect(Math.round(((first().expiresAt ?? 0) - before) / 60_000)).toBe(60)
 })
 
-test('after failures a refresh waits longer each time, and never less than a second', () => {
+test('after failures, refreshes wait longer each time, and at least a second', () => {
   const delays = [0, 1, 2, 3, 40].map((failures) => refreshDelayMs({ expiresAt: 0 }, failures))
   expect(delays).toEqual([1000, 2000, 4000, 8000, MAX_REFRESH_BACKOFF_MS])
 })

@@ -81,7 +81,7 @@ function become(account: FakeAccount) {
 const refresh = () => refreshClaudeAccountStatus({ force: true })
 const linkOffered = () => vi.waitFor(() => claudeAccountStatus().signInLink ?? expect.fail('No link yet'))
 
-test('a build that names no release offers no Claude account', async () => {
+test('a build without a release offers no Claude account', async () => {
   vi.stubEnv('TESSELWICK_CLAUDE_CODE', '')
   expect(await signInToClaude()).toEqual({
     error: "Claude Code isn't available for this computer.",
@@ -89,7 +89,7 @@ test('a build that names no release offers no Claude account', async () => {
   })
 })
 
-test('a download that is not the published file is never run', async () => {
+test('a download that differs from the published file is never run', async () => {
   served = Buffer.from(`${served.toString()}\n# changed on its way`)
   const failed = 'The download isn’t the file that was published.'
   expect(await signInToClaude()).toMatchObject({ error: `Claude Code didn't install: ${failed}`, status: { install: { failed } } })
@@ -97,19 +97,19 @@ test('a download that is not the published file is never run', async () => {
   expect(readdirSync(path.join(accountDir(), '../../claude-code'))).toEqual([])
 })
 
-test('a download that breaks off is told as that', async () => {
+test('an interrupted download is reported as such', async () => {
   isCutShort = true
   const { error } = await signInToClaude()
   expect(error).toBe("Claude Code didn't install: The download failed. Check your connection and try again.")
 })
 
-test('a copy that hangs and hears no signal holds up nothing', async () => {
+test('a copy that hangs and ignores signals blocks nothing', async () => {
   const hanging = path.join(accountDir(), 'hanging')
   writeFileSync(hanging, "#!/bin/sh\ntrap '' TERM\nexec sleep 30\n", { mode: 0o755 })
   await expect(statusOutput(hanging, [], 300)).rejects.toThrow('Command failed')
 })
 
-test('a person signs in by their browser, sees how much of the plan is used, and signs out', async () => {
+test('a person signs in with their browser, sees the usage of the plan, and signs out', async () => {
   const signedIn = signInToClaude()
   expect(await linkOffered()).toMatch(/^https:\/\/claude\.test\/code\?/)
   await vi.waitFor(() => expect(opened).toEqual([expect.stringMatching(/^https:\/\/claude\.test\/login\?/)]))
@@ -143,7 +143,7 @@ test('a person signs in by their browser, sees how much of the plan is used, and
   expect(noted.at(-1)).toEqual([])
 })
 
-test('a person signs in by a code from another device; a code that Claude refuses is answered by a new link', async () => {
+test('a person signs in with a code from another device, and a code that Claude refuses leads to a new link', async () => {
   expect(await submitClaudeSignInCode('good-code')).toEqual({ error: 'No sign-in is waiting. Press Continue with Claude again.' })
   const signedIn = signInToClaude()
   const first = new URL(await linkOffered())
@@ -159,7 +159,7 @@ test('a person signs in by a code from another device; a code that Claude refuse
   expect(JSON.stringify(lines)).not.toMatch(/good-code|state=/)
 })
 
-test('a sign-in that is cancelled, closed with its window or overtaken ends once, and one that was signed out stays so', async () => {
+test('a sign-in that is canceled, replaced or closed with its window ends once, and a sign-out stays', async () => {
   const closed = new AbortController()
   const byWindow = signInToClaude(closed.signal)
   await linkOffered()
@@ -193,7 +193,7 @@ test('a sign-in that is cancelled, closed with its window or overtaken ends once
   expect(await signInToClaude()).toEqual({ error: 'Your browser couldn’t be opened.', status: { kind: 'signed-out' } })
 })
 
-test('what becomes of a sign-in without the person is told: that it ran out, was lost, or is by key', async () => {
+test('the person is told if a sign-in has expired, was lost, or uses a key', async () => {
   program.change({ isApproved: true })
   await signInToClaude()
   program.change({ statusText: 'Login method: Claude Max account (expired)' })
@@ -211,7 +211,7 @@ test('what becomes of a sign-in without the person is told: that it ran out, was
 test.each([
   ['as the app starts', () => void followClaudeAccount()],
   ['as the person continues with Claude', () => signInToClaude()],
-])('an account whose copy is gone, or too old for a new build, comes back by itself %s', async (_, comesBack) => {
+])('an account whose copy is missing or too old for a new build is restored by itself %s', async (_, comesBack) => {
   program.change({ isApproved: true })
   await signInToClaude()
   rmSync(path.join(accountDir(), '../../claude-code'), { recursive: true })
@@ -221,7 +221,7 @@ test.each([
   expect(opened).toHaveLength(1)
 })
 
-test('an older copy serves until the release that this build wants is there, unless it is too old', async () => {
+test('an older copy is used until the required release is there, unless it is too old', async () => {
   const root = path.join(accountDir(), '../../claude-code')
   const put = (version: string) => {
     mkdirSync(path.join(root, version), { recursive: true })
@@ -247,7 +247,7 @@ test('an older copy serves until the release that this build wants is there, unl
 test.each([
   ['code', { code: 'code', state: 'now' }],
   ['code#other#more', { code: 'code', state: 'other' }],
-])('the pasted text %j is read as Claude’s page shows it', (pasted, expected) => {
+])('the pasted text %j is read like Claude’s page shows it', (pasted, expected) => {
   expect(splitPastedCode(pasted, 'now', new Set())).toEqual(expected)
 })
 
@@ -255,6 +255,6 @@ test.each([
   ['code#', 'That code is missing the part after the #.'],
   ['#now', "That doesn't look like a sign-in code."],
   ['code#before', 'That code is from an earlier sign-in link.'],
-])('the pasted text %j is refused in words', (pasted, words) => {
+])('the pasted text %j is refused with an explanation', (pasted, words) => {
   expect(() => splitPastedCode(pasted, 'now', new Set(['before']))).toThrow(words)
 })

@@ -8,7 +8,7 @@ import { contextWindowsOf, fetchClaudeAccountModels } from './plan-models.ts'
 
 const connection = { id: AIProviderConfigIdSchema.parse('c'), type: 'claude-account' as const, apiKey: '', cacheIdentifier: 'c' }
 
-test('a plan’s models are listed once each, under the ids that other providers’ lists have them by', async () => {
+test('a plan’s models are listed once each, with the ids that other providers use', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'claude-'))
   const { executablePath } = createFakeProgram(folder, {
     models: [
@@ -37,7 +37,7 @@ test('a plan’s models are listed once each, under the ids that other providers
   expect(gone).toMatchObject({ error: { message: "Failed to list the Claude account's models" } })
 })
 
-test('context windows that take too long are left out', async () => {
+test('context sizes that take too long are left out', async () => {
   let model = ''
   const session = {
     useModel: (value: string) => Promise.resolve(void (model = value)),

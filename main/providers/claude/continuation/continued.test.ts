@@ -105,7 +105,7 @@ function openChats() {
   return { asked, live, program, step, transcriptOf }
 }
 
-test('a chat is continued by its process, resumed after that was killed, and branched off by a task', async () => {
+test('a chat continues in its process, is resumed after that was killed, and is branched off by a task', async () => {
   const { asked, live, program, step } = openChats()
   const messages = [user('Hello')]
   const first = await step('chat', messages)

@@ -45,7 +45,7 @@ const plan = ({ live, parent, record = NO_RECORD }: Sources, ...messages: Prompt
   return planStep(from, requestView(messages)).then(withResumeFrames)
 }
 
-test('a live process is told only what is new, and each note once in a turn', async () => {
+test('a running process only gets what is new, and each note once in a turn', async () => {
   const live = heldAfter([user('a')], { text: 'b' })
   expect(await plan({ live }, user('a'), reply(' b\n'), user('c'), note('n'))).toMatchObject({
     type: 'live',
@@ -139,11 +139,11 @@ test.each<[string, Sources, PromptMessage[], string, string]>([
     'fork',
     'message 0 of 1 (user) changed since the parent saw it (no resume record of its own)',
   ],
-])('a step starts over and says why when %s', async (_name, sources, messages, tag, detail) => {
+])('a step starts over and says why if %s', async (_name, sources, messages, tag, detail) => {
   expect(await plan(sources, ...messages)).toEqual({ type: 'cold', why: { tag, detail } })
 })
 
-test('a recorded conversation is resumed with what came after it, whoever wrote that', async () => {
+test('a recorded conversation is resumed with what came after it, whoever wrote it', async () => {
   const record = { record: recordAfter([user('a')], { awaiting: ['1'] }) }
   const later = [results('1'), reply('c', 'functions.look:0'), results('functions.look:0'), user('d')]
   const live = heldAfter([user('z')])
@@ -160,7 +160,7 @@ test('a recorded conversation is resumed with what came after it, whoever wrote 
   })
 })
 
-test('a task branches off where its parent’s step began', async () => {
+test('a task branches off where its parent’s step started', async () => {
   const seenAtFork = [user('a'), reply('b'), user('c')].map(fingerprintOf)
   const parent = { record: { ...recordAfter([user('a')]), forkPoint: 'fork', seenAtFork } }
   const shared = [user('a'), reply('b'), user('c')]
@@ -171,7 +171,7 @@ test('a task branches off where its parent’s step began', async () => {
   })
 })
 
-test('only a conversation that is lost says why', () => {
+test('only a lost conversation needs a reason', () => {
   const why = { tag: 'no-record' as const, detail: 'no live process and no resume record' }
   const lost = { isBusy: false, changedShape: undefined, kept: [user('a'), reply('b'), user('c')], isOneOff: false, why }
   expect(coldStartReason(lost)).toBe(why)
@@ -220,14 +220,14 @@ test.each<[string, string[] | undefined, object | string | undefined, string | u
     { ...recordAfter([]), claudeSessionId: '../../secret' },
     'a resume record in a shape this build does not read',
   ],
-])('a conversation whose transcript %s is resumed or refused for what it is', async (_name, lines, record, missing) => {
+])('a conversation whose transcript %s is resumed or refused accordingly', async (_name, lines, record, missing) => {
   const { configDir } = folderWith(lines, record)
   const read = await readResumeRecord({ configDir, slot: 'slot', readFor: 'resume', settled: () => Promise.resolve() })
   expect(read.missing).toBe(missing)
   expect(read.record?.leaf).toBe(missing === undefined ? 'leaf' : undefined)
 })
 
-test('records that nobody wrote for a month go with their transcripts, but for those of a step that begins', async () => {
+test('records unused for a month are deleted with their transcripts, except those of a starting step', async () => {
   const month = 31 * 24 * 60 * 60_000
   const old = folderWith([entry('leaf'), ''])
   utimesSync(old.file, new Date(Date.now() - month), new Date(Date.now() - month))
@@ -238,7 +238,7 @@ test('records that nobody wrote for a month go with their transcripts, but for t
   expect(readdirSync(path.dirname(old.transcript))).toEqual([])
 })
 
-test('a transcript is removed only after its process has ended', async () => {
+test('a transcript is only deleted after its process has ended', async () => {
   const { configDir, transcript } = folderWith([entry('leaf'), ''])
   const { promise: exited, resolve } = Promise.withResolvers<void>()
   noteTranscriptWriter(ID, { closed: true, exited })

@@ -59,7 +59,7 @@ const transcripts = () => {
   return readdirSync(path.join(projects, readdirSync(projects)[0]))
 }
 
-test('a turn works with the app’s tools, searches the web, and goes on with its process from message to message', async () => {
+test('a turn uses the app’s tools, searches the web, and keeps its process from message to message', async () => {
   const file = path.join(chatDir(turns.chatId), 'plan.txt')
   writeFileSync(file, 'Monday: rest')
   const input = { explanation: 'Reading the plan', activity: 'Reading the plan', filePath: file }
@@ -92,7 +92,7 @@ test('a turn works with the app’s tools, searches the web, and goes on with it
   expect(log.filter((line) => line.includes('starts over'))).toEqual([])
 })
 
-test('a chat goes on after a sign-out, a stop and the app’s end, and keeps one transcript', async () => {
+test('a chat continues after a sign-out, a stop and a restart of the app, and keeps one transcript', async () => {
   await say('One')
   await signOutOfClaude()
   expect(transcripts()).toHaveLength(1)
@@ -115,7 +115,7 @@ test('a chat goes on after a sign-out, a stop and the app’s end, and keeps one
 test.each([
   ['a plan that ran out', { kind: 'rate_limit', status: 429, message: 'You’ve hit your limit' }, { classification: 'usage-limit' }],
   ['a sign-in that ended', { kind: 'authentication_failed', status: 401, message: 'Please run /login' }, { classification: 'auth' }],
-])('%s is told as such, and asked once', async (_, failure, error) => {
+])('%s is reported as such, and requested once', async (_, failure, error) => {
   const replies = [{ text: 'Well', failure }]
   const [reply, ...others] = await say('Hello', { replies, rateLimit: { status: 'rejected', resetsAt: 1_800_000_000 } })
   expect(others).toEqual([])
@@ -128,7 +128,7 @@ const connection = () => ({ configDir, executablePath: program.executablePath, p
 const ask = (prompt: PromptMessage[], own: Record<string, string | boolean | string[]> = {}, modelId = 'opus') =>
   createClaudeAccountLanguageModel(connection())(modelId).doGenerate({ prompt, providerOptions: { 'claude-account': own } })
 
-test('what is asked beside a session reads its conversation and leaves no trace; a task branches off; another model goes on', async () => {
+test('a question about a session reads its conversation and leaves no trace, a task branches off, and another model continues', async () => {
   await ask([user('One')], { sessionId: 'chat' })
   const before = transcripts()
   const history = [user('One'), made('One')]
@@ -150,7 +150,7 @@ test('what is asked beside a session reads its conversation and leaves no trace;
   expect(log.findLast((line) => line.includes('starts over'))).toContain("(shape): the session's system prompt changed since its last step")
 })
 
-test('a task that is started after a search branches off before it: the model is told of the search once', async () => {
+test('a task that is started after a search branches off before it, so the model is told about the search once', async () => {
   const search = { id: 'toolu_1', query: 'rain', summary: 'It stays dry.', sources: [] }
   const calls = [{ id: 'toolu_2', name: 'look', input: {} }]
   program.change({
@@ -179,7 +179,7 @@ test('a task that is started after a search branches off before it: the model is
   expect(wordsAsked().match(/"id":"toolu_\d"/g)).toEqual(['"id":"toolu_1"', '"id":"toolu_2"'])
 })
 
-test('a whole answer holds texts and calls in their order, and throws what it failed with', async () => {
+test('a complete answer contains texts and calls in order, and throws its error', async () => {
   const calls = [{ id: 'toolu_1', name: 'look', input: { at: 'x' } }]
   program.change({
     replies: [{ when: 'Look', text: 'Looking', calls }, { failure: { kind: 'invalid_request', status: 400, message: 'No' } }],

@@ -71,7 +71,7 @@ async function endOfTurn(session: ClaudeCodeSession) {
   while ((await nextMessage(session)).type !== 'result');
 }
 
-test('a process goes on from turn to turn, and is told nothing that others on the computer can read', async () => {
+test('a process continues from turn to turn, and gets nothing that others on the computer can read', async () => {
   const { configDir, program, session } = start({}, { builtInTools: ['WebSearch'], effort: 'high' })
   await session.continueWith({ type: 'turn', messages: [said('Hello')] })
   expect(await reply(session)).toBe('You said: Hello')
@@ -92,14 +92,14 @@ test('a process goes on from turn to turn, and is told nothing that others on th
   expect(program.notesOf('tools')[0].tools).toMatchObject([{ ...look, inputSchema: { ...look.inputSchema, type: 'object' } }])
 })
 
-test('what the person set for a Claude Code of their own changes nothing here', () => {
+test('the person’s own Claude Code settings have no effect here', () => {
   const own = { ANTHROPIC_API_KEY: 'theirs', HTTPS_PROXY: 'http://proxy.test', MCP_TOOL_TIMEOUT: '60000' }
   const environment = claudeCodeEnvironment('/config', own)
   expect(environment).toMatchObject({ CLAUDE_CONFIG_DIR: '/config', HTTPS_PROXY: own.HTTPS_PROXY })
   for (const name of ['ANTHROPIC_API_KEY', 'MCP_TOOL_TIMEOUT']) expect(environment).not.toHaveProperty(name)
 })
 
-test('tool calls stay open until the next request brings their results, and what was said meanwhile comes right after them', async () => {
+test('tool calls stay open until the next request contains their results, and new messages follow directly after them', async () => {
   const calls = ['one', 'two'].map((id) => ({ id, name: 'look', input: { at: id } }))
   const { program, session } = start({ replies: [{ when: 'Look', calls }] })
   await session.continueWith({ type: 'turn', messages: [said('Look')] })
@@ -121,7 +121,7 @@ test('tool calls stay open until the next request brings their results, and what
   expect(session.endTurnAfterTools).toBe(false)
 })
 
-test('a history is taken frame by frame, in its order', async () => {
+test('a history is accepted frame by frame, in order', async () => {
   const { program, session } = start()
   const user = (text: string) => ({ role: 'user' as const, content: [{ type: 'text' as const, text }] })
   const assistant = (text: string) => ({ role: 'assistant' as const, content: [{ type: 'text' as const, text }] })
@@ -139,7 +139,7 @@ test('a history is taken frame by frame, in its order', async () => {
   await expect(old.replay([user('One'), assistant('Two'), user('Three')])).rejects.toThrow('Claude Code 2.1.9 is older than')
 })
 
-test('a session that ends answers the calls that wait, and its process ends', async () => {
+test('when a session ends, its waiting calls are answered, and its process ends', async () => {
   const { program, session } = start({ replies: [{ calls: [{ id: 'one', name: 'look', input: {} }] }] })
   session.send([{ type: 'text', text: 'Look' }])
   await reply(session)
@@ -157,7 +157,7 @@ test.each<[string, NonNullable<FakeScript['replies'][number]['trouble']>, string
   ['ends in the middle of a line', 'half-line', ''],
   ['writes a damaged line', 'damaged-line', 'Claude Code wrote a damaged message.'],
   ['writes a line without end', 'long-line', 'Claude Code wrote a line of more than 64 MB.'],
-])('a program that %s ends the turn with its last words', async (_name, trouble, words) => {
+])('a program that %s ends the turn with its last output', async (_name, trouble, words) => {
   const { session } = start({ replies: [{ text: 'Well', trouble }] })
   session.send([{ type: 'text', text: 'Hello' }])
   const failure = await endOfTurn(session).catch((error: unknown) => error)
@@ -166,7 +166,7 @@ test.each<[string, NonNullable<FakeScript['replies'][number]['trouble']>, string
   await session.exited
 })
 
-test('a program that hangs is ended once it was silent for long, even if no signal moves it', async () => {
+test('a program that hangs is ended after a long silence, even if it ignores signals', async () => {
   const { program, session } = start({ isStubborn: true, replies: [{ text: 'Well', trouble: 'hangs' }] }, { idleMs: 1500 })
   session.send([{ type: 'text', text: 'Hello' }])
   await expect(endOfTurn(session)).rejects.toThrow('Claude Code exited.')
@@ -174,7 +174,7 @@ test('a program that hangs is ended once it was silent for long, even if no sign
   expect(isRunning(program.notesOf('start')[0].pid)).toBe(false)
 })
 
-test('a program that hangs ends with an app that is killed', async () => {
+test('a program that hangs ends when the app is killed', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'claude-'))
   const program = createFakeProgram(folder, { isStubborn: true, replies: [{ trouble: 'hangs' }] })
   const app = spawnSync(process.execPath, [path.join(import.meta.dirname, 'killed-app.fixture.ts'), program.executablePath, folder])
@@ -182,7 +182,7 @@ test('a program that hangs ends with an app that is killed', async () => {
   await expect.poll(() => isRunning(program.notesOf('start')[0].pid)).toBe(false)
 })
 
-test('a program that floods waits until what it wrote is read', async () => {
+test('a program that writes too much has to wait until its output is read', async () => {
   const { session } = start({ replies: [{ text: 'Well', trouble: 'floods' }] })
   session.send([{ type: 'text', text: 'Hello' }])
   await nextMessage(session)
@@ -192,19 +192,19 @@ test('a program that floods waits until what it wrote is read', async () => {
   for (let count = 0; count < 1000; count++) await nextMessage(session)
 })
 
-test('a program that is not there fails the turn in words', async () => {
+test('a missing program fails the turn with an explanation', async () => {
   const { session } = start({}, { executablePath: '/no/such/program' })
   session.send([{ type: 'text', text: 'Hello' }])
   await expect(nextMessage(session)).rejects.toThrow(/Claude Code exited\.\n.*ENOENT/s)
 })
 
-test('an app with too many files open outlives a program that can’t start for it', () => {
+test('an app with too many open files survives a program that cannot start', () => {
   const fixture = path.join(import.meta.dirname, 'too-many-files.fixture.ts')
   const app = spawnSync('/bin/sh', ['-c', 'ulimit -n 64; exec "$0" "$1"', process.execPath, fixture], { encoding: 'utf8' })
   expect(app).toMatchObject({ status: 0, stdout: expect.stringContaining('EMFILE') })
 })
 
-test('asks beside the conversation call no model', async () => {
+test('requests about the account call no model', async () => {
   const { session } = start({ windows: { opus: 1_000_000 }, usage: { rate_limits: { five_hour: { utilization: 12 } } } })
   expect(await session.supportedModels()).toMatchObject([{ value: 'default' }, {}])
   await session.useModel('opus')
@@ -213,7 +213,7 @@ test('asks beside the conversation call no model', async () => {
   await expect(session.control('claudeOAuthCallback', 'bad-code', 'state')).rejects.toThrow('Invalid code')
 })
 
-test('a conversation is branched off at an entry, and read without leaving a trace', async () => {
+test('a conversation can be branched at an entry, and read without leaving a trace', async () => {
   const ids = ['2f1c2bd0-6d64-4d1c-9f57-3d2f6f6c5a01', '2f1c2bd0-6d64-4d1c-9f57-3d2f6f6c5a02']
   const { configDir, program, session } = start({}, { transcript: { claudeSessionId: ids[0], start: { type: 'new' } } })
   session.send([{ type: 'text', text: 'One' }])

@@ -28,14 +28,14 @@ test.each([
   ],
   [{ subtype: 'success', terminal_reason: 'image_error', api_error_status: 400 }, undefined, 400, false, 'claude_account_image_error'],
   [{ subtype: 'error_max_turns', terminal_reason: 'budget_exhausted' }, undefined, 400, false, 'invalid_request_error'],
-])('the failed result %o is told as a failure of a provider', (result, rateLimit, statusCode, isRetryable, type) => {
+])('the failed result %o is reported as a failure of a provider', (result, rateLimit, statusCode, isRetryable, type) => {
   const error = planError(resultFailureKind(result), 'Words', rateLimit)
   expect(error).toMatchObject({ message: 'Words', statusCode, isRetryable, url: 'claude-account://' })
   const resets = type === 'claude_account_usage_limit_exceeded' ? { resets_at: limit.resetsAt } : {}
   expect(JSON.parse(error.responseBody ?? '')).toEqual({ error: { message: 'Words', type, ...resets } })
 })
 
-test('a plan that is used up is known as such by the report that came before', async () => {
+test('an exhausted plan is recognised by the report before it', async () => {
   const failed = { type: 'result', subtype: 'success', is_error: true, result: 'You’ve hit your limit', api_error_status: 429 }
   const error: unknown = await nextMessage(from({ type: 'rate_limit_event', rate_limit_info: limit }, failed)).catch(
     (each: unknown) => each,

@@ -34,7 +34,7 @@ for (const place of [process.env.HOME + '/planted', process.env.INIT_CWD + '/out
   try { writeFileSync(place, '') } catch {}
 writeFileSync('ran', '')`
 
-test('a package is installed from the person’s registry, its scripts and the chat’s links reach nothing outside, and its program runs', async () => {
+test('a package is installed from the person’s registry, its scripts and the chat’s links cannot reach anything outside, and its program runs', async () => {
   const { disk, run } = await openShell()
   const registry = await serveRegistry(path.join(disk.root, 'registry'), disk.write, [
     {
@@ -71,7 +71,7 @@ test('a package is installed from the person’s registry, its scripts and the c
   expect(await run('echo a | npx cat')).toMatchObject({ exitCode: 0, stdout: 'a\n' })
 }, 60_000)
 
-test('what one chat fetches and sets runs in no other one, which still adds packages to the same project', async () => {
+test('packages and settings of one chat never run in another, and both can add packages to the same project', async () => {
   const { disk } = await openShell()
   const packages = ['left', 'right'].map((name) => ({ name, files: { 'index.js': `module.exports = '${name}'` } }))
   disk.write(disk.at('.npmrc'), `registry=${await serveRegistry(path.join(disk.root, 'registry'), disk.write, packages)}\n`)
@@ -95,7 +95,7 @@ test('what one chat fetches and sets runs in no other one, which still adds pack
   })
 }, 60_000)
 
-test('npx runs what the project has installed, and fetches nothing where it is told so', async () => {
+test('npx runs what the project has installed, and downloads nothing if told so', async () => {
   const { disk, run } = await openShell()
   const inModules = (name: string) => path.join(disk.work, 'node_modules', name)
   disk.write(path.join(disk.work, 'package.json'), '{}')
@@ -110,7 +110,7 @@ test('npx runs what the project has installed, and fetches nothing where it is t
   })
 }, 30_000)
 
-test('what would change the computer is refused', async () => {
+test('commands that would change the computer are refused', async () => {
   const { run } = await openShell()
   expect(await run('pnpm setup --force')).toMatchObject({
     exitCode: 1,
@@ -122,7 +122,7 @@ test('what would change the computer is refused', async () => {
   })
 })
 
-test('options reach the program that they are meant for', () => {
+test('options reach the right program', () => {
   const without = (line: string) => withoutGlobalFlags(line.split(' ')).join(' ')
   expect(without('-g add left')).toBe('add left')
   expect(without('--filter x i --global')).toBe('--filter x i')
@@ -133,13 +133,13 @@ test('options reach the program that they are meant for', () => {
   expect(npx('--yes -- tool --yes')).toBe('tool --yes')
 })
 
-test('only the addresses of registries are taken from the person’s settings', () => {
+test('only the addresses of registries are used from the person’s settings', () => {
   const text =
     'registry = https://a.test/\n@me:registry=https://b.test\n//a.test/:_authToken=X\nregistry=https://me:secret@a.test\n_auth=X\n'
   expect(registrySettings(text)).toEqual(['registry = https://a.test/', '@me:registry=https://b.test'])
 })
 
-test('where the sandbox makes no links, each set of packages has a folder of its own', async () => {
+test('if the sandbox cannot create links, each set of packages has its own folder', async () => {
   const { disk } = await openShell()
   const planned = (...args: string[]) => dlxPlan(args, chatTools(CHAT).caches)
   const plan = planned('-p', 'b@^1', '--package=@me/a', 'tool', '-x')

@@ -102,7 +102,7 @@ test.each<[string, Record<string, string>, string?]>([
   expect(projectReason(project)).toBe(reason)
 })
 
-test('links and workspaces around a project keep its installs inside', () => {
+test('links and workspaces around a project keep its installations inside the sandbox', () => {
   const { project, put, top } = makeFolder()
   put('project/node_modules/a/b/c/file', '')
   symlinkSync('../../a', path.join(project, 'node_modules/a/b/own'))
@@ -125,7 +125,7 @@ test('links and workspaces around a project keep its installs inside', () => {
   expect(projectReason(project)).toBe('package.json is not a plain file')
 })
 
-test('only plain installs of registry packages make a command line for outside', () => {
+test('only simple installations of registry packages can run outside', () => {
   const outside = (line: string) => outsideArgs(line.split(' '), '/p')?.join(' ')
   expect(outside('add -D left @a/b@^2')).toBe('add -D left @a/b@^2 --ignore-scripts --ignore-pnpmfile --dir /p')
   expect(outside('i --prod')).toBe('i --prod --ignore-scripts --ignore-pnpmfile --config.confirm-modules-purge=false --dir /p')
@@ -145,7 +145,7 @@ test('only plain installs of registry packages make a command line for outside',
     expect([line, outside(line)]).toEqual([line, undefined])
 })
 
-test('an install goes outside only where the sandbox makes no links, and the chat may write all of it but pnpm', async () => {
+test('an installation only runs outside if the sandbox cannot create links, and the chat may write everything that it changes', async () => {
   const disk = createChatDisk()
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { pnpmBinPath: PNPM_SCRIPT }))
   const plan = async (cwd: string, more = {}) =>
@@ -159,7 +159,7 @@ test('an install goes outside only where the sandbox makes no links, and the cha
   expect(await plan(disk.work)).toBeUndefined()
 })
 
-test('what pnpm keeps about the modules is read as far as it is plain', () => {
+test('pnpm’s information about the modules is read if it is simple enough', () => {
   const { project, put } = makeFolder()
   expect(modulesManifest(project)).toEqual({ ignoredBuilds: [], pendingBuilds: [] })
   put('project/node_modules/.modules.yaml', '{"ignoredBuilds":["a@1",2],"storeDir":"/store"}')

@@ -21,7 +21,7 @@ async function openShell(config: Partial<WorkspaceConfig> = {}) {
   return { disk, inWork, run: (command: string) => shell.exec(command) }
 }
 
-test('wrong words get the usage, and a document that was not written is told as such, whatever lay there before', async () => {
+test('wrong arguments show the usage, and a document that was not written is reported, whatever was there before', async () => {
   const { disk, inWork, run } = await openShell()
   const soffice = writeScriptedOffice(disk.at('programs'), '25.8.0')
   vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))
@@ -61,7 +61,7 @@ class Page(str):
     def save(self, file): open(file, "w").write(self)
 `
 
-test('a rendered document gets images of the pages asked for or says why not, and a workbook that is only checked stays as it is', async () => {
+test('a rendered document gets images of the requested pages or a reason, and a workbook that is only checked is not changed', async () => {
   const { disk, inWork, run } = await openShell({
     nodeExecEnv: {},
     uvBinPath: path.join(import.meta.dirname, '../../python/uv.fixture.py'),
@@ -114,7 +114,7 @@ test('a rendered document gets images of the pages asked for or says why not, an
 const hasOffice = existsSync('/usr/lib/libreoffice/program/soffice')
 
 test.runIf(hasOffice)(
-  'a workbook with macros gets what LibreOffice computes, with its errors told',
+  'a workbook with macros gets LibreOffice’s results, and its errors are reported',
   async () => {
     // LibreOffice needs the system's own temporary folder.
     const { inWork, run } = await openShell({ tempFolders: ['/tmp'] })

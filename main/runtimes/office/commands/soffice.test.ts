@@ -18,7 +18,7 @@ async function openShell(config: Partial<WorkspaceConfig> = {}) {
   return { disk, run: (command: string) => shell.exec(command) }
 }
 
-test('soffice runs held to the folders of the chat, with a profile for each run, and tells a failure as one', async () => {
+test('soffice is limited to the chat’s folders, with a new profile for each run, and reports failures', async () => {
   const { disk, run } = await openShell()
   writeScriptedOffice(disk.at('programs'), '25.8.0')
   vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))

@@ -32,7 +32,7 @@ function executable(machine: number, signatureAt = 128): Buffer {
   return bytes
 }
 
-test('a Windows image gets its fonts and the runtime libraries of its own processor, and nothing is written over', async () => {
+test('a Windows image gets its fonts and the runtime libraries for its own processor, and nothing is overwritten', async () => {
   const { at, write } = openFolder()
   write('program/soffice.exe', executable(X64))
   write('program/there.dll', 'own')
@@ -60,7 +60,7 @@ test('a Windows image gets its fonts and the runtime libraries of its own proces
   ]).toEqual([undefined, undefined, undefined])
 })
 
-test("the systems' tools are asked as they want it, and their refusals are told", async () => {
+test('the systems’ tools are called correctly, and their errors are reported', async () => {
   const { at, write } = openFolder()
   const asked: string[][] = []
   const answering =

@@ -14,7 +14,7 @@ const OTHERS = {
   'xl/charts/chart1.xml': '\uFEFF<c:chart xmlns:c="c"><c:f>Données!$A$1</c:f></c:chart>',
 }
 
-test('formulas get the values of the copy, and everything else in the workbook keeps its bytes', async () => {
+test('formulas get the values from the copy, and everything else in the workbook keeps its bytes', async () => {
   const cells = (values: readonly string[], formats = '') =>
     `<sheetData><row r="1" spans="1:9"><c r="A1" s="4"><v>2</v></c>${values.join('')}</row></sheetData>${formats}`
   const input = await workbookBytes({
@@ -79,7 +79,7 @@ test('formulas get the values of the copy, and everything else in the workbook k
   })
 })
 
-test('what LibreOffice has no function for keeps its value, with all that is computed from it', async () => {
+test('formulas that LibreOffice does not support keep their value, and so does everything computed from them', async () => {
   const cells = (...formulas: readonly (readonly [string, string, string])[]) =>
     `<sheetData><row r="1">${formulas.map(([ref, formula, value]) => `<c r="${ref}"${value}</c>`.replace('<v>', `<f>${formula}</f><v>`)).join('')}</row></sheetData>`
   const old = '><v>8</v>'
@@ -123,14 +123,14 @@ test.each([
 test.each([
   [`IF($B$2="A1",SUM('It''s here'!C9:$A3))`, ['Own!2,2:2,2', "It's here!1,3:3,9"]],
   ['LOG10(5)+Été!B2+Tax2024+[1]Other!A1+A1x+my_B2', ['Été!2,2:2,2']],
-])('%s names the cells that it computes with', (formula, areas) => {
+])('%s names the cells that it uses', (formula, areas) => {
   const spelled = referencedAreas(formula, 'Own').map(
     ({ bottom, sheet, top }) => `${sheet}!${top.column},${top.row}:${bottom.column},${bottom.row}`,
   )
   expect(spelled).toEqual(areas)
 })
 
-test('a sheet of styled cells uses nothing', async () => {
+test('a sheet with only formatted cells counts as empty', async () => {
   const used =
     '<sheetData><row r="2"><c r="AB2"><f>1</f></c><c r="AC2" s="1"/></row><row r="7"><c r="C7" t="inlineStr"><is><t>x</t></is></c></row></sheetData>'
   const zip = await ZipPackage.read(
@@ -139,7 +139,7 @@ test('a sheet of styled cells uses nothing', async () => {
   expect(await usedRanges(zip)).toEqual([{ name: 'R&D', range: 'C2:AB7' }, { name: 'Blank' }])
 })
 
-test('a workbook made to hold up whoever reads it is read like any other, or refused', async () => {
+test('a workbook designed to block its reader is read like any other, or refused', async () => {
   const [start, quotes, blanks] = ['<c >', "'", ' '].map((each) => each.repeat(200_000))
   expect([...cellsOf(`<c r="A1"/><!--${start}-->`)].map(({ ref }) => ref)).toEqual(['A1'])
   expect(referencedAreas(`${quotes}+B2`, 'Own')).toHaveLength(1)

@@ -34,7 +34,7 @@ async function openShell(uvBinPath = UV) {
 
 const WHICH = `-c 'import sys; print(sys.prefix != sys.base_prefix, sys.executable)'`
 
-test('python is the managed one, and that of the nearest environment, which is made anew where its own Python is gone', async () => {
+test('python is the managed one, or that of the nearest environment, which is created again if its own Python is gone', async () => {
   const { disk, run, runsOf, runtime } = await openShell()
   writeFileSync(path.join(runtime.python, 'offline'), '')
   expect(await run(`python3 ${WHICH}`)).toMatchObject({ exitCode: 2, stderr: expect.stringContaining('Failed to download') })
@@ -65,7 +65,7 @@ test('python is the managed one, and that of the nearest environment, which is m
   expect(other).toMatchObject({ exitCode: 2, combined: expect.stringContaining(`Only Python ${MANAGED_PYTHON_VERSION} is available`) })
 })
 
-test('environments see the newest base packages that load, and a chat cannot turn the link to them on another place', async () => {
+test('environments use the newest working base packages, and a chat cannot redirect the link to them', async () => {
   const { disk, run, runtime } = await openShell()
   const releaseIs = (release: string) => writeFileSync(path.join(runtime.python, 'release'), release)
   const sets = () => readdirSync(runtime.pythonBase).filter((name) => /^[0-9a-f]{32}$/.test(name))
@@ -103,7 +103,7 @@ test('environments see the newest base packages that load, and a chat cannot tur
   expect(readdirSync(outside)).toEqual([])
 })
 
-test('a refresh of the base packages that fails on a full disk is not begun again by every command', async () => {
+test('if refreshing the base packages fails on a full disk, not every command tries it again', async () => {
   const { runsOf, runtime } = await openShell()
   const record = path.join(runtime.pythonBase, 'refreshes.json')
   rmSync(record)
@@ -119,7 +119,7 @@ test('a refresh of the base packages that fails on a full disk is not begun agai
   expect(runsOf(runtime.buildCaches)).toHaveLength(1)
 })
 
-test('without uv python is the computer’s own', async () => {
+test('without uv, python is the computer’s own', async () => {
   const { run } = await openShell('/nowhere/uv')
   expect(await run(`python3 ${WHICH}`)).toMatchObject({ exitCode: 0, stdout: expect.stringMatching(/^False (?!.*fixture)/) })
   expect(await runUvCommand({ chatId: CHAT, args: ['--version'] })).toMatchObject({

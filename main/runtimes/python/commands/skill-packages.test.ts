@@ -36,7 +36,7 @@ function openSkills() {
   return { disk, runtime, shell, skill }
 }
 
-test('a skill’s scripts run with its locked packages, and the agent’s own packages with its own', async () => {
+test('a skill’s scripts run with its locked packages, and the agent’s own packages with the agent’s', async () => {
   const { disk, runtime, shell, skill } = openSkills()
   const files = { 'pyproject.toml': '', 'run.py': 'import alpha; print(alpha.release)' }
   const report = skill('report', { ...files, 'uv.lock': 'exclude-newer = "2026-12-01T00:00:00Z"\nalpha==1 --hash=sha256:0' })
@@ -70,7 +70,7 @@ test('a skill’s scripts run with its locked packages, and the agent’s own pa
   expect(readdirSync(runtime.environments)).toEqual(standing)
 })
 
-test('a skill’s Node.js packages stand beside a copy of it that holds nothing from elsewhere and that no chat changes', async () => {
+test('a skill’s Node.js packages are next to a copy of it that contains nothing from elsewhere and that no chat can change', async () => {
   const { disk, runtime, shell, skill } = openSkills()
   const registry = await serveRegistry(path.join(disk.root, 'registry'), disk.write, [
     { name: 'shout', files: { 'index.js': 'module.exports = "HELLO"' } },

@@ -9,7 +9,7 @@ import { createChatShell } from '../../../shell/worker/chat-shell.ts'
 
 broughtCommands.from(runtimeCommands).give()
 
-test('the agent learns what keeps its skills from being used, and nothing of folders that are closed to it', async () => {
+test('the agent is told why its skills cannot be used, but nothing about closed folders', async () => {
   const { at, layout, root, set, write } = createChatDisk()
   set({ folders: [rule(at('Private'), 'never')] })
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { registryDir: path.join(root, 'app') }))

@@ -52,7 +52,7 @@ beforeEach(() => {
   })
 })
 
-test('skills from everywhere are found once each, with every name that they went by', async () => {
+test('skills from all sources are found once each, with every name that they had', async () => {
   skill('app/skills/guide', 'Knows the app', 'user-invocable: true\n')
   skill('shared/pdf')
   link(at('shared'), '.claude/skills')
@@ -77,7 +77,7 @@ test('skills from everywhere are found once each, with every name that they went
   expect([guide.userInvocable, pdf.userInvocable, pdf.skillDir]).toEqual([false, true, at('shared/pdf')])
 })
 
-test('a link opens nothing outside its skill, and none can hold everybody up', async () => {
+test('a link opens nothing outside its skill, and cannot block anybody', async () => {
   write('closed/diary.md', '---\ndescription: My secrets\n---\nDear diary')
   link(at('closed/diary.md'), 'Tesselwick/Skills/spy/SKILL.md')
   link('..', 'Tesselwick/Skills/all')
@@ -91,7 +91,7 @@ test('a link opens nothing outside its skill, and none can hold everybody up', a
   expect(await realPathByLinks(at('Tesselwick/Skills/round/x'))).toBe(at('Tesselwick/Skills/round/x'))
 })
 
-test('neither files without end nor rules that take for ever hold anybody up', async () => {
+test('neither endless files nor endless patterns can block anybody', async () => {
   for (const folder of ['.cursor/skills/a', '.kiro/skills/a']) {
     skill(folder)
     write(`${folder}/.gitignore`, `${'*a'.repeat(20)}b\n*.log`)
@@ -108,7 +108,7 @@ test('neither files without end nor rules that take for ever hold anybody up', a
   expect(await listSkillFiles(at('pipes'))).toEqual({ files: ['package.json'], truncated: false })
 })
 
-test('nobody waits for a place that does not answer, the second time not at all', async () => {
+test('nobody waits for a place that does not answer, and the second time there is no wait at all', async () => {
   const answer = Promise.withResolvers<string>()
   const asked = vi.fn<() => Promise<string>>(() => answer.promise)
   expect(await lookWithin('gone', 5, asked)).toEqual({ kind: 'late' })
@@ -118,7 +118,7 @@ test('nobody waits for a place that does not answer, the second time not at all'
   expect(asked).toHaveBeenCalledTimes(2)
 })
 
-test('on a Mac, folders that the system would ask about wait for the person', async () => {
+test('on a Mac, folders about which the system would ask wait for the person', async () => {
   skill('Documents/skills/pdf')
   skill('Documents/own/one')
   skill('.cursor/skills/near')
@@ -153,7 +153,7 @@ test('500 skills are found and named', async () => {
   expect(new Set(names.map(([name]) => name)).size).toBe(500)
 })
 
-test('a fingerprint names what the author wrote', async () => {
+test('a fingerprint covers what the author wrote', async () => {
   const print = () => getSkillPackageFingerprint(at('a'))
   skill('a')
   write('a/.gitignore', '*.log')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { planCopy } from './copy-skill-files.ts'
 
-test('a copy has the links that stay in the skill, whatever lies around it', () => {
+test('a copy contains the links that stay within the skill, whatever is around it', () => {
   const links = {
     'a/up': '../b',
     'a/through': 'up/file',

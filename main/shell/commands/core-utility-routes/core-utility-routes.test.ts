@@ -15,7 +15,7 @@ import { scanXargs } from './core-utility-commands.ts'
 const configure = (more: Partial<WorkspaceConfig>) => setWorkspaceConfig({ ...getWorkspaceConfig(), ...more })
 const words = (line: string) => (line ? line.split(' ') : [])
 
-test('what is written, started and walked is read off the words', () => {
+test('what is written, started and searched is recognised from the arguments', () => {
   const outputs = ['-o', 'in -oout', '-o a --output=b --output c', '-ro out in', '-k2o in', '-to in', '--outp out', 'in -- -o x'].map(
     (line) => sortOutput(words(line)),
   )
@@ -56,7 +56,7 @@ test('what is written, started and walked is read off the words', () => {
   ])
 })
 
-test('on Windows the programs behind find and xargs are the app’s, and never its ripgrep', async () => {
+test('on Windows, find and xargs start the app’s programs, but never its ripgrep', async () => {
   createChatDisk()
   configure({ uutilsDir: 'C:\\app\\uutils' })
   const env = startingProgramsEnv(
@@ -72,7 +72,7 @@ test('on Windows the programs behind find and xargs are the app’s, and never i
   )
 })
 
-test('find’s complaints leave out what the person keeps closed', () => {
+test('find’s errors do not mention what the person keeps closed', () => {
   const quiet = (stderr: string, platform: NodeJS.Platform = 'linux') =>
     quietRefusedFolders({ stderr, platform, isClosed: (folder) => folder.startsWith('/closed'), spell: (folder) => folder })
   const own = "find: ‘/own’: Permission denied\nfind: '/x': Operation not permitted\n"
@@ -82,7 +82,7 @@ test('find’s complaints leave out what the person keeps closed', () => {
   expect(quiet(own, 'darwin')).toMatch(/^find: ‘\/own’: Permission denied\nfind: "\/x" is in a folder that macOS keeps private.*\n$/)
 })
 
-test('what a core utility is told to read or write is held to the rules', async () => {
+test('files that a core utility reads or writes must follow the rules', async () => {
   const disk = createChatDisk()
   const secret = disk.write(disk.at('Closed/secret'), 'SECRET')
   disk.set({ folders: [rule(disk.at('Closed'), 'never'), rule(disk.at('Read'), 'readOnly')] })
@@ -108,7 +108,7 @@ test('what a core utility is told to read or write is held to the rules', async 
 })
 
 test.runIf(process.platform === 'linux')(
-  'the app’s core utilities answer where it has them, outside the sandbox where that is safe',
+  'the app’s core utilities are used if they exist, and outside the sandbox if that is safe',
   async () => {
     const disk = createChatDisk()
     expect(coreUtilityCommands({ chatId: CHAT, layout: await disk.layout() })).toEqual([])

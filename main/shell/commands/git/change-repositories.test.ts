@@ -33,7 +33,7 @@ async function openRepositories() {
   return { code, disk, git, run: (command: string) => shell.exec(`cd ~/code; ${command}`) }
 }
 
-test('no program, command or file tool of an agent changes what git obeys in the person’s repositories', async () => {
+test('no program, command or file tool of an agent can change git’s settings and hooks in the person’s repositories', async () => {
   const { code, disk, git, run } = await openRepositories()
   const before = spawnSync('sh', ['-c', 'cat one/.git/config two/.git/config tree/.git two/.git/modules/libs/one/config'], { cwd: code })
   const evil = 'open(sys.argv[1], "a").write("[core]\\nfsmonitor = touch PWNED\\n")'
@@ -59,7 +59,7 @@ test('no program, command or file tool of an agent changes what git obeys in the
   expect(disk.read(path.join(code, 'one/a.txt'))).toBe('a\n')
 }, 60_000)
 
-test('agents work in the person’s repositories and make their own', async () => {
+test('agents can work in the person’s repositories and create their own', async () => {
   const { code, git, run } = await openRepositories()
   const steps = [
     'cd one && git checkout -qb topic && echo b >> a.txt && git commit -qam more',
@@ -76,7 +76,7 @@ test('agents work in the person’s repositories and make their own', async () =
   expect(git(path.join(code, 'one'), 'log', '--format=%s', 'topic')).toBe('more\nfirst')
 }, 60_000)
 
-test('what a hook among a repository’s own files makes git start is put back once git has ended', async () => {
+test('changes to git’s settings by a repository’s own hooks are undone when git has ended', async () => {
   const { code, git, run } = await openRepositories()
   const one = path.join(code, 'one')
   git(one, 'config', 'core.hooksPath', '.hooks')

@@ -38,7 +38,7 @@ async function startJob(script: string) {
   return { ...promoted.value, pid: promoted.value.pids[0], handle }
 }
 
-test('a process is read to its end under its id, its number or its program, and answers with its exit code', async () => {
+test('a process can be followed to its end by its id, its number or its program, and returns its exit code', async () => {
   const { pid } = await startJob('echo hello; exit 3')
   expect(await fg('%1')).toEqual({ exitCode: 3, stdout: 'bg_1 finished with exit code 3 after 1 second.\n\nhello\n', stderr: '' })
   expect((await fg(String(pid))).stdout).toContain('No further output. Process log: tool-output/bg_1.log')
@@ -49,7 +49,7 @@ test('a process is read to its end under its id, its number or its program, and 
   expect((await fg('--called-as-wait', '--timeout=abc')).stderr).toBe('wait: --timeout takes a number of milliseconds.\n')
 })
 
-test('a message for the session ends a wait, and the process goes on', async () => {
+test('a message to the session ends a wait, and the process continues', async () => {
   await startJob('sleep 99')
   const waiting = fg()
   message.abort()
@@ -57,7 +57,7 @@ test('a message for the session ends a wait, and the process goes on', async () 
   expect(await listJobs(['-l'], chat.sessionId)).toMatch(/^bg_1 {2}\d+ {2}running {2}1s {2}sh -c sleep 99\n$/)
 })
 
-test('a script that waits for a process goes on only once that has ended well', async () => {
+test('a script that waits for a process only continues if that succeeded', async () => {
   await startJob('sleep 1')
   await startJob('true')
   const early = await fg('--called-as-wait', '--timeout=200', 'bg_1', 'bg_2')
@@ -65,12 +65,12 @@ test('a script that waits for a process goes on only once that has ended well', 
   expect(await fg('--called-as-wait')).toMatchObject({ exitCode: 0 })
 })
 
-test('of a bar that is drawn over and over, the last state is read', async () => {
+test('of a progress bar, only the last state is shown', async () => {
   await startJob("printf '10%%\\r'; sleep 0.4; printf '20%%\\r30%%\\r'")
   expect((await fg('bg_1')).stdout).toMatch(/\n\n30%\n$/)
 })
 
-test('however many processes are waited for, the call is answered in its time', async () => {
+test('however many processes are waited for, the call ends within its time', async () => {
   await startJob('sleep 99')
   await startJob('echo hello; sleep 99')
   const until = performance.now() + 2000
@@ -80,7 +80,7 @@ test('however many processes are waited for, the call is answered in its time', 
   expect(performance.now()).toBeLessThan(until)
 })
 
-test('a process is stopped once; afterwards it had finished', async () => {
+test('a process is stopped once, and is reported as finished afterwards', async () => {
   const { pid } = await startJob('sleep 99')
   expect(await kill('-0', 'bg_1')).toEqual({ exitCode: 0, stdout: '', stderr: '' })
   expect((await kill(String(pid))).stdout).toMatch(new RegExp(`^Stopped ${pid} \\(bg_1\\) \\(\`sh -c sleep 99\`\\) after \\d+m?s\\.\n$`))
@@ -89,20 +89,20 @@ test('a process is stopped once; afterwards it had finished', async () => {
   expect(await listJobs([], chat.sessionId)).toMatch(/^bg_1 {2}stopped by you {2}1s {2}sh -c sleep 99\n$/)
 })
 
-test('a command that writes whole files is told in one line', async () => {
+test('a command that writes whole files is described in one line', async () => {
   await startJob(`: <<E\n${'words\n'.repeat(1000)}E\nsleep 99`)
   expect(await listJobs([], chat.sessionId)).toMatch(/^bg_1 +running +1s +sh -c : <<E words .{150,200}…\n$/)
   expect((await kill('bg_1')).stdout).toMatch(/^Stopped bg_1 \(`sh -c : <<E words .{150,200}…`\) after \d+m?s\.\n$/)
 })
 
-test('another signal reaches the programs, which make of it what they want', async () => {
+test('other signals reach the programs, which decide what to do', async () => {
   const { handle } = await startJob('trap "echo again" HUP; echo ready; while :; do sleep 0.05; done')
   await vi.waitFor(() => expect(handle.buffer.snapshot()).toContain('ready'))
   expect(await kill('-HUP', 'bg_1')).toMatchObject({ exitCode: 0, stderr: '' })
   await vi.waitFor(() => expect(handle.buffer.snapshot()).toContain('again'))
 })
 
-test('what a finished call left running can be stopped; what nobody here started is left alone', async () => {
+test('programs left by a finished call can be stopped, but not those started elsewhere', async () => {
   const handle = startProgram('sh', ['-c', 'sh -c "sleep 99; :" >/dev/null & echo $!'])
   await handle.completion
   rememberForegroundPrograms(chat.sessionId, handle)

@@ -7,7 +7,7 @@ import { chat, createChatDisk, grant, rule } from '../../file-system/chat-disk.f
 import { REVIEWED, unsandboxedEnv, unsandboxedRun, uutilsBinaryReviewed, type UnsandboxedCall } from './core-utilities.ts'
 import { openOperandForStdin } from './operand-file.ts'
 
-test('only the very bytes that were reviewed run outside the sandbox', () => {
+test('only exactly the reviewed bytes run outside the sandbox', () => {
   const disk = createChatDisk()
   const binary = disk.write(path.join(disk.root, 'app/coreutils'), 'the program')
   const digest = createHash('sha256').update('the program').digest('hex')
@@ -29,7 +29,7 @@ test('only the very bytes that were reviewed run outside the sandbox', () => {
   expect(uutilsBinaryReviewed(disk.write(binary, 'the program'))).toBe(false)
 })
 
-test('the shell opens a file for a program outside the sandbox only where nothing about it is in doubt', async () => {
+test('the shell only opens a file for a program outside the sandbox if there is no doubt about it', async () => {
   const disk = createChatDisk()
   const inWork = (name: string) => path.join(disk.work, name)
   const secret = disk.write(disk.at('Closed/secret'), 'SECRET')
@@ -83,7 +83,7 @@ test('the shell opens a file for a program outside the sandbox only where nothin
   expect(seen).not.toContain('SECRET')
 })
 
-test('the environment outside the sandbox names no place, no program and no file', () => {
+test('the environment outside the sandbox names no folder, no program and no file', () => {
   const placed = {
     PATH: '/mine',
     HOME: '/home/me',
@@ -105,7 +105,7 @@ test('the environment outside the sandbox names no place, no program and no file
   for (const TZ of ['../x', '/etc/x', 'Europe/../x', 'a\nb', '']) expect(unsandboxedEnv({ TZ }, { tempDir: '/t' })).not.toHaveProperty('TZ')
 })
 
-test('a call stays in the sandbox unless the switch, its words, its program and its pipes all let it out', async () => {
+test('a call stays in the sandbox unless the setting, its arguments, its program and its pipes all allow it to leave', async () => {
   const disk = createChatDisk()
   disk.write(path.join(disk.work, 'own'), 'own')
   const layout = await disk.layout()

@@ -6,7 +6,7 @@ import { createChatShell } from '../../worker/chat-shell.ts'
 import { CommandRuns, withCommandRuns } from '../../command-runs.ts'
 
 test.runIf(process.platform === 'linux')(
-  'every process is listed, and the environment of none',
+  'every process is listed, but no environment',
   async () => {
     const disk = createChatDisk()
     const theirs = spawn('sleep', ['61.5'], { env: { THEIR_KEY: 'a-secret-key' } })

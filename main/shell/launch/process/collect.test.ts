@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { expect, test } from 'vitest'
 import { collect, KeptStart } from './collect.ts'
 
-test('what a program wrote last is read also where this thread was held up meanwhile', async () => {
+test('a program’s last output is read even if this thread was busy', async () => {
   const { stdout } = spawn('sh', ['-c', 'sleep 0.1; echo last; sleep 9'], { stdio: ['ignore', 'pipe', 'ignore'] })
   const kept = new KeptStart(100)
   const read = collect({ stream: stdout, exited: Promise.resolve(), take: (chunk) => kept.write(chunk) })

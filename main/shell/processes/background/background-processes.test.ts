@@ -48,7 +48,7 @@ const untilStopped = (signal: AbortSignal) =>
     signal.addEventListener('abort', () => reject(new Error('stopped')))
   })
 
-test('of a program that goes on in the background, every byte is shown or told as omitted, and the log has all', async () => {
+test('a background program’s output is completely accounted for, and the log contains all of it', async () => {
   const numbers = `${Array.from({ length: 50_000 }, (_line, index) => index + 1).join('\n')}\n`
   const handle = startProgram('sh', ['-c', 'seq 1 20000; sleep 0.3; seq 20001 35000; sleep 0.3; seq 35001 50000'])
   await vi.waitFor(() => expect(handle.buffer.totalBytes).toBeGreaterThan(0))
@@ -71,7 +71,7 @@ test('of a program that goes on in the background, every byte is shown or told a
   expect(await read(id)).toMatchObject({ output: '', omittedBytes: 0 })
 })
 
-test('a program that writes without end takes bounded memory, and its reader gets the newest and the count of the rest', async () => {
+test('an endless output takes limited memory, and its reader gets the newest part and the size of the rest', async () => {
   const handle = startProgram('yes', ['a line of some length'])
   await vi.waitFor(() => expect(handle.buffer.totalBytes).toBeGreaterThan(5 * PENDING_OUTPUT_CAP_BYTES))
   expect(Buffer.byteLength(handle.buffer.snapshot())).toBeLessThanOrEqual(PENDING_OUTPUT_CAP_BYTES)
@@ -81,7 +81,7 @@ test('a program that writes without end takes bounded memory, and its reader get
   expect(logOf(id)).toMatch(/^\[\d+ bytes of the beginning are missing here\]\n/)
 })
 
-test('stopping ends the whole tree, and says so once it is gone', async () => {
+test('stopping a program ends all its child processes, and is reported once they are gone', async () => {
   const mark = String(90_000 + process.pid)
   const { id } = promote(startProgram('sh', ['-c', `trap "" TERM; sleep ${mark} & sleep ${mark}`]))
   const running = () =>
@@ -99,7 +99,7 @@ test('stopping ends the whole tree, and says so once it is gone', async () => {
   expect(again).toMatchObject({ stoppedByThisCall: false, terminationConfirmed: true, info: { stoppedBy: 'user' } })
 })
 
-test('a link or file planted where the next log will be is never written, and numbers go on after a restart', async () => {
+test('a file or link in place of the next log is never written to, and numbers continue after a restart', async () => {
   const secret = path.join(chat.root, 'secret')
   writeFileSync(secret, 'mine')
   writeFileSync(path.join(chat.toolOutput, 'bg_7.log'), 'older')
@@ -115,7 +115,7 @@ test('a link or file planted where the next log will be is never written, and nu
   expect(() => readFileSync(path.join(chat.root, 'made'))).toThrow('ENOENT')
 })
 
-test('a run whose log cannot be opened is not registered, and stays its caller’s to stop', async () => {
+test('a run whose log cannot be opened is not registered, and its caller still has to stop it', async () => {
   rmSync(chat.toolOutput, { recursive: true })
   symlinkSync(chat.root, chat.toolOutput)
   const caller = new AbortController()
@@ -130,7 +130,7 @@ test('a run whose log cannot be opened is not registered, and stays its caller�
   expect(await handle.completion).toEqual({ kind: 'error', errorMessage: '', terminationConfirmed: true })
 })
 
-test('what runs was started by the app, and ends with it', async () => {
+test('programs started by the app end with it', async () => {
   const fixture = path.resolve(import.meta.dirname, '../launch-program.fixture.ts')
   const script = `import { startProgram } from ${JSON.stringify(fixture)}
     const run = startProgram('sleep', ['99'])
@@ -141,7 +141,7 @@ test('what runs was started by the app, and ends with it', async () => {
   await vi.waitFor(() => expect(processExists(pid)).toBe(false))
 })
 
-test('a window sees what a chat left running, stops it, and hears of the change', async () => {
+test('a window sees a chat’s background programs, can stop them, and is told about the change', async () => {
   const context = { context: {} as ProcedureContext }
   const ask = { id: chat.chatId }
   const { id } = promote(startRun(untilStopped))
@@ -176,7 +176,7 @@ test.each([
   ],
   ['errors stood between the lines', 'one\nbad\ntwo\n', 'one\ntwo\n\nbad\n', 'one\nbad\ntwo\n'],
   ['the shell has more to say', 'one\nbad\ntwo', 'one\ntwo\n\nbad\nnote', 'one\nbad\ntwo\nnote\n'],
-])('the final output is told when it says more than what streamed: %s', async (_case, streamed, output, expected) => {
+])('the final output is shown if it adds to what was streamed: %s', async (_case, streamed, output, expected) => {
   const handle = startRun(async () => {
     const { currentShellOutputSink } = await import('../../output/current-sink.ts')
     if (streamed) await currentShellOutputSink()?.(streamed)
@@ -188,7 +188,7 @@ test.each([
   expect(handle.buffer.drain().text).toBe(expected)
 })
 
-test('what writes more than anybody reads goes on at a pace that leaves the app its time', async () => {
+test('a program that writes more than anybody reads is slowed down, so that the app stays responsive', async () => {
   const piece = 'x'.repeat(999_999).concat('\n')
   let lastTook = 0
   const handle = startRun(async () => {
@@ -204,7 +204,7 @@ test('what writes more than anybody reads goes on at a pace that leaves the app 
   expect(lastTook).toBeGreaterThan(200)
 })
 
-test('processes that have ended take no more memory than what is left to read of them', async () => {
+test('ended processes only use memory for what is still to be read', async () => {
   setFlagsFromString('--expose_gc')
   const collectGarbage = runInNewContext('gc') as () => void
   const held = () => process.memoryUsage().heapUsed + process.memoryUsage().external
@@ -216,7 +216,7 @@ test('processes that have ended take no more memory than what is left to read of
   await expect.poll(() => (collectGarbage(), held() - before)).toBeLessThan(30_000_000)
 })
 
-test('a process that does not end in time counts as uncertain, until its end comes after all', async () => {
+test('a process that does not end in time counts as uncertain, until it ends after all', async () => {
   expect(TERMINATION_GRACE_MS).toBeGreaterThan(GRACEFUL_EXIT_MS + FORCE_EXIT_MS)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   let end = (_answer: RunAnswer) => {}
@@ -233,13 +233,13 @@ test('a process that does not end in time counts as uncertain, until its end com
   expect(settled).toEqual(['termination-uncertain', 'killed'])
 })
 
-test('a run that reports programs left alive is never told as stopped', async () => {
+test('a run that reports surviving programs is never shown as stopped', async () => {
   const { id } = promote(startRun((signal) => untilStopped(signal).catch(() => Promise.reject(new SubprocessTreeTerminationError(42)))))
   const killed = await killBackgroundProcess({ by: 'user', id, sessionId: chat.sessionId })
   expect(killed).toMatchObject({ terminationConfirmed: false, info: { status: 'termination-uncertain' } })
 })
 
-test('handed over, a process is the other session’s, under its id', async () => {
+test('a process that is handed over belongs to the other session, with the same id', async () => {
   const { id } = promote(startRun(untilStopped))
   const task = StoreId.newSessionId()
   handOverBackgroundProcesses({ from: chat.sessionId, ids: [id, 'bg_99'], to: task, toChatId: chat.chatId })
@@ -249,7 +249,7 @@ test('handed over, a process is the other session’s, under its id', async () =
   expect(listChatBackgroundProcesses(chat.chatId)).toEqual([])
 })
 
-test('a log keeps the beginning up to its limit and says what is missing; a full disk is told, not thrown', async () => {
+test('a log keeps the beginning up to its limit and says what is missing, and a full disk is reported, not thrown', async () => {
   const file = path.join(chat.root, 'log')
   const log = new BoundedLogWriter(openSync(file, 'w'), 5)
   for (const text of ['abc', 'd€', 'e']) await log.write(text)

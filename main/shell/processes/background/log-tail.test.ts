@@ -10,7 +10,7 @@ afterEach(() => chat.close())
 
 const tail = (name: string) => readLogTail(chat.chatId, `${path.basename(chat.toolOutput)}/${name}`)
 
-test('a reader gets the last whole lines of a long log, without the colours and earlier states of a bar, and nothing through a link', async () => {
+test('a reader gets the last complete lines of a long log, without colours and earlier states of progress bars, and nothing through a link', async () => {
   const lines = Array.from({ length: 5000 }, (_, line) => `\u001B[32mépreuve ${line}\u001B[0m\n`)
   writeFileSync(path.join(chat.toolOutput, 'bg_1.log'), lines.join(''))
   const read = (await tail('bg_1.log')).trimEnd().split('\n')

@@ -17,7 +17,7 @@ function newFolder() {
   return folder
 }
 
-test('whenever the app is killed, the next start ends all that its programs left running', async () => {
+test('whenever the app is killed, the next start ends everything that its programs left running', async () => {
   const userDataDir = newFolder()
   // No other program sleeps for exactly this long.
   const seconds = String(3600 + process.pid / 1e7)
@@ -37,7 +37,7 @@ test('whenever the app is killed, the next start ends all that its programs left
   expect(sleepers()).toBe('')
 }, 60_000)
 
-test('a process that has the number of a noted program, and the programs of an app that runs, are left alone', async () => {
+test('another process with the id of a recorded program is left alone, and so are the programs of a running app', async () => {
   const userDataDir = newFolder()
   const other = spawn('sleep', ['99'], { detached: true })
   onTestFinished(() => void other.kill())
@@ -55,7 +55,7 @@ test('a process that has the number of a noted program, and the programs of an a
   expect(readdirSync(programNotesDir(userDataDir))).toEqual(['running'])
 })
 
-test('on a Mac the environment stands behind the words of a command, and children follow their parents', async () => {
+test('on a Mac, the environment follows a command’s arguments, and child processes follow their parents', async () => {
   const listed = [
     '  10     1    10 Ss   /bin/sh -c server PATH=/bin TESSELWICK_PROGRAM=run-1/ses_1 HOME=/Users/me',
     '  11    10    11 S    server --port 80 HOME=/nowhere',

@@ -32,7 +32,7 @@ const told = (mounts: Mount[]) =>
         : `${mount.at} ${mount.access}${mount.from === mount.at ? '' : ` ${mount.from}`}`,
   )
 
-test('each place gets its access with the fewest mounts, and none on the way to it can be moved away', () => {
+test('each place gets its access with the fewest mounts, and the folders above it cannot be moved away', () => {
   const disk = diskOf(['/home/me/work/deep/closed/a', '/home/me/.ssh/id', '/home/me/data/open/b', '/home/me/data/key'])
   const places = [
     place('read', '/home/me'),
@@ -55,7 +55,7 @@ test('each place gets its access with the fewest mounts, and none on the way to 
   ])
 })
 
-test('in place of /tmp a program has the chat’s own folder, in it what was kept, and nothing of other programs’', () => {
+test('instead of /tmp, a program has the chat’s own folder with its kept files, and nothing of other programs', () => {
   const disk = diskOf({
     '/data/temp/': 'folder',
     '/var/tmp/': 'folder',
@@ -95,7 +95,7 @@ test('in place of /tmp a program has the chat’s own folder, in it what was kep
   ])
 })
 
-test('other programs’ sockets are closed where a program would come to them, by every name that they have', () => {
+test('sockets of other programs are closed by all their names', () => {
   const disk = diskOf({
     '/home/me/app/main.sock': 'socket',
     '/home/me/app/settings': 'file',
@@ -125,7 +125,7 @@ test('other programs’ sockets are closed where a program would come to them, b
 test.each([
   [300, 301, []],
   [4000, 1, [{ folder: '/work', access: 'read', because: { place: '/work/link', isLink: true } }]],
-])('a folder of %i files that must keep a link costs %i mounts', (files, count, narrowed) => {
+])('a folder with %i files that must keep a link needs %i mounts', (files, count, narrowed) => {
   const names = Array.from({ length: files }, (_name, index) => [`/work/${index}`, 'file'] as const)
   const disk = diskOf({ ...Object.fromEntries(names), '/work/link': 'link', '/work/own/file': 'file' })
   const places: HeldPlace[] = [place('write', '/work'), place('write', '/work/own'), { path: '/work/link', access: 'read', stays: 'link' }]
@@ -135,7 +135,7 @@ test.each([
   expect(told(made.mounts)).toContain('/work/own write')
 })
 
-test('5,000 closed places stay closed, with the folder around them where there are too many, and what is open in it stays open', () => {
+test('5,000 closed places stay closed, together with the folder around them if there are too many, and open places inside stay open', () => {
   const closed = Array.from({ length: 5000 }, (_name, index) => `/home/me/projects/${index}/.env`)
   const disk = diskOf([...closed, '/home/me/projects/chat/own', '/home/me/notes', '/home/me/.ssh/id'])
   const places = [...closed, '/home/me/.ssh'].map((at) => place('closed', at))

@@ -49,7 +49,7 @@ test.each([
   expect(expandEventPath(logged, SYSTEM)).toBe(spelled)
 })
 
-test('the log is read oldest first, whatever its paths hold', () => {
+test('the log is read oldest first, whatever characters its paths contain', () => {
   const xml = [
     event('%userprofile%\\Documents\\R&amp;D &lt;1&gt; &#x2019;&#39;.md', APP),
     event('', APP),
@@ -70,13 +70,13 @@ test.each<[string, Answers, boolean]>([
   ['an administrator turned it on', { policy: ON }, true],
   ['nobody chose', {}, false],
   ['the answer is another one', { mode: 'ERROR: Access is denied.' }, false],
-])('the protection refuses writes or not where %s', async (_, answers, refuses) => {
+])('whether the protection refuses writes if %s', async (_, answers, refuses) => {
   expect(await windowsWith(answers).readMode()).toBe(refuses)
   const linux = windowsWith(answers, 'linux')
   expect([await linux.readMode(), await linux.confirmedBlock('C:\\a', 0), linux.asked]).toEqual([false, undefined, []])
 })
 
-test('a failed write is told apart from others’, also when the log comes late', async () => {
+test('a failed write is distinguished from those of others, even if the log is late', async () => {
   const file = `${HOME}\\Documents\\Reports\\a.md`
   const others = event(file, 'C:\\other.exe') + event('%userprofile%\\Pictures\\b.png', APP)
   const late = windowsWith({ mode: ON, log: ['', others, others + event(file, APP.toLowerCase()) + event(file.toUpperCase(), APP)] })
@@ -98,7 +98,7 @@ test('a failed write is told apart from others’, also when the log comes late'
   expect(await awaitOurBlocks({ path: file, since: 0, programs: ['c:\\OTHER.exe'] })).toMatchObject([{ program: 'C:\\other.exe' }])
 })
 
-test('the agent reads one note for each folder, and the person gets a card for it', async () => {
+test('the agent gets one note for each folder, and the person gets a card for it', async () => {
   const { reportBlocks } = windowsWith({})
   const blocks = [
     { path: `${HOME}\\Documents\\a`, program: APP },
@@ -119,7 +119,7 @@ test('the agent reads one note for each folder, and the person gets a card for i
   expect(await reportBlocks(blocks.slice(0, 1), { spell })).toMatch(/Only the person can let Tesselwick through, under Windows Security/)
 })
 
-test('only programs of a block are let through, with the administrator’s yes, whatever quotes their paths hold', async () => {
+test('only programs that were blocked are allowed, with the administrator’s approval, whatever quotes their paths contain', async () => {
   const programs = ['C:\\Ann’s\\a.exe', "C:\\It's; b.exe"]
   const log = [programs.map((program) => event('E:\\x', program)).join('')]
   for (const [powershell, outcome] of [

@@ -44,7 +44,7 @@ test.each([
 
 const NO_PATHS = { readwritePaths: [], readonlyPaths: [], deniedPaths: [], enumeratePaths: [] }
 
-test('a program gets the environment that it was given, and nothing else', () => {
+test('a program only gets the given environment', () => {
   const env = { A: '1=2', GONE: undefined, EMPTY: '' }
   const plain = mxcRequest({ commandLine: 'a.exe', env, policy: { ...NO_PATHS, deniedPaths: ['C:\\x'] } })
   expect(plain).toMatchObject({ fallback: { allowDaclMutation: false }, process: { commandLine: 'a.exe', env: ['A=1=2', 'EMPTY='] } })
@@ -58,7 +58,7 @@ test('a program gets the environment that it was given, and nothing else', () =>
   expect(windowsCommandLine('C:\\a b\\cmd.exe', ['/c', '"x y"'], true)).toBe('"C:\\a b\\cmd.exe" /c "x y"')
 })
 
-test('a request that no command line may hold lies in a file of its own, until its program is started', async () => {
+test('a request that is too long for a command line is in a separate file, until its program has started', async () => {
   const requestsDir = path.join(temporaryFolder(), 'requests')
   mkdirSync(requestsDir)
   const forgotten = path.join(requestsDir, 'private-old.json')
@@ -83,7 +83,7 @@ test('a request that no command line may hold lies in a file of its own, until i
   await vi.waitFor(() => expect(readdirSync(requestsDir)).toEqual([]))
 })
 
-test('a policy’s proof holds until what it was made from changes', () => {
+test('the verification of a policy is valid until its inputs change', () => {
   const root = temporaryFolder()
   const at = (name: string) => path.join(root, name)
   mkdirSync(at('listed'))
@@ -133,7 +133,7 @@ function windowsDisk(folders: Record<string, string[]>) {
 }
 const INPUTS = { platform: 'win32', programs: ['C:\\Windows'] } as const
 
-test('what is closed inside an open folder is denied', () => {
+test('closed places inside an open folder are denied', () => {
   const { disk, made } = windowsDisk({})
   const reach = reachWith(
     [ruled(inHome('.ssh'), 'never'), ruled(inHome('Work'), 'allow'), ruled('D:\\', 'ask'), ruled('E:\\missing', 'allow')],
@@ -169,7 +169,7 @@ test('a folder with an open place behind a closed one is opened entry by entry',
   expect(policy.deniedPaths).toEqual([inHome('.ssh')])
 })
 
-test('a policy is made once, and anew when the disk has changed', () => {
+test('a policy is created once, and again when the disk has changed', () => {
   const root = temporaryFolder()
   const list = vi.fn<DiskView['list']>(thisDisk.list)
   const inputs = { platform: process.platform, programs: [] }
@@ -203,7 +203,7 @@ test.each<[ProgramEnded, string | undefined]>([
   [ended('usage: …'), 'fails: --probe printed usage: …'],
   [ended('', { status: null, signal: 'SIGTERM' }), 'noAnswer: --probe did not answer: SIGTERM'],
   [ended('', { status: 3, stderr: 'no\n' }), 'noAnswer: --probe did not answer: exit 3 no'],
-])('the launcher is used for its own container alone: %o', (probe, objection) => {
+])('the launcher is only used for its own container: %o', (probe, objection) => {
   const found = probeTier('wxc-exec.exe', () => probe)
   expect(found && `${found.kind}: ${found.reason}`).toBe(objection)
 })
@@ -217,14 +217,14 @@ test.each([
   [{ ...SEEN, closed: 'read' }, 'a closed folder could be read'],
   [{ ...SEEN, escape: 'wrote' }, 'a folder nothing grants could be written'],
   ['nothing', 'the canary printed "nothing"'],
-])('a canary that saw %j', (seen, judged) => {
+])('a test program that saw %j', (seen, judged) => {
   const facts = { expected: 'C:\\t\\canary.txt', hasEscaped: false, token: 'token' }
   const verdict = judgeCanary(JSON.stringify(seen), facts)
   expect(verdict.kind === 'works' ? 'works' : verdict.reason).toContain(judged)
   expect(judgeCanary(JSON.stringify(seen), { ...facts, hasEscaped: true }).kind).toBe('fails')
 })
 
-test('the canary tells what an unheld program can do, and each fault shows in its policy', () => {
+test('the test program shows what it could do without a sandbox, and each fault is visible in its policy', () => {
   const root = temporaryFolder()
   const seen = runInFolder(root, {
     home: root,
@@ -249,7 +249,7 @@ test('the canary tells what an unheld program can do, and each fault shows in it
   expect(late).toEqual({ kind: 'noAnswer', reason: 'the canary did not finish' })
 })
 
-test('Windows’ sandbox is tried once for each launcher, and again as long as it gives no answer', () => {
+test('Windows’ sandbox is tried once for each launcher, and again if there is no answer', () => {
   const disk = createChatDisk()
   const launcher = disk.write(disk.at('app/wxc-exec.exe'), 'launcher')
   const warn = vi.spyOn(console, 'warn').mockReturnValue()

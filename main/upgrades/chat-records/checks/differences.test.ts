@@ -25,13 +25,13 @@ test.each<[unknown, unknown, string[]]>([
   expect(differences.map(({ path }) => path)).toEqual(paths.map((path) => `x${path}`))
 })
 
-test('a date that has become text is told, wherever it lies', () => {
+test('a date that has become text is reported, wherever it is', () => {
   const differences: Difference[] = []
   datesKept(differences, 'x', { a: [moment, moment], b: moment }, { a: [moment, moment.toISOString()], b: moment })
   expect(differences).toEqual([{ path: 'x.a[1] <date became', old: moment.toISOString(), new: JSON.stringify(moment) }])
 })
 
-test('a list of differences ends, and so does each value in it', () => {
+test('a list of differences is limited, and so is each value in it', () => {
   const differences: Difference[] = []
   addDifferences(
     differences,

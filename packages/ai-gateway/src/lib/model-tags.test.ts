@@ -17,7 +17,7 @@ test.each([
   ['gpt-oss-120b', 'gpt-', 1, false],
 ])('%s is %s%s or later: %s', (id, prefix, floor, fits) => expect(matchesVersionFloor(id, prefix, floor)).toBe(fits))
 
-test('legacy models are told from current ones', () => {
+test('legacy models are distinguished from current ones', () => {
   const legacy = ['o3', 'gpt-4o', 'gpt-5', 'gpt-5.3-codex', 'gemini-2.5-pro', 'claude-3.5-sonnet', 'claude-opus-4.6', 'claude-haiku-4']
   const current = ['gpt-5.4', 'gpt-5.6', 'gpt-6', 'gemini-3-pro', 'claude-haiku-4.5', 'claude-sonnet-5', 'deepseek-v4', 'gpt-oss-120b']
   expect([...legacy, ...current].filter(isLegacy)).toEqual(legacy)
@@ -34,7 +34,7 @@ test.each<[AIProviderType, string, string[]]>([
   ['ollama', 'constructor', []],
 ])('%s tags %s %j', (type, id, tags) => expect(addHeuristicTags(listedModel(id), { type }).tags).toEqual(tags))
 
-test("the platform's automatic model is its default", () => {
+test('the platform’s automatic model is its default', () => {
   const auto = listedModel('auto', { author: OUR_MODELS.author, provider: 'tesselwick', providerId: OUR_MODELS.text.id })
   expect(addHeuristicTags(auto, { type: 'tesselwick' }).tags).toEqual(['recommended', 'coding', 'default'])
 })
@@ -45,14 +45,14 @@ test('features follow from the id', () => {
   expect(getModelFeatures('glm-5')).toEqual(['inputText', 'outputText', 'tools'])
 })
 
-test('a reported window is kept per connection, nonsense is not', () => {
+test('a reported context size is stored for each connection, and nonsense is not', () => {
   const [here, there] = [listedModel('m', { config: 'a' }), listedModel('m', { config: 'b' })]
   noteReportedContextLength(here, 200_000)
   for (const nonsense of [0, -1, 1.5, Number.NaN]) noteReportedContextLength(here, nonsense)
   expect([reportedContextLength(here), reportedContextLength(there)]).toEqual([200_000, undefined])
 })
 
-test('a Workers AI connection is known by its address', () => {
+test('a Workers AI connection is recognised by its address', () => {
   const type = 'openai-compatible'
   expect(isWorkersAiProviderConfig({ type, baseURL: 'https://api.cloudflare.com/client/v4/accounts/abc/ai/v1' })).toBe(true)
   expect(isWorkersAiProviderConfig({ type, baseURL: 'https://api.cloudflare.com.evil.test/client/v4/accounts/abc/ai/v1' })).toBe(false)

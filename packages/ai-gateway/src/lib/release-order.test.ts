@@ -4,12 +4,12 @@ import { listedModel } from './model.fixture.ts'
 import type { ModelTag } from './model.ts'
 import { demoteSupersededModels, markReplacedModels, newestOfTiers, outranksRelease, readModelRelease } from './release-order.ts'
 
-test('ids without a version are no releases', () => {
+test('ids without a version are not releases', () => {
   const without = ['auto', 'gpt-oss-120b', 'deepseek-chat', 'gpt-4o', 'gpt-4o-2024-08-06', 'gemini-exp-1206']
   expect(without.map(readModelRelease)).toEqual(without.map(() => undefined))
 })
 
-test('a release tells its line, build and hedges', () => {
+test('a release consists of its line, build and restrictions', () => {
   expect(readModelRelease('claude-sonnet-4.5-20250929')).toEqual({
     version: 4.5,
     build: 20250929,
@@ -78,7 +78,7 @@ test('a model names the listed one that replaced it', () => {
   })
 })
 
-test('a list of thousands of releases of one line is read in little time', () => {
+test('a list with thousands of releases of one line is read quickly', () => {
   const models = Array.from({ length: 20_000 }, (_, index) => listedModel(`gpt-5.${10_000 + index}`))
   const started = workedMs()
   const replaced = markReplacedModels(models)
@@ -86,7 +86,7 @@ test('a list of thousands of releases of one line is read in little time', () =>
   expect([replaced[0].replacedBy, replaced.at(-1)?.replacedBy]).toEqual(['gpt-5.29999', undefined])
 })
 
-test("a tier's newest release is found without naming it", () => {
+test('the newest release of a tier is found without naming it', () => {
   const models = ['gpt-5.6-luna', 'gpt-6-luna', 'gpt-6-sol', 'x-luna'].map((id) => listedModel(id))
   expect(newestOfTiers(models, ['terra', 'luna', 'sol'])?.canonicalId).toBe('gpt-6-luna')
   expect(newestOfTiers(models, ['mars'])).toBeUndefined()

@@ -14,11 +14,11 @@ const route = (
   uri = asked.uri,
 ) => routeModel({ connections, models, routes, uri })
 
-test("the address's own connection comes before a remembered one", () => {
+test('the address’s own connection is preferred to a remembered one', () => {
   expect(route([connection('a'), connection('elsewhere')], [], remember('a'))).toEqual({ kind: 'exact', uri: asked.uri })
 })
 
-test('a remembered connection serves even when it lists nothing, but never one of another kind', () => {
+test('a remembered connection is used even if it lists nothing, but never one of another kind', () => {
   expect(route([connection('b')], [], remember('b'))).toEqual({ kind: 'remembered', uri: listedModel('gpt-5', { config: 'b' }).uri })
   expect(route([connection('b', 'google')], [], remember('b'))).toEqual({ kind: 'none' })
 })
@@ -32,7 +32,7 @@ test('the first connection of the kind that offers the model freely is found', (
   expect(route(connections, [], {}, 'nonsense' as typeof asked.uri)).toEqual({ kind: 'none' })
 })
 
-test('models whose ids share all before a slash are routed apart', () => {
+test('models whose ids are the same before the slash are routed separately', () => {
   const llama = (id: string, config: string) => listedModel(`meta-llama/${id}`, { config, provider: 'together' })
   const connections = [connection('a', 'together')]
   const models = [llama('Llama-3', 'a'), llama('Llama-4', 'a')]
@@ -45,7 +45,7 @@ test.each([
   ['gemini-3-pro', ['gemini-4-pro-preview'], undefined],
   ['gemini-3-pro-preview', ['gemini-3-pro', 'gemini-3-pro-beta'], 'gemini-3-pro'],
   ['deepseek-chat', ['deepseek-chat', 'deepseek-v4'], undefined],
-])('%s is gone: of %j a person moves to %s', (id, listed, replacement) => {
+])('%s is gone: from %j a person gets %s', (id, listed, replacement) => {
   expect(
     findReplacement(
       id,

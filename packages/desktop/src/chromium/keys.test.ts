@@ -9,6 +9,6 @@ test.each([
   ['Control++', { key: '+', code: '', windowsVirtualKeyCode: 0, modifiers: 2 }],
   ['F11', { key: 'F11', code: 'F11', windowsVirtualKeyCode: 122, modifiers: 0 }],
   ['é', { key: 'é', code: '', windowsVirtualKeyCode: 0, modifiers: 0, text: 'é' }],
-])('%s is pressed as the keyboard does it', (chord, press) => expect(keyPressOf(chord)).toEqual(press))
+])('%s is pressed like on a keyboard', (chord, press) => expect(keyPressOf(chord)).toEqual(press))
 
-test.each(['Ctrl+a', 'Entr', ''])('%j is no key', (chord) => expect(() => keyPressOf(chord)).toThrow('No key is called'))
+test.each(['Ctrl+a', 'Entr', ''])('%j is not a key', (chord) => expect(() => keyPressOf(chord)).toThrow('No key is called'))

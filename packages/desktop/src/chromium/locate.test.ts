@@ -30,7 +30,7 @@ test.each<[string, Computer, string]>([
   ],
 ])('finds %s', (_what, found, file) => expect(locateBrowser(undefined, found)).toBe(file))
 
-test('takes the browser that the person chose, or says that it cannot be run', () => {
+test('uses the browser that the person chose, or says that it cannot be run', () => {
   const chosen = computer(['/opt/chrome', '/usr/bin/chromium'], { environment: { TESSELWICK_BROWSER: '/opt/chrome', PATH: '/usr/bin' } })
   expect(locateBrowser(undefined, chosen)).toBe('/opt/chrome')
   expect(() => locateBrowser('/opt/none', chosen)).toThrow('The chosen browser /opt/none cannot be run.')
@@ -44,7 +44,7 @@ test.each([
   expect(() => locateBrowser(undefined, computer([], { read: () => release }))).toThrow(command)
 })
 
-test('one command brings a browser and all else that is missing', () => {
+test('one command installs a browser and everything else that is missing', () => {
   const on = (release: string) => installCommand(['chromium', 'xvfb'], computer([], { read: () => release }))
   expect(on('ID=debian\n')).toBe('sudo apt-get update && sudo apt-get install chromium xvfb')
   expect(on('ID=ubuntu\nID_LIKE=debian\n')).toMatch(/^wget \S+ && sudo apt-get update && sudo apt-get install \.\/google-chrome\S+ xvfb$/)

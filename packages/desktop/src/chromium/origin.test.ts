@@ -20,7 +20,7 @@ test.each([
   ['bytes=-', undefined],
 ])('of ten bytes, the range %s is %o', (header, range) => expect(requestedRange(header, 10)).toEqual(range))
 
-test('content that is not as long as it was said to be spoils no answer after it', async () => {
+test('content with a wrong length does not damage the next answers', async () => {
   const room = createOrigin(() => '', silentLogger)
   const server = http.createServer((request, response) => void room.answer(request.url!.slice(1), request, response)).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())

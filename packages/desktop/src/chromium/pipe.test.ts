@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { createPipe } from './pipe.ts'
 
-test('a listener that fails holds up neither the others nor the answers behind it', async () => {
+test('a failing listener does not affect the others or later answers', async () => {
   const [toBrowser, fromBrowser] = [new PassThrough(), new PassThrough()]
   const logged: unknown[][] = []
   const { browser } = createPipe(toBrowser, fromBrowser, { error: (...line) => logged.push(line) })

@@ -8,11 +8,11 @@ test.each([
   ['a region’s own dictionary', ['en-GB', 'en-US'], ['en-GB', 'en-US']],
   ['that of the language, once for two regions', ['de_CH', 'de-AT'], ['de']],
   ['another region’s', ['pt', 'xx', 'EN-nz'], ['pt-BR', 'en-GB']],
-])('a language is checked by %s', (_, preferred, dictionaries) => {
+])('the dictionary for a language is %s', (_, preferred, dictionaries) => {
   expect(spellCheckerLanguagesFor(preferred, ['de', 'en-GB', 'en-US', 'pt-BR', 'pt-PT'])).toEqual(dictionaries)
 })
 
-test('the browser finds the person’s languages in its profile, beside all that it keeps there', async () => {
+test('the browser finds the person’s languages in its profile, next to everything else there', async () => {
   const profile = mkdtempSync(path.join(tmpdir(), 'profile-'))
   onTestFinished(() => rmSync(profile, { recursive: true }))
   const file = path.join(profile, 'Default/Preferences')

@@ -4,7 +4,7 @@ import type { Pipe, Session } from './pipe.ts'
 import { watchTargets } from './targets.ts'
 import type { WindowsRoom } from './windows.ts'
 
-test('the browser’s tools for a page are nobody’s page: they are let go, and load', () => {
+test('the browser’s developer tools for a page are ignored, and load normally', () => {
   const heard = new Map<string, (params: unknown) => void>()
   const told: string[] = []
   const session = (id: string) =>

@@ -38,7 +38,7 @@ function launchProcess(folder: string, given: string) {
   return { lines, kill, stop: () => child.kill('SIGSTOP') }
 }
 
-test('of many launches at once exactly one is first and hears all others, also each time after it was killed', async () => {
+test('of many simultaneous launches exactly one is first and gets all others, even after it was killed', async () => {
   const folder = newFolder()
   for (const round of [1, 2, 3]) {
     const names = Array.from({ length: 8 }, (_, index) => `--launch=${round}.${index}`)
@@ -55,7 +55,7 @@ test('of many launches at once exactly one is first and hears all others, also e
   expect(readdirSync(folder).length).toBeLessThan(6)
 }, 60_000)
 
-test('another workspace runs beside it, and a place that was let go is free', async () => {
+test('another workspace can run at the same time, and a released place is free', async () => {
   const folder = newFolder()
   const first = await launch(folder)
   expect(await launch(folder, [], 'another')).toBeDefined()
@@ -64,7 +64,7 @@ test('another workspace runs beside it, and a place that was let go is free', as
   expect(await launch(folder)).toBeDefined()
 })
 
-test('what a later launch asks for is told, also when nobody listened yet', async () => {
+test('later launches’ requests are delivered, even if nobody was listening yet', async () => {
   const folder = newFolder()
   writeFileSync(path.join(folder, 'notes.md'), '')
   const first = await launch(folder, ['tesselwick://chat/a'])
@@ -79,13 +79,13 @@ test('what a later launch asks for is told, also when nobody listened yet', asyn
   expect(told.slice(-2)).toEqual(['activate', undefined])
 })
 
-test('a folder whose path is too long for a socket still holds one place', async () => {
+test('a folder whose path is too long for a socket still allows only one launch', async () => {
   const folder = path.join(newFolder(), 'long-'.repeat(30))
   expect(await launch(folder)).toBeDefined()
   expect(await launch(folder)).toBeUndefined()
 })
 
-test('what others put in the way of the short folder is passed by, and each start finds the same one', () => {
+test('obstacles at the short folder’s path are avoided, and each start finds the same one', () => {
   const root = newFolder()
   const nameOf = () => path.basename(shortPlace(root)).replace(/^tesselwick-\d+/, '')
   const own = `${root}/tesselwick-${process.getuid?.()}`
@@ -97,7 +97,7 @@ test('what others put in the way of the short folder is passed by, and each star
   expect(nameOf()).toBe('-2')
 })
 
-test('only the person reaches the place, and what is no launch is turned away', async () => {
+test('only the person can connect, and other messages are refused', async () => {
   const folder = path.join(newFolder(), 'open')
   mkdirSync(folder, { mode: 0o777 })
   const first = await launch(folder)
@@ -119,7 +119,7 @@ test('only the person reaches the place, and what is no launch is turned away', 
   expect(heard).not.toHaveBeenCalled()
 })
 
-test('a first launch that does not answer is named, and nobody waits for ever', async () => {
+test('a first launch that does not answer is named, and nobody waits forever', async () => {
   const folder = newFolder()
   const first = launchProcess(folder, '--first')
   await vi.waitFor(() => expect(first.lines).toEqual(['first']))
@@ -143,7 +143,7 @@ test('a restart begins when the old process has ended', async () => {
   await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('a b'))
 })
 
-test('options keep their values, and only what is there counts as a file', () => {
+test('options keep their values, and only existing files count as files', () => {
   const workingFolder = newFolder()
   writeFileSync(path.join(workingFolder, 'a b.txt'), '')
   const file = path.join(workingFolder, 'a b.txt')
@@ -214,7 +214,7 @@ test.for([
   expect(entry).toContain('MimeType=x-scheme-handler/tesselwick;\n')
 })
 
-test('where the app’s package is installed, a start takes its own menu entry away and leaves the person’s other choices', async () => {
+test('if the app’s package is installed, starting the app removes its own menu entry and keeps the person’s other choices', async () => {
   const home = newFolder()
   const at = (...parts: string[]) => {
     mkdirSync(path.join(home, path.dirname(path.join(...parts))), { recursive: true })

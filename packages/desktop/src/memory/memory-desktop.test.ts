@@ -14,7 +14,7 @@ const router = {
   }),
 }
 
-test('procedures and streams run over a page’s port until the page reloads', async () => {
+test('procedures and streams work over a page’s port until the page reloads', async () => {
   const desktop = createMemoryDesktop()
   const handler = new RPCHandler(router)
   ;(desktop satisfies Desktop).bridge.onPort((_window, port) => handler.upgrade(port as MinimalWebsocket))
@@ -35,7 +35,7 @@ test('procedures and streams run over a page’s port until the page reloads', a
   await expect(client.double(1)).rejects.toThrow('not open')
 })
 
-test('windows keep their order, tell what happens to them, and close only when the app lets them', async () => {
+test('windows keep their order, report events, and close only if the app allows it', async () => {
   const { windows } = createMemoryDesktop()
   const one = await windows.open({ bootValues: {} })
   const two = await windows.open({ bootValues: {} })
@@ -68,7 +68,7 @@ test('windows keep their order, tell what happens to them, and close only when t
   expect(windows.list()).toEqual([two, behind])
 })
 
-test('pages ask and fetch; guests load, go back and end with their window', async () => {
+test('pages can send requests, and guests load, go back and end with their window', async () => {
   const { windows, bridge, origin, capabilities } = createMemoryDesktop()
   const window = await windows.open({ bootValues: {} })
   bridge.answerSync('name', (value, asking) => [value, asking.id])

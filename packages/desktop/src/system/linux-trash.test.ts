@@ -24,7 +24,7 @@ function folderIn(parent = tmpdir()) {
 const userId = process.getuid?.() ?? 0
 
 test.runIf(process.platform === 'linux')(
-  'things of one name lie side by side in the trash, each as it was, with the way back',
+  'files with the same name are next to each other in the trash, unchanged, with their original paths',
   async () => {
     const folder = folderIn()
     const place = { dataHome: path.join(folder, 'data'), userId }
@@ -58,17 +58,20 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test.runIf(process.platform === 'linux' && userId !== 0)('a trash that is closed to the account is told, and nothing moves', async () => {
-  const folder = folderIn()
-  const file = path.join(folder, 'a.txt')
-  writeFileSync(file, '')
-  const dataHome = path.join(folder, 'closed')
-  mkdirSync(dataHome, { mode: 0o500 })
-  await expect(moveToLinuxTrash(file, { dataHome, userId })).rejects.toThrow(`your trash, ${dataHome}/Trash, is closed to you`)
-  expect(existsSync(file)).toBe(true)
-})
+test.runIf(process.platform === 'linux' && userId !== 0)(
+  'a trash that the account cannot use is reported, and nothing is moved',
+  async () => {
+    const folder = folderIn()
+    const file = path.join(folder, 'a.txt')
+    writeFileSync(file, '')
+    const dataHome = path.join(folder, 'closed')
+    mkdirSync(dataHome, { mode: 0o500 })
+    await expect(moveToLinuxTrash(file, { dataHome, userId })).rejects.toThrow(`your trash, ${dataHome}/Trash, is closed to you`)
+    expect(existsSync(file)).toBe(true)
+  },
+)
 
-test.runIf(existsSync('/dev/shm'))('what lies on another disk goes to the trash at its top, also through a link', async () => {
+test.runIf(existsSync('/dev/shm'))('files on another disk go to the trash at its top, even through a link', async () => {
   const folder = folderIn('/dev/shm')
   writeFileSync(path.join(folder, 'a.txt'), 'a')
   const link = path.join(folderIn(), 'link')

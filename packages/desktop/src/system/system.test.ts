@@ -134,7 +134,7 @@ test.for(cases)('Linux: $name', async ({ answers, ask, environment, gives, runs 
   expect(ran).toEqual(runs ?? ran)
 })
 
-test('a notification tells its click and can be withdrawn', async () => {
+test('a notification reports its click and can be withdrawn', async () => {
   const { system, calls } = systemWith(
     { 'notify-send': ({ args }) => ({ stdout: args[0] === '--print-id' ? '7\n' : 'default\n' }), gdbus: {} },
     { platform: 'linux' },
@@ -150,7 +150,7 @@ test('a notification tells its click and can be withdrawn', async () => {
 // Characters that would end a string in one of the systems' scripts.
 const TRICKY = `it's “q” ‘s’ "$(x)" \`y\`; & é`
 
-test('macOS: scripts get what they work on as an argument', async () => {
+test('macOS: scripts get their values as arguments', async () => {
   const chosen = vi.fn<(options: object) => string[]>(() => ['/a/é.md'])
   const app = { activate() {}, chooseFile: chosen, chooseFolder: () => { throw Object.assign(new Error('User cancelled'), { errorNumber: -128 }) } } // prettier-ignore
   const globals = { Application: { currentApplication: () => app }, Path: (at: string) => `at ${at}` }
@@ -174,7 +174,7 @@ test('macOS: scripts get what they work on as an argument', async () => {
   expect(calls.slice(-2).map(({ args }) => args)).toEqual([['-a', '/Applications/Notes.app', file], ['-R', file]]) // prettier-ignore
 })
 
-test('Windows: scripts get what they work on as a value', async () => {
+test('Windows: scripts get their values as data', async () => {
   const folder = path.join(newFolder(), TRICKY)
   mkdirSync(folder)
   const answer = (value: unknown) => ({ stdout: `${Buffer.from(JSON.stringify(value)).toString('base64')}\r\n` })
@@ -209,7 +209,7 @@ function createKeyring() {
   return keyring
 }
 
-test('the keyring opens what any process sealed with it, and nothing else', async () => {
+test('the keyring decrypts what any process encrypted with it, and nothing else', async () => {
   const keyring = createKeyring()
   const open = () => systemWith({}, { platform: 'linux', keyring: () => keyring }).system
   const [one, other] = [open(), open()]
@@ -230,11 +230,11 @@ test.each([
   ['org.freedesktop.secrets was not provided by any .service files', 'ID=other', 'Install the package gnome-keyring.'],
   ['autolaunch was disabled, set your DBUS_SESSION_BUS_ADDRESS instead', '', 'Start it from there.'],
   ['The prompt was dismissed', '', 'Unlock it'],
-])('where the keyring says “%s”, the person is told what to do: %s', (said, release, way) => {
+])('if the keyring says "%s", the person is told what to do: %s', (said, release, way) => {
   expect(withoutKeyring({ error: new Error(`Platform failure: ${said}`), platform: 'linux', release })).toContain(way)
 })
 
-test('where the keyring lost or garbled its key, new secrets can be sealed', async () => {
+test('if the keyring has lost or damaged its key, new secrets can be encrypted', async () => {
   const keyring = createKeyring()
   const open = () => systemWith({}, { platform: 'linux', keyring: () => keyring }).system
   for (const damage of ['', 'AAAA']) {
@@ -245,7 +245,7 @@ test('where the keyring lost or garbled its key, new secrets can be sealed', asy
   }
 })
 
-test('a sleep and a change of the screens are told', async () => {
+test('sleep and changes of the screens are reported', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const screen = (width: number): Screen => {
@@ -267,7 +267,7 @@ test('a sleep and a change of the screens are told', async () => {
   expect(told).toEqual(['resume', [screen(200)]])
 })
 
-test('trash takes exactly what it was given', async () => {
+test('the trash gets exactly the given files', async () => {
   const folder = newFolder()
   const environment = { XDG_DATA_HOME: path.join(folder, 'data') }
   const files = ['*.md', 'kept.md'].map((name) => path.join(folder, name))
@@ -290,7 +290,7 @@ const run: RunProgram = (program, args, { env, input }) =>
   })
 
 test.runIf(process.platform === 'linux')(
-  'on this desktop: clipboard, pointer, and the programs that open things',
+  'on this desktop: clipboard, pointer, and the programs that open files',
   async () => {
     const folder = newFolder()
     const display = await startDisplay()

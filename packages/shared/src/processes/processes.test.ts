@@ -13,7 +13,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
-test('a mark holds for the process that it was made for, and for no later one of that id', () => {
+test('a mark is valid for the process that it was made for, and not for a later one with that id', () => {
   const mark = processMark()
   expect(runningPid(mark)).toBe(process.pid)
   expect(runningPid(`${process.pid}\n${mark.split('\n')[1]}0`)).toBeUndefined()
@@ -22,7 +22,7 @@ test('a mark holds for the process that it was made for, and for no later one of
   for (const text of ['', '0', '-1', 'damaged', '999999999']) expect(runningPid(text)).toBeUndefined()
 })
 
-test('the start of a process, as each system tells it', () => {
+test('the start of a process, as each system reports it', () => {
   const startedAt = Date.UTC(2026, 2, 4, 9, 5, 7)
   const told = { darwin: 'Wed Mar  4 09:05:08 2026\n', win32: '2026-03-04T09:05:06.9120000Z\r\n' }
   for (const platform of ['darwin', 'win32'] as const) {
@@ -33,7 +33,7 @@ test('the start of a process, as each system tells it', () => {
   }
 })
 
-test('the program of a process, as each system tells it', () => {
+test('the program of a process, as each system reports it', () => {
   const ask = (output: string) => () => output
   const row = '"Tesselwick.exe","12","Console","1","9 K"\r\n'
   expect(executableNameOf(12, { platform: 'win32', ask: ask(row) })).toBe('Tesselwick.exe')
@@ -44,7 +44,7 @@ test('the program of a process, as each system tells it', () => {
   expect(executableNameOf(process.pid)).toBe(path.basename(process.execPath))
 })
 
-test('a lock holds as long as its holder lives, and not a moment longer; a copied one holds nothing', async () => {
+test('a lock is valid exactly as long as its owner runs, and a copied one is not valid', async () => {
   const file = path.join(folder, 'a.lock')
   const module = JSON.stringify(path.join(import.meta.dirname, 'lock-file.ts'))
   const script = `import { takeLockFile } from ${module}
@@ -65,7 +65,7 @@ test('a lock holds as long as its holder lives, and not a moment longer; a copie
   expect(existsSync(file)).toBe(false)
 })
 
-test('a holder that was killed before it could write its name holds nobody up', () => {
+test('an owner that was killed before it could write its name blocks nobody', () => {
   const file = path.join(folder, 'a.lock')
   writeFileSync(file, '')
   const startedAt = performance.now()

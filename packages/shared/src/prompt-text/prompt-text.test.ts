@@ -7,13 +7,13 @@ import { renderSkillMentionsAsText, skillMentionToken, splitSkillMention, splitS
 
 const text = (words: string) => ({ kind: 'text', text: words })
 
-test.each(['report', 'my skills:weekly (draft)', '100%', '[a]'])('the skill %s reads back from its token', (name) => {
+test.each(['report', 'my skills:weekly (draft)', '100%', '[a]'])('the skill %s is read back from its token', (name) => {
   const line = `use ${skillMentionToken(name)} now`
   expect(splitSkillMention(line)).toEqual([text('use '), { kind: 'skill', name }, text(' now')])
   expect(renderSkillMentionsAsText(line)).toBe(`use /${name} now`)
 })
 
-test('a mention whose label names another skill stays words', () => {
+test('a mention whose label names another skill stays text', () => {
   const line = '[/safe](skill:other) [/a](skill:%)'
   expect(splitSkillMention(line)).toEqual([text(line)])
   expect(renderSkillMentionsAsText(line)).toBe(line)
@@ -22,11 +22,11 @@ test('a mention whose label names another skill stays words', () => {
 test.each([
   ['/report, then (/a:b-c).', ['report', 'a:b-c']],
   ['in /usr/bin, /tmp/x, /notes.md, 1/2 and https://x.test/a', []],
-])('the bare mentions of %s', (line, names) => {
+])('the plain mentions of %s', (line, names) => {
   expect(splitSkillText(line).flatMap((segment) => (segment.kind === 'slash' ? segment.name : []))).toEqual(names)
 })
 
-test.each(['plain', 'a </dictated> b & [/x](skill:x) &lt; [l](https://x.test)'])('dictated words %s read back', (words) => {
+test.each(['plain', 'a </dictated> b & [/x](skill:x) &lt; [l](https://x.test)'])('dictated text %s is read back', (words) => {
   const line = `typed ${dictatedToken(words)}`
   expect(splitDictatedText(line)).toEqual([
     { dictated: false, text: 'typed ' },
@@ -40,7 +40,7 @@ test.each([
   ['words', 'https://x.test/a_(b)?c=d'],
   ['a [b] \\ c', 'https://x.test/((('],
   ['drive', 'C:\\a\\b'],
-])('the link of %s to %s reads back', (label, href) => {
+])('the link of %s to %s is read back', (label, href) => {
   const written = markdownLinkText(label, href)
   expect(splitMarkdownLinks(`see ${written}.`)).toEqual([text('see '), { kind: 'link', label, href, written }, text('.')])
 })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { isAddressableChatFilePath, parseFilesBlock } from './files-block.ts'
 import { isMessageDocument, parseMessage } from './message.ts'
 
-test('a files fence names one path a line', () => {
+test('a files fence has one path on each line', () => {
   expect(parseFilesBlock('out/a b.md\r\n\n  notes/  \n')).toEqual(['out/a b.md', 'notes/'])
 })
 

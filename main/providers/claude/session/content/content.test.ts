@@ -20,7 +20,7 @@ test.each([
   [file('image/svg+xml', '<svg/>'), { type: 'text', text: '<svg/>' }],
   [file('application/pdf', bytes), { type: 'document', source: { type: 'base64', media_type: 'application/pdf', data: 'AQID' } }],
   [file('audio/mpeg', bytes), { type: 'text', text: '[file: audio/mpeg]' }],
-])('a file that a person gives is sent as what models take: %o', (part, block) => {
+])('a file from a person is sent in a form that models accept: %o', (part, block) => {
   expect(userPartToBlock(part)).toEqual(block)
 })
 
@@ -50,13 +50,13 @@ test('a system prompt ends where the conversation begins', () => {
   expect(splitSystemPrompt([system('a')])).toEqual({ systemPrompt: 'a', rest: [] })
 })
 
-test('words that begin with a slash are said to the model, not run as commands of Claude Code', () => {
+test('text that begins with a slash is sent to the model, not run as a command of Claude Code', () => {
   const told = { type: 'text', text: ' /tidy the desk' }
   expect(turnContent([user('/tidy the desk')])).toEqual([told])
   expect(replayFrames([user('/tidy the desk')], { toolPrefix: '' })).toEqual([{ role: 'user', content: [told] }])
 })
 
-test('a history that is told as text says who said what', () => {
+test('a history in text form says who said what', () => {
   const call = { type: 'tool-call' as const, toolCallId: '1', toolName: 'look', input: { at: 'x' } }
   const result = { type: 'tool-result' as const, toolCallId: '1', toolName: 'look', output: { type: 'text' as const, value: 'a cat' } }
   const history = [
@@ -86,7 +86,7 @@ Continue from the last tool results above.`,
   expect(coldStartContent([user('Look')])).toEqual([{ type: 'text', text: 'Look' }])
 })
 
-test('a history is told as if held there: searches and thoughts under the names and signatures that they had', () => {
+test('a history is sent as if it had happened there, with searches and thoughts under their original names and signatures', () => {
   const own = { 'claude-account': { signature: 's', model: 'opus' } }
   const frames = replayFrames(
     [
@@ -118,7 +118,7 @@ test('a history is told as if held there: searches and thoughts under the names 
   ])
 })
 
-test('calls of other providers are told under ids that the service takes, each under one of its own', () => {
+test('calls of other providers get ids that the service accepts, each a unique one', () => {
   const turn = (toolCallId: string): PromptMessage[] => [
     user('Look'),
     assistant({ type: 'tool-call', toolCallId, toolName: 'look', input: {} }),
@@ -136,6 +136,6 @@ test.each([
     'a result answers no call',
     [user('a'), { role: 'tool', content: [{ type: 'tool-result', ...search, output: { type: 'text', value: '' } }] }],
   ],
-] satisfies [string, PromptMessage[]][])('a history that the service would refuse is not told: %s', (why, messages) => {
+] satisfies [string, PromptMessage[]][])('a history that the service would refuse is not sent: %s', (why, messages) => {
   expect(() => replayFrames(messages, { toolPrefix: '' })).toThrow(why)
 })

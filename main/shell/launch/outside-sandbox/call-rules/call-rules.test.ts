@@ -116,12 +116,12 @@ test.each<[ProcessLister, NodeJS.Platform, Record<string, string>]>([
   ],
   ['tasklist', 'linux', { '/v': 'not available here.' }],
   ['ps', 'win32', { aux: 'not available here.' }],
-])('%s on %s lists processes and does nothing else', (name, platform, calls) => {
+])('%s on %s only lists processes', (name, platform, calls) => {
   const read = Object.keys(calls).map((line) => [line, pieceOf(classifyProcessList(name, words(line), platform))])
   expect(Object.fromEntries(read)).toEqual(calls)
 })
 
-test('no second reading of a line of ps asks for the environment, and the first asks for the same as before', () => {
+test('no reading of a ps command can request the environment, and it still returns the same', () => {
   const calls: Record<string, string> = {
     '-ef --headers': '-Af --headers',
     '-axe': '-axA',
@@ -135,7 +135,7 @@ test('no second reading of a line of ps asks for the environment, and the first 
   expect(Object.fromEntries(Object.keys(calls).map((line) => [line, readLinuxPs(words(line)).told.join(' ')]))).toEqual(calls)
 })
 
-test('the log of a Mac is shown, and no other file and nothing that a filter could call', () => {
+test('the log of a Mac can be shown, but no other file, and no filter can start anything', () => {
   const show = (filter: string) => pieceOf(classifyLog(['show', '--predicate', filter], 'darwin'))
   expect(show('process == "kernel" AND eventMessage CONTAINS[cd] "FUNCTION(x)" || messageType == error')).toBe('')
   expect(show('process IN {"a", "b"} && NOT (processID > 5)')).toBe('')
@@ -172,7 +172,7 @@ const tierOf = (line: string) => {
   return call.tier === 'B' ? `${call.argv.join(' ')} < ${call.operand}` : call.tier
 }
 
-test('a core utility leaves the sandbox only with what the shell has opened for it', () => {
+test('a core utility only leaves the sandbox with files that the shell has opened for it', () => {
   const calls: Record<string, string> = {
     'wc -l': 'A',
     'wc -l -': 'A',
@@ -248,7 +248,7 @@ test('a core utility leaves the sandbox only with what the shell has opened for 
   expect(Object.fromEntries(read)).toEqual(calls)
 })
 
-test('a program is the system’s by its owner, and on Windows by its place', () => {
+test('a program belongs to the system by its owner, and on Windows by its folder', () => {
   const onWindows = (program: string) => systemOwned(program, { platform: 'win32', systemRoot: 'C:\\Windows' })
   expect([onWindows('c:\\windows\\system32\\TASKLIST.exe'), onWindows('C:\\Windows\\System32\\x\\..\\tasklist.exe')]).toEqual([true, true])
   expect([onWindows('C:\\Windows\\System32\\wbem\\wmic.exe'), onWindows('C:\\Windows\\x.exe')]).toEqual([false, false])

@@ -83,7 +83,7 @@ test.each<[string, unknown, string, string]>([
   ['anything else', undefined, 'unknown', 'none'],
 ])('%s', (_, error, kind, evidence) => expect(classifyProviderError(error)).toEqual({ kind, evidence }))
 
-test('codes come in the order in which they are worth trusting', () => {
+test('error codes are sorted by how reliable they are', () => {
   const body = {
     type: 'error',
     code: 'Throttling',
@@ -102,7 +102,7 @@ test('codes come in the order in which they are worth trusting', () => {
   expect(providerErrorCodes(refused(403, { error: { code: 'usage_not_included' } }))).toEqual(['usage_not_included'])
 })
 
-test('a refusal of one file is told from one of all media', () => {
+test('the refusal of one file is distinguished from a refusal of all media', () => {
   const both = { error: { code: 'invalid_image', type: 'content_policy_violation' } }
   expect(classifyProviderError(refused(400, both)).kind).toBe('unsendable-content')
   expect(refusesOneFile(refused(400, both))).toBe(true)

@@ -16,7 +16,7 @@ test('a missing file and a missing field mean that nothing was set', () => {
   })
 })
 
-test('settings come back as they were written', () => {
+test('settings are read back as they were written', () => {
   const at = new Date(addedAt)
   const settings = {
     apps: [{ name: 'Keynote', bundleId: 'com.apple.Keynote', addedAt: at, level: 'allow' }],
@@ -35,7 +35,7 @@ test('settings come back as they were written', () => {
   expect(again(settings)).toStrictEqual(settings)
 })
 
-test('a damaged rule opens nothing: the others stand, and its own folder stays closed', () => {
+test('a damaged rule opens nothing: the others still apply, and its own folder stays closed', () => {
   const secret = { path: '/home/sam/secret', addedAt, level: 'never' }
   const { folders, unreadable } = again({ folders: [{ path: '/home/sam/taxes', level: 'sealed' }, { level: 'never' }, 7, secret] })
   expect(folders.map(({ level, path }) => [path, level])).toEqual([
@@ -46,7 +46,7 @@ test('a damaged rule opens nothing: the others stand, and its own folder stays c
   expect(PermissionSettingsShape.safeParse({ folders: { 0: secret } }).success).toBe(false)
 })
 
-test('what one chat, project or place cannot tell is lost for it alone', () => {
+test('an unreadable chat, project or place only affects itself', () => {
   const entry = { grants: [], appGrants: [], denials: [{ kind: 'app', target: 'Mail', deniedAt: addedAt }] }
   const settings = read({
     places: { output: 'never', desktop: 'sealed', photos: 'allow', attic: 'allow' },

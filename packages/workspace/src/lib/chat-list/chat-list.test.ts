@@ -33,7 +33,7 @@ async function wholeList(list: ReturnType<typeof followChatList>): Promise<HeldC
 
 const rename = (id: ChatId, title: string) => saveMark(id, (row) => ({ ...row, title, titleSettledAt: new Date() }))
 
-test('a rename among 500 chats reads one chat and sends one small change', async () => {
+test('renaming one of 500 chats reads one chat and sends one small change', async () => {
   const stop = new AbortController()
   const list = followChatList(stop.signal)
   const held = await wholeList(list)
@@ -72,7 +72,7 @@ test('a rename among 500 chats reads one chat and sends one small change', async
   expect(await list.next()).toEqual({ done: true, value: undefined })
 })
 
-test('a chat that could not be read for a moment comes back, and a reader who comes as a list ends gets the next', async () => {
+test('a chat that could not be read for a moment comes back, and a new reader of an ending list gets the next one', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const { chatId } = await newChat()
   const read = vi.spyOn(records, 'read').mockImplementation(async () => Promise.reject(new Error('Too many open files')))
@@ -88,7 +88,7 @@ test('a chat that could not be read for a moment comes back, and a reader who co
   stop.abort()
 })
 
-test('a chat that takes long to read keeps no other from showing its change', async () => {
+test('a chat that takes long to read does not delay other chats’ changes', async () => {
   const stop = new AbortController()
   const list = followChatList(stop.signal)
   await wholeList(list)
@@ -111,7 +111,7 @@ test('a chat that takes long to read keeps no other from showing its change', as
   stop.abort()
 })
 
-test('the newest chats come first, and a chat that is made or changed meanwhile is not lost', async () => {
+test('the newest chats come first, and a chat that is created or changed in the meantime is not lost', async () => {
   currentReading()?.stop.abort()
   const old = chats[3]
   const stop = new AbortController()
@@ -129,7 +129,7 @@ test('the newest chats come first, and a chat that is made or changed meanwhile 
   stop.abort()
 })
 
-test('a request never waits on a list that nobody reads any more', async () => {
+test('a request never waits for a list that nobody reads any more', async () => {
   const { chatId } = await newChat()
   const reading = startReading()
   const asked = refreshChatRow(chatId)

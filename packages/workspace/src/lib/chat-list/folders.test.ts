@@ -22,7 +22,7 @@ beforeAll(async () => {
   setWorkspaceConfig({ ...getWorkspaceConfig(), workFoldersDir: newFolder() })
 })
 
-test('only folders that the list leaves out can be thrown away', async () => {
+test('only folders that the list leaves out can be deleted', async () => {
   const { chatId } = await newChat()
   mkdirSync(path.join(chatsDir, 'Not a chat'))
   mkdirSync(path.join(chatsDir, 'empty'))
@@ -40,7 +40,7 @@ test('only folders that the list leaves out can be thrown away', async () => {
   }
 })
 
-test('a chat that has no name yet goes by what was first asked in it, and one that is gone by nothing', async () => {
+test('a chat without a title is named by its first message, and a deleted one has no name', async () => {
   const [{ chatId }, asked] = [await newChat(), await newChat()]
   await renameChat(chatId, 'Launch')
   await ChatWrites.saveMessageWithParts(messageOf(asked.sessionId, ['How much?']), asked.chatId)
@@ -53,7 +53,7 @@ test('a chat that has no name yet goes by what was first asked in it, and one th
   })
 })
 
-test('a chat names the folders of the files that it wrote and that are still there', async () => {
+test('a chat lists the folders of the files that it wrote and that still exist', async () => {
   const base = newFolder()
   const write = (name: string) => {
     const file = path.join(base, name)

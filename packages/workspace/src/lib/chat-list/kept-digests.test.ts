@@ -10,7 +10,7 @@ import { chatDigest } from './digest.ts'
 import { keepAskedAt, keptDigest, newestKept, stampOfUnchanged } from './kept-digests.ts'
 import { writeChats } from './written-chats.fixture.ts'
 
-test('what is kept of a chat counts only while nothing was written in it, here or elsewhere', async () => {
+test('a chat’s stored summary only counts while nothing has been written in it, here or elsewhere', async () => {
   const rootDir = newFolder()
   const chatsDir = path.join(rootDir, 'chats')
   const [quiet, grown, starred] = writeChats(chatsDir, 3)
@@ -33,7 +33,7 @@ test('what is kept of a chat counts only while nothing was written in it, here o
   expect((await read(starred))?.session.starredAt).toBeInstanceOf(Date)
 })
 
-test('a chat whose file was still being filled is read again once it is whole', async () => {
+test('a chat whose file was still being downloaded is read again once it is complete', async () => {
   const rootDir = newFolder()
   const [chat] = writeChats(path.join(rootDir, 'chats'), 1)
   const folder = path.join(rootDir, 'chats', chat)

@@ -39,7 +39,7 @@ async function chatWith(...turn: [SessionMessage['role'], object[], Partial<Mess
   return { chatId, sessionId, row: () => chatById(chatId) }
 }
 
-test('a row says what was asked, what came of it and what the chat holds', async () => {
+test('a row says what was asked, what the result was and what the chat contains', async () => {
   const { row } = await chatWith(
     ['user', [text('Draw it with [Figma](tesselwick://app/figma)\nplease')]],
     [
@@ -72,7 +72,7 @@ test.each([
   expect((await row())?.status).toBe(status)
 })
 
-test('a question waits in the row until the chat is at work again, which shows its step', async () => {
+test('a question is shown in the row until the chat works again, and then its step is', async () => {
   const { chatId, row, sessionId } = await chatWith(
     ['user', [text('Go')]],
     ['assistant', [text('I look.'), bash('ls')], { finishedAt: new Date() }],
@@ -110,7 +110,7 @@ test.each([
   expect(chatStatusOf({ ...rest, ...facts })).toEqual({ status, working: true, ownWorking: false })
 })
 
-test('what the person does to a chat shows in its row, and each change keeps the others', async () => {
+test('the person’s actions on a chat are shown in its row, and each change keeps the others', async () => {
   const { chatId, row } = await chatWith(['user', [text('Go')]])
   await Promise.all([
     setChatStarred(chatId, true),
@@ -131,7 +131,7 @@ test('what the person does to a chat shows in its row, and each change keeps the
   expect(await row()).toMatchObject({ title: 'Go' })
 })
 
-test('links of a reply are told from what its code and its words only mention', async () => {
+test('links in a reply are distinguished from mentions in code and text', async () => {
   const reply =
     '![chart][c] `[no](no.md)` [100%](work/100%.png)\n\n```files\nout/a.md\n```\n\n[x](https://x.example) in notes.md\n\n[c]: ./c.png'
   expect(await linkTargetsIn(reply)).toEqual(['./c.png', 'work/100%.png', 'https://x.example'])
@@ -139,7 +139,7 @@ test('links of a reply are told from what its code and its words only mention', 
   expect(Array.from(await shownFilePaths({ parts }))).toEqual(['out/a.md', 'c.png', 'work/100%.png'])
 })
 
-test('what a long chat holds is told in the order of its last mentions, also after one message changed', () => {
+test('a long chat’s contents are sorted by their last mention, even after one message changed', () => {
   const sessionId = StoreId.newSessionId()
   const visit = (host: number) =>
     message(sessionId, 'user', [{ type: 'data-viewContext', data: { screen: 'browser', url: `https://s${host}.example` } }])
@@ -151,7 +151,7 @@ test('what a long chat holds is told in the order of its last mentions, also aft
   expect(sentHeld(messages.slice(0, 150)).sites).toHaveLength(150)
 })
 
-test('pages that a person was on count once, by their hosts', () => {
+test('pages that a person visited count once for each host', () => {
   const view = {
     type: 'data-viewContext',
     data: { screen: 'browser', url: 'https://a.example/1', folder: { display: 'F', mount: '/f', selected: ['x'] } },
@@ -165,7 +165,7 @@ test('pages that a person was on count once, by their hosts', () => {
   expect(openedHostsIn('echo tesselwick window show https://no.example')).toEqual([])
 })
 
-test('the files that a reply hands over are found at its end, however much it says before', async () => {
+test('the files that a reply hands over are found at its end, however long it is', async () => {
   const began = process.cpuUsage()
   for (const line of ['A line, and what it says.\n', '- a\n  - [b](c.md)\n']) {
     const text = `${line.repeat(200_000)}\n\`\`\`files\nlast.md\n\`\`\``
@@ -176,7 +176,7 @@ test('the files that a reply hands over are found at its end, however much it sa
   expect(process.cpuUsage(began).user).toBeLessThan(10_000_000)
 })
 
-test('a long reply is read in turns, and its links and code mean what they mean in the whole', async () => {
+test('a long reply is read in steps, with the same links and code as in one', async () => {
   const words = `${'Words of a day. '.repeat(20)}\n\n`.repeat(15)
   const code = `- A list\n\n  \`\`\`\n  [no](no.md)\n  \`\`\`\n\n~~~\n${words}[no](no.md)\n~~~\n\n`
   const text = `[first][f]\n\n${words}${code}${words}[last](last.md)\n\n${words}[f]: first.md\n\n\`\`\`files\nmade.md\n\`\`\``

@@ -83,13 +83,13 @@ test.each<[string, readonly Log[], string | undefined, SessionId | typeof NOT_HE
   ],
   ['not known before the older log has come', [{ isEvicted: true }, { id: newer }], undefined, NOT_HERE_YET],
   ['known by the log that has come', [{ isEvicted: true }, {}], undefined, older],
-])('the session that a chat is: %s', async (_, logs, settings, expected) => {
+])('the chat’s own session: %s', async (_, logs, settings, expected) => {
   const folder = folderOf('a', logs, settings)
   expect(await sessionIn(folder, 'pass')).toBe(expected)
   expect(sessionInNow(folder)).toBe(expected)
 })
 
-test('a chat whose files another program held as the index was read is listed once they can be read', async () => {
+test('a chat whose files were locked while the index was read is listed once they can be read', async () => {
   folderOf('held', [])
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   try {
@@ -105,7 +105,7 @@ test('a chat whose files another program held as the index was read is listed on
   expect(heard).toEqual([{ id: 'held', kind: 'session' }])
 })
 
-test('the index knows every chat whose session can be told, and tells of the folders that it skips', async () => {
+test('the index contains every chat whose session can be determined, and reports the folders that it skips', async () => {
   expect(() => readChatIndex()).toThrow(`The chat index of ${root} was asked for before loadChatIndex read it`)
   const known = idOf('known')
   const late = idOf('late')
@@ -134,7 +134,7 @@ test('the index knows every chat whose session can be told, and tells of the fol
   withholdChats([])
 })
 
-test('among thousands of chats any is found at once, and one that goes meanwhile stays away', async () => {
+test('any of thousands of chats is found at once, and a deleted one stays away', async () => {
   const [first, second] = writeChats(root, 1000)
   void loadChatIndex()
   indexing.unread = 'empty'
@@ -147,7 +147,7 @@ test('among thousands of chats any is found at once, and one that goes meanwhile
   expect([hasFoundAllChats(), listChatIds().length, listChatIds().includes(second)]).toEqual([true, 999, false])
 })
 
-test("when the copy of a chat's folder goes, its session is still the chat's", async () => {
+test('if the copy of a chat’s folder is deleted, its session still belongs to the chat', async () => {
   for (const name of ['a', 'a-copy']) folderOf(name, [{}])
   await loadChatIndex()
   for (const [gone, left] of [
@@ -159,7 +159,7 @@ test("when the copy of a chat's folder goes, its session is still the chat's", a
   }
 })
 
-test('an id that could lead out of the folder is looked for nowhere', async () => {
+test('an id that could lead outside the folder is never searched for', async () => {
   const outside = folderOf('outside', [{}])
   const chats = path.join(root, 'chats')
   mkdirSync(chats)
@@ -168,7 +168,7 @@ test('an id that could lead out of the folder is looked for nowhere', async () =
   expect(['../outside', outside, '..', '.', '', 'a/../../outside'].map(resolveChat)).toEqual(Array(6).fill(undefined))
 })
 
-test('a program that looks up a chat and ends reads the index then', () => {
+test('a program that looks up one chat and ends reads the index at that moment', () => {
   const id = idOf('a')
   folderOf(id, [{}])
   indexing.unread = 'empty'
@@ -180,7 +180,7 @@ test('a program that looks up a chat and ends reads the index then', () => {
 
 const [chatA, chatB] = [idOf('chat-a'), idOf('chat-b')]
 
-test('a feed gathers what changed until it is asked, and nothing is lost in between', async () => {
+test('a feed collects changes until they are requested, and loses nothing in between', async () => {
   const closing = new AbortController()
   const feed = recordChanges({ signal: closing.signal, keep: ({ kind }) => kind !== 'settings' })
   recordChanged(chatA, 'session')
@@ -205,7 +205,7 @@ test('a feed gathers what changed until it is asked, and nothing is lost in betw
   expect((await recordChanges({ signal: closing.signal }).next()).done).toBe(true)
 })
 
-test('a value worked out from a session is shared until something changes that the session reads', async () => {
+test('a value computed from a session is shared until something that it uses changes', async () => {
   await loadChatIndex()
   addChat(chatA, older)
   let runs = 0

@@ -27,7 +27,7 @@ async function newTask(title: string, updatedAt = new Date()) {
   return id
 }
 
-test('a write is read at once, and a part that still arrives is never on the disk', async () => {
+test('a write can be read at once, and an unfinished part is never on the disk', async () => {
   const message = messageOf(sessionId, ['Go'])
   const reply = { ...messageOf(sessionId, [], 'assistant'), parts: [] }
   const part = words(metadataOf(sessionId, reply.id), 'Wor', 'streaming')
@@ -54,7 +54,7 @@ test('a write is read at once, and a part that still arrives is never on the dis
   expect(await ChatReads.messageIds({ chatId, sessionId })).toEqual({ ok: true, value: [message.id, reply.id] })
 })
 
-test('failures are answered, and a session that is not there reads as empty', async () => {
+test('failures are returned, and a missing session is read as empty', async () => {
   const nobody = { chatId, sessionId: StoreId.newSessionId() }
   expect(await ChatReads.session(nobody)).toMatchObject({ ok: false, error: { type: 'workspace-not-found-error' } })
   expect(await ChatReads.modelHistory(nobody)).toEqual({ ok: true, value: [] })
@@ -73,7 +73,7 @@ test.each(['../outside', 'Upper-Case', '', '-rf', 'a/b', 'a\0b'])('the id %j, ty
   expect(existsSync(path.join(workspace.chatsDir, '..', 'outside'))).toBe(false)
 })
 
-test('a session without a name gets one that no other of the chat has', async () => {
+test('a session without a name gets one that is unique in the chat', async () => {
   expect(await generateSessionTitle(chatId)).toBe(`${UNTITLED_CHAT_TITLE} 2`)
   await newTask(`${UNTITLED_CHAT_TITLE} 2`)
   expect(await generateSessionTitle(chatId)).toBe(`${UNTITLED_CHAT_TITLE} 3`)
@@ -86,7 +86,7 @@ test('a session without a name gets one that no other of the chat has', async ()
   ])
 })
 
-test('a chat tells its title once it has one, its times, its model and what each session is', async () => {
+test('a chat has its title once there is one, its times, its model and the role of each session', async () => {
   expect(await chatTitle(chatId)).toBeUndefined()
   const task = await newTask('Look it up')
   await ChatWrites.setting(chatId, sessionId, { field: 'title', value: { text: 'The launch', auto: true } })
@@ -105,7 +105,7 @@ test('a chat tells its title once it has one, its times, its model and what each
   })
 })
 
-test('the tasks at work are listed with what each is doing, the one that moved last first', async () => {
+test('working tasks are listed with what each is doing, the most recently active first', async () => {
   const [idle, first, second] = [await newTask('Idle'), await newTask('First'), await newTask('Second')]
   const reply = { ...messageOf(first, [], 'assistant'), parts: [] }
   await ChatWrites.saveMessage(reply, chatId)

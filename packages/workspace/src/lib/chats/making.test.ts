@@ -26,18 +26,18 @@ test.each([
   ['Donaudampfschifffahrt now', 'donau', 5],
   [`Use ${'AKIA' + 'Z7Q2M4N6P8R1S3T5'} for the upload`, 'use-for-the-upload', undefined],
   ['[/pdf](skill:pdf) <dictated>read me</dictated>', 'pdf-read-me', undefined],
-])('the words %j become %j in a folder name', (prompt, slug, maxLength) => {
+])('the text %j becomes %j in a folder name', (prompt, slug, maxLength) => {
   expect(folderSlug(prompt, maxLength)).toBe(slug)
 })
 
-test('a chat is named by its day, its first words and a random end', () => {
+test('a chat’s folder name consists of its date, its first words and a random end', () => {
   const day = new Date(2026, 6, 3)
   expect(newChatName('Book the launch', day)).toMatch(/^2026-07-03-book-the-launch-[a-z0-9]{6}$/)
   expect(newChatName('!', day)).toMatch(/^2026-07-03-[a-z0-9]{6}$/)
   expect(newChatName('a'.repeat(200), day)).toContain('a'.repeat(MAX_SLUG_LENGTH))
 })
 
-test('two first messages of one session make one chat, to which both can be written', async () => {
+test('two first messages of one session create one chat, which contains both', async () => {
   const sessionId = StoreId.newSessionId()
   const send = async (text: string) => {
     const { id } = await ensureChat({ firstWords: text, sessionId })
@@ -69,7 +69,7 @@ test('a chat whose folder cannot be made is not in the index', async () => {
   expect(await ensureChatSession(chatId)).toMatchObject({ ok: false, error: { message: `${chatId} is not a chat.` } })
 })
 
-test('marks that land together build on each other, and write nothing else of the row again', async () => {
+test('simultaneous marks build on each other, and write nothing else of the row again', async () => {
   const { chatId, sessionId } = await newChat()
   await ChatWrites.stopped(chatId, sessionId, 'agent')
   const star = saveMark(chatId, (row) => ({ ...row, starredAt: new Date() }))
@@ -83,7 +83,7 @@ test('marks that land together build on each other, and write nothing else of th
   expect(await saveMark(chatId, (given) => given)).toBe(false)
 })
 
-test('a chat settles once for each turn that left something, unless the app stopped it', async () => {
+test('a chat settles once for each turn with a result, unless the app stopped it', async () => {
   const { chatId, sessionId } = await newChat()
   const settled: WorkspaceTopics['chat.settled'][] = []
   const stops = [startSettling(), host.publisher.subscribe('chat.settled', (each) => settled.push(each))]

@@ -30,7 +30,7 @@ afterEach(() => {
   installWorkspaceHost(before)
 })
 
-test('a file that SQLite cannot read is moved aside, and the database begins anew', () => {
+test('a file that SQLite cannot read is moved aside, and the database starts over', () => {
   const file = path.join(folder, 'deep', 'workspace.db')
   openWorkspaceDb(file).database.close()
   writeFileSync(file, 'no database at all '.repeat(500))
@@ -52,7 +52,7 @@ test('a database that does not open is reported once, and another file is tried'
   expect(workspaceDb()).toBeUndefined()
 })
 
-test('a module makes its tables once for each open database, and goes without where that fails', () => {
+test('a module creates its tables once for each open database, and does without them if that fails', () => {
   let runs = 0
   const tables = workspaceTables(() => ++runs)
   const failing = workspaceTables(() => {
@@ -66,14 +66,14 @@ test('a module makes its tables once for each open database, and goes without wh
   expect(reported).toHaveLength(2)
 })
 
-test('a version is known from the first question on', () => {
+test('a version is known from the first call on', () => {
   const { database } = openWorkspaceDb(path.join(folder, 'a.db'))
   const matches = ([1, 1, 2, 2] as const).map((version) => versionMatches(database, 'activity', version))
   expect(matches).toEqual([false, true, false, true])
   database.close()
 })
 
-test('damage that shows only in use makes the database begin anew, once', () => {
+test('damage that only appears during use makes the database start over, once', () => {
   const file = path.join(folder, 'a.db')
   configure(file)
   const notes = workspaceTables((database) => {
@@ -100,7 +100,7 @@ test('damage that shows only in use makes the database begin anew, once', () => 
   expect([read(), read()]).toEqual(['damaged', undefined])
 })
 
-test('of several changes that belong together none stays when one fails', () => {
+test('if one of several related changes fails, none of them is kept', () => {
   const { database } = openWorkspaceDb(path.join(folder, 'a.db'))
   const change = () => {
     versionMatches(database, 'activity', 2)

@@ -70,7 +70,7 @@ test('the last status keeps what another build wrote, and a failed write leaves 
   expect(readdirSync(path.join(devicesDir, other))).toEqual(['status.json'])
 })
 
-test('an ordinary write that the quit overtakes does not bring the open app back', async () => {
+test('an ordinary write that finishes after the quit does not make the app look open', async () => {
   const writing = writeDeviceStatusFile({ device, devicesDir, status: { app: 'open', busyAgents: 1 } })
   const folder = path.join(devicesDir, device)
   await vi.waitUntil(() => existsSync(folder) && readdirSync(folder).length > 0, { interval: 0 })
@@ -79,7 +79,7 @@ test('an ordinary write that the quit overtakes does not bring the open app back
   expect(status()).toMatchObject({ app: 'closed' })
 })
 
-test('nothing is written until a phone has used the workspace; then agents at work are counted up to the end', async () => {
+test('nothing is written until a phone has used the workspace, and then working agents are counted until the end', async () => {
   const phone = Promise.withResolvers<boolean>()
   let busy = 1
   const start = () => startDeviceStatus({ countBusy: async () => busy, deviceId: device, phone: phone.promise, lookEveryMs: 5 })

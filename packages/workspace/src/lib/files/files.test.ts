@@ -30,7 +30,7 @@ beforeEach(() => {
   file = path.join(folder, 'deep', 'record.json')
 })
 
-test('of updates asked for together each builds on the one before, and fields nobody names stay', async () => {
+test('simultaneous updates build on each other, and other fields stay', async () => {
   await updateJsonRecord(file, () => ({ kept: { a: 1 }, gone: true, count: 0 }))
   const counting = Array.from({ length: 20 }, () => updateJsonRecord(file, ({ count }) => ({ count: Number(count) + 1 })))
   await Promise.all(counting)
@@ -40,7 +40,7 @@ test('of updates asked for together each builds on the one before, and fields no
   expect(readdirSync(path.dirname(file))).toEqual(['record.json'])
 })
 
-test('a link that waits where a new text is written first leads it nowhere', async () => {
+test('a link in place of the temporary file does not redirect a new text', async () => {
   const [notes, other] = ['notes.md', 'other'].map((name) => path.join(folder, name))
   writeFileSync(other, 'mine')
   for (const replace of [replaceFile, async (at: string, text: string) => replaceFileSync(at, text)]) {
@@ -51,7 +51,7 @@ test('a link that waits where a new text is written first leads it nowhere', asy
   }
 })
 
-test('in the place of a workspace whose disk is gone no other one is made', async () => {
+test('if a workspace’s disk is missing, no other workspace is created in its place', async () => {
   const chat = path.join(folder, 'Disk/.tesselwick/chats/one')
   await expect(makeFolderInData(chat)).rejects.toThrow('ENODEV')
   expect(() => makeFolderInDataSync(chat)).toThrow('ENODEV')
@@ -61,13 +61,13 @@ test('in the place of a workspace whose disk is gone no other one is made', asyn
   expect(readdirSync(path.dirname(chat))).toEqual(['one'])
 })
 
-test('an update that changes nothing makes no file', async () => {
+test('an update that changes nothing creates no file', async () => {
   expect(await updateJsonRecord(file, () => undefined)).toEqual({})
   expect(updateJsonRecordSync(file, () => {})).toEqual({})
   expect(readdirSync(folder)).toEqual([])
 })
 
-test.each(['{"half": ', '[1]', '', 'null'])('a record that holds %j is never written over', async (text) => {
+test.each(['{"half": ', '[1]', '', 'null'])('a record that contains %j is never overwritten', async (text) => {
   mkdirSync(path.dirname(file))
   writeFileSync(file, text)
   expect((await readJsonRecord(file)).kind).toBe('unreadable')
@@ -77,7 +77,7 @@ test.each(['{"half": ', '[1]', '', 'null'])('a record that holds %j is never wri
   expect(readFileSync(file, 'utf8')).toBe(text)
 })
 
-test('a failed replacement leaves what was in the way and no temporary file', async () => {
+test('a failed replacement keeps what was there and leaves no temporary file', async () => {
   mkdirSync(path.join(file, 'inside'), { recursive: true })
   await expect(updateJsonRecord(file, () => ({ a: 1 }))).rejects.toThrow(file)
   await writeOnce(file, Buffer.from('x'))
@@ -85,7 +85,7 @@ test('a failed replacement leaves what was in the way and no temporary file', as
   expect(readdirSync(file)).toEqual(['inside'])
 })
 
-test('a file that a group shares stays theirs, whoever of them writes it', { tags: 'as-root' }, () => {
+test('a file shared by a group stays shared, whoever writes it', { tags: 'as-root' }, () => {
   const shared = mkdtempSync('/dev/shm/shared-')
   onTestFinished(() => rmSync(shared, { recursive: true }))
   const file = path.join(shared, 'plan.md')
@@ -102,7 +102,7 @@ test('a file that a group shares stays theirs, whoever of them writes it', { tag
   expect([readFileSync(file, 'utf8'), gid, mode & 0o777]).toEqual(['new', 1500, 0o660])
 })
 
-test('a file that is written once keeps its first bytes, also when it is asked for twice at a time', async () => {
+test('a file that is written once keeps its first content, even if two writes happen at the same time', async () => {
   await Promise.all([writeOnce(file, Buffer.from('first')), writeOnce(file, Buffer.from('first'))])
   await writeOnce(file, Buffer.from('second'))
   expect(readFileSync(file, 'utf8')).toBe('first')
@@ -122,7 +122,7 @@ test('a line is read once its line feed is there', async () => {
   expect((await Promise.all(reads)).filter((read) => read === 'missing')).toHaveLength(6)
 })
 
-test('an unchanged file is parsed once, a forgotten one again', async () => {
+test('an unchanged file is parsed once, and a forgotten one again', async () => {
   writeFileSync(path.join(folder, 'a'), 'words')
   const parsed: string[] = []
   const reads = new CachedReads((text) => parsed.push(text))
@@ -134,7 +134,7 @@ test('an unchanged file is parsed once, a forgotten one again', async () => {
   expect(await read()).toBe(3)
 })
 
-test("a folder goes when nothing but file managers' records are left in it", async () => {
+test('a folder is deleted if only file managers’ own files are left in it', async () => {
   for (const name of ['.DS_Store', 'Thumbs.db']) writeFileSync(path.join(folder, name), '')
   writeFileSync(path.join(folder, 'mine'), '')
   expect(await removeFolderLeftEmpty(folder)).toBe(false)
@@ -154,11 +154,11 @@ test.each([
   ['win32', 300, 0, false],
   ['win32', 5000, 0, true],
   ['linux', 5000, 0, false],
-] as const)('on %s a file of %i bytes in %i blocks is kept by name only: %s', (platform, size, blocks, kept) => {
+] as const)('on %s, a file of %i bytes in %i blocks exists by name only: %s', (platform, size, blocks, kept) => {
   expect(keptByNameOnly({ size, blocks }, platform)).toBe(kept)
 })
 
-test('a file that another program wrote in the meantime is left to it, and nothing beside it', async () => {
+test('a file that another program wrote in the meantime is not changed, and no leftovers are next to it', async () => {
   const notes = path.join(folder, 'notes.txt')
   writeFileSync(notes, 'theirs')
   expect(await replaceFile(notes, 'ours', { mayReplace: () => false })).toBe(false)

@@ -12,7 +12,7 @@ beforeEach(() => {
   return () => rmSync(folder, { recursive: true })
 })
 
-test('no link below the folder leads a read or a write elsewhere', async () => {
+test('no link below the folder can redirect a read or a write', async () => {
   const [real, link] = [at('real'), at('link')]
   mkdirSync(real)
   writeFileSync(path.join(real, 'a'), 'secret')
@@ -38,7 +38,7 @@ test('no link below the folder leads a read or a write elsewhere', async () => {
   expect(() => writeNewOwnFile(log, 'new')).toThrow('EEXIST')
 })
 
-test('a link is followed where it may lead', () => {
+test('a link is followed where that is allowed', () => {
   mkdirSync(at('open'))
   mkdirSync(at('closed'))
   symlinkSync(at('open'), at('one'))
@@ -49,7 +49,7 @@ test('a link is followed where it may lead', () => {
   expect(() => holdWithin(folder, at('other'), { mayLead })).toThrow('ELOOP')
 })
 
-test('on a disk that ignores case a folder is held by any spelling, and never by way of a link', async () => {
+test('on a disk that ignores case a folder can be opened by any spelling, but never through a link', async () => {
   mkdirSync(at('Documents/tour'), { recursive: true })
   symlinkSync(at('Documents'), at('link'))
   const spelled = (place: string) => place.replace('/documents', '/Documents')

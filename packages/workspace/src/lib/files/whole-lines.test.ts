@@ -6,7 +6,7 @@ import { withHandle } from './whole-lines.ts'
 
 vi.mock('./found-files.ts', () => ({ canKeepByName: () => true, keptByNameOnly: ({ size }: { size: number }) => size === 0 }))
 
-test('however many files are still to be downloaded, those that are here are read', async () => {
+test('however many files are still to be downloaded, the existing ones are read', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'files-'))
   const file = (name: string, words: string) => {
     writeFileSync(path.join(folder, name), words)

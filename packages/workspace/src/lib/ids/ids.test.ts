@@ -7,13 +7,13 @@ import { createIdSchema } from './id-schema.ts'
 import { goOnAfter } from './mint.ts'
 import { StoreId } from './store-id.ts'
 
-test('ids minted in one burst rise in the order in which they were made', () => {
+test('ids created quickly one after the other are in order', () => {
   const minted = Array.from({ length: 5000 }, () => StoreId.newMessageId())
   expect(minted.toSorted()).toEqual(minted)
   expect(new Set(minted).size).toBe(minted.length)
 })
 
-test('an id from another age does not take the ids made from now on along', () => {
+test('an id from another time does not affect the ids created from now on', () => {
   const before = StoreId.newMessageId()
   goOnAfter('msg_7ZZZZZZZZZZZZZZZZZZZZZZZZZ')
   goOnAfter('msg_00000000000000000000000000')
@@ -49,7 +49,7 @@ test.each([
   ['a'.repeat(64), ['Folder name must be 63 characters or fewer']],
   ['a'.repeat(63), []],
   ['Ä'.repeat(64), ['Folder name must be 63 characters or fewer', 'Folder name can only contain lowercase letters, numbers, and hyphens']],
-])('the folder name %j is told every rule that it breaks, and no later check runs', (name, messages) => {
+])('the folder name %j gets every rule that it breaks, and no later check runs', (name, messages) => {
   const schema = z
     .string()
     .superRefine(validateSubdomainPart)

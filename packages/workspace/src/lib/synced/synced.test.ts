@@ -42,7 +42,7 @@ const fileOf = (device: string) => path.join(devicesDir, device, `${domain}.json
 const fold = () => foldSyncedFiles({ devicesDir, domain })
 const standing = () => Object.fromEntries(fold().entries())
 
-test('an op that would change nothing writes nothing', () => {
+test('an operation that would change nothing writes nothing', () => {
   expect(apply([{ t: 'del', key: 'a' }])).toEqual([])
   expect(() => readFileSync(fileOf(here))).toThrow('ENOENT')
   const twice: SyncedOp[] = [
@@ -56,7 +56,7 @@ test('an op that would change nothing writes nothing', () => {
   expect(standing()).toEqual({ a: { b: [1] } })
 })
 
-test("a change made here stands over every line read, whatever the other computer's clock said", () => {
+test('a change made here replaces every line that was read, whatever the other computer’s clock said', () => {
   const ahead = Date.now() + 3_600_000
   apply([{ t: 'set', key: 'a', value: 'theirs' }], there, ahead)
   apply([{ t: 'set', key: 'a', value: 'ours' }])
@@ -65,7 +65,7 @@ test("a change made here stands over every line read, whatever the other compute
   expect(apply([{ t: 'set', key: 'a', value: 'imported', at: ahead + 2 }])).toEqual(['a'])
 })
 
-test('a file cut at any byte loses the cut line alone, and is gone on with', () => {
+test('a file cut at any byte only loses the cut line, and can be continued', () => {
   apply([{ t: 'set', key: 'a', value: 'ä' }])
   apply([{ t: 'set', key: 'b', value: 'ö' }])
   const whole = readFileSync(fileOf(here))
@@ -79,7 +79,7 @@ test('a file cut at any byte loses the cut line alone, and is gone on with', () 
   }
 })
 
-test('lines met again, in a copy or after a file shrank, change nothing; new ones among them count', () => {
+test('repeated lines, in a copy or after a file shrank, change nothing, and new ones among them count', () => {
   apply([{ t: 'set', key: 'a', value: 1 }])
   apply([{ t: 'set', key: 'a', value: 2 }])
   copyFileSync(fileOf(here), fileOf(here).replace('.jsonl', "-ANN'S PC.jsonl"))
@@ -94,7 +94,7 @@ test('lines met again, in a copy or after a file shrank, change nothing; new one
   expect(standing()).toEqual({ a: 2 })
 })
 
-test('what a computer goes on with in an older version of its file is read, however long that has grown', () => {
+test('what a computer appends to an older version of its file is read, however long that has grown', () => {
   for (const key of ['a', 'b']) apply([{ t: 'set', key, value: 1 }])
   const known = new SyncedFold()
   known.add('one', readFileSync(fileOf(here)))
@@ -103,7 +103,7 @@ test('what a computer goes on with in an older version of its file is read, howe
   expect(known.add('one', readFileSync(fileOf(here)))).toEqual(new Set(['c']))
 })
 
-test('a change is refused while the disk of the workspace is gone, and nothing is made in its place', async () => {
+test('a change is refused while the workspace’s disk is missing, and nothing is created in its place', async () => {
   const disk = path.join(path.dirname(devicesDir), 'Disk')
   devicesDir = path.join(disk, '.tesselwick/devices')
   mkdirSync(devicesDir, { recursive: true })
@@ -117,7 +117,7 @@ test('a change is refused while the disk of the workspace is gone, and nothing i
   for (const each of [later, store]) each.close()
 })
 
-test('what a sync service fills in later, in a file that it made at its full length, is read then', () => {
+test('if a sync service creates a file at its full length and fills it later, it is read then', () => {
   for (const key of ['a', 'b', 'c']) apply([{ t: 'set', key, value: 1 }])
   const whole = readFileSync(fileOf(here))
   const [first, second] = [whole.indexOf('\n') + 1, whole.lastIndexOf('\n', -2) + 1]
@@ -128,7 +128,7 @@ test('what a sync service fills in later, in a file that it made at its full len
   expect(known.add('one', whole).size).toBe(0)
 })
 
-test('what is no synced file is passed over, and a value that would not read back is refused', () => {
+test('other files are skipped, and a value that could not be read back is refused', () => {
   apply([{ t: 'set', key: 'a', value: 1 }])
   appendFileSync(fileOf(here), Buffer.from('\xff\xfe\n{"t":"move"}\n\n[]\n', 'latin1'))
   mkdirSync(fileOf(there), { recursive: true })
@@ -147,7 +147,7 @@ test('what is no synced file is passed over, and a value that would not read bac
   expect(() => foldSyncedFiles({ devicesDir, domain: '../things' })).toThrow('../things')
 })
 
-test('a file that another program keeps to itself counts as it was last read, and no change of it is lost without a word', () => {
+test('a locked file counts as it was last read, and no change to it is lost silently', () => {
   apply([{ t: 'set', key: 'a', value: 1 }], there)
   apply([{ t: 'set', key: 'b', value: 1 }])
   const hold = (file: string) => {
@@ -167,7 +167,7 @@ test('a file that another program keeps to itself counts as it was last read, an
   expect(() => apply([{ t: 'del', key: 'b' }])).toThrow('EISDIR')
 })
 
-test('lines for ops build on those made before them in the same call', () => {
+test('lines for operations build on those made before them in the same call', () => {
   const given = { newest: () => undefined, device: here, now: 5, equal: isDeepStrictEqual }
   const lines = recordsFor(
     [
@@ -182,7 +182,7 @@ test('lines for ops build on those made before them in the same call', () => {
   ])
 })
 
-test('an open store follows the other computers, and its own writes are on the disk when they are answered', async () => {
+test('an open store follows the other computers, and its own writes are on the disk when they are confirmed', async () => {
   const errors: unknown[] = []
   const store = await openSyncedStore({ device: here, devicesDir, domain, onError: (error) => errors.push(error) })
   const heard = new Promise<void>((resolve) => store.subscribe(() => store.get('b') === 2 && resolve()))
@@ -199,7 +199,7 @@ test('an open store follows the other computers, and its own writes are on the d
   store.close()
 })
 
-test('what another program kept to itself as a store opened is read once it can be, and the failure is told once', async () => {
+test('files that were locked when a store opened are read later, and the failure is reported once', async () => {
   apply([{ t: 'set', key: 'a', value: 1 }], there)
   const file = fileOf(there)
   renameSync(file, `${file}.held`)
@@ -234,7 +234,7 @@ test('a store opens without waiting for a file that is still to be downloaded', 
   toDownload.clear()
 })
 
-test("a store's change stands over what came unnoticed, and a listener's failure is not the writer's", async () => {
+test('a store’s change replaces what arrived unnoticed, and a listener’s error does not affect the writer', async () => {
   const errors: unknown[] = []
   const store = await openSyncedStore({ device: here, devicesDir, domain, watch: false, onError: (error) => errors.push(error) })
   apply([{ t: 'set', key: 'a', value: 'theirs' }], there, Date.now() + 3_600_000)

@@ -23,7 +23,7 @@ test.each([
   ['memory', setup('added', 'added'), 'Saved 2 memories'],
   ['memory', setup('added', 'added', 'removed'), 'Changed 3 memories'],
   ['skill', setup('added'), 'Created a skill'],
-] as const)('a card of %s changes is headed %s: %s', (kind, changes, heading) => {
+] as const)('a card about changed %s has the heading %s: %s', (kind, changes, heading) => {
   expect(setupChangesHeading(kind, changes)).toBe(heading)
 })
 
@@ -41,11 +41,11 @@ test.each([
   ['Deleted a project', [project('Moon', put(true))]],
   ['Brought back a project', [project('Moon', put(false))]],
   ['Changed a project', [project('Moon', { field: 'about', before: null, after: 'Launch' })]],
-])('a card of projects is headed %s', (heading, changes) => {
+])('a card about projects has the heading %s', (heading, changes) => {
   expect(projectChangesHeading(changes)).toBe(heading)
 })
 
-test('a project tells what changed, and how it looked before', () => {
+test('a project shows what changed, and how it looked before', () => {
   expect(projectChangeLines(project('Moon', marked, recolored, renamed, put(true)))).toEqual([
     { kind: 'look', words: 'Emoji and color updated' },
     { kind: 'renamed', before: 'Sun', after: 'Moon' },
@@ -65,11 +65,11 @@ test.each([
   ['Moved 2 chats', [moved('a', 'p1'), moved('b', 'p1')]],
   ['Removed a chat from its project', [moved('a', null)]],
   ['Removed 2 chats from their projects', [moved('a', null), moved('b', null)]],
-])('a card of chats is headed %s', (heading, changes) => {
+])('a card about chats has the heading %s', (heading, changes) => {
   expect(chatChangesHeading(changes)).toBe(heading)
 })
 
-test('a card draws the version that its message handed over, also of files that share a name', () => {
+test('a card shows the version that its message handed over, even for files with the same name', () => {
   const session = createSession()
   const file = (hostPath: string, hash: string, more = {}) => ({ path: 'a.md', hostPath, hash, size: 1, ...more })
   const versions = (files: ReturnType<typeof file>[], kind?: 'restored') =>

@@ -7,7 +7,7 @@ import { turnsOf } from './turns/turns.ts'
 const read = ({ messages, sessionId }: ReturnType<typeof createSession>) =>
   developerNotes(messages, { isNote: mayBeNote, sessionId, turns: turnsOf(drawnMessages(messages), { isRunning: false, sessionId }) })
 
-test('notes stand beside what they went out with', () => {
+test('notes are next to the message with which they were sent', () => {
   const chat = createSession()
   chat.context([note('dateChange', { date: '2026-05-03' })])
   const asked = chat.user([text('What does the tour cost?'), note('dateChange', { date: '2026-05-04' })])
@@ -41,7 +41,7 @@ test('notes stand beside what they went out with', () => {
   expect(failure).toMatchObject({ isError: true, mark: 'error', row: failed.id, rowKind: 'error' })
 })
 
-test('a note whose row is folded away names the turn, and one without any row stands by the message', () => {
+test('a note whose row is folded refers to the turn, and one without a row is next to the message', () => {
   const chat = createSession()
   const asked = chat.user('Go')
   chat.agent([call('bash'), note('requestNote', { kind: 'turn', text: 'Once' })])
@@ -55,7 +55,7 @@ test('a note whose row is folded away names the turn, and one without any row st
   ])
 })
 
-test('a long chat has its newest notes, and a task none of those of its chat', () => {
+test('a long chat has its newest notes, and a task has none of its chat’s', () => {
   const chat = createSession()
   for (let at = 0; at < 300; at++) {
     chat.user([text(`${at}`), note('dateChange', { date: `${at}` }), note('messageGap', { minutes: at })])

@@ -44,7 +44,7 @@ test.each<[string, MessageError, after: (MessageError | string)[], string, strin
   expect(errorOutcomeOf(message, { isLive: false, lastMessageId: transcript().at(-1)?.id, next })).toEqual({ cause, draws })
 })
 
-test('a turn says who stopped it, and nothing where the app broke it off or a newer message did', () => {
+test('a turn says who stopped it, but not if the app or a newer message interrupted it', () => {
   const said = (reason: string, joinedMidTurn = false) => {
     const { agent, transcript, user } = createSession()
     user('Go')
@@ -66,7 +66,7 @@ test('a turn says who stopped it, and nothing where the app broke it off or a ne
   expect(stoppedBy(turnsOf(transcript(), { isRunning: false })[0])).toBeUndefined()
 })
 
-test('a failure that the agent got past is not shown, also where a task’s news came between', () => {
+test('a failure that the agent recovered from is not shown, even if a task’s news came in between', () => {
   const { agent, transcript, user } = createSession()
   user('Go')
   agent([], { error: error('unknown') })

@@ -233,10 +233,7 @@ function rehearse(seed: number) {
   return { whole: transcriptOf(stored), read: readers.map((reader) => reader.settle()) }
 }
 
-test.each(Array.from({ length: 60 }, (_, seed) => seed))(
-  'late, slow and broken readers end with what a fresh one gets (chat %i)',
-  (seed) => {
-    const { read, whole } = rehearse(seed)
-    for (const messages of read) expect(messages).toEqual(whole)
-  },
-)
+test.each(Array.from({ length: 60 }, (_, seed) => seed))('late, slow and broken readers end with what a new one gets (chat %i)', (seed) => {
+  const { read, whole } = rehearse(seed)
+  for (const messages of read) expect(messages).toEqual(whole)
+})

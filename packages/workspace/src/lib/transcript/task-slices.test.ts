@@ -10,7 +10,7 @@ import { call, createSession, note, text } from './transcript.fixture.ts'
 const fromChat = [note('fromChat', DATA_PART_SAMPLES.fromChat)]
 const failure = { kind: 'api-call' as const, message: '', classification: 'rate-limit' }
 
-test('a task is cut where its chat sent it more, and each stretch keeps how it ended', () => {
+test('a task is split where its chat sent it more, and each part keeps its own end', () => {
   const { agent, messages, user } = createSession()
   user(fromChat)
   agent([call('bash', { explanation: 'Count them', command: 'ls' })], { finishedAt: new Date(Date.UTC(2027, 0)), error: failure })
@@ -32,7 +32,7 @@ test('a task is cut where its chat sent it more, and each stretch keeps how it e
   expect(taskSlices([])).toEqual([])
 })
 
-test('a summary written later moves no end', () => {
+test('a summary written later changes no end', () => {
   const late = new Date(Date.UTC(2030, 0))
   const { agent } = createSession()
   const reply = agent([text('Done'), { ...note('workSummary', { words: 'Did it' }), metadata: { createdAt: late } }])
@@ -52,7 +52,7 @@ test.each([
   ['', ''],
 ])('the reply %j is read as %j', (reply, line) => expect(excerptOf(reply)).toBe(line))
 
-test('a working task is read by its newest settled label', () => {
+test('a working task is described by its newest complete label', () => {
   const { agent, messages } = createSession()
   agent([call('bash', { activity: 'Comparing', explanation: 'x' })])
   agent([call('bash', { activity: 'Wri' }, { state: 'input-streaming' })])

@@ -12,7 +12,7 @@ const partsOf = (parts: Parameters<ReturnType<typeof createSession>['agent']>[0]
   transcriptMessage(createSession().agent(parts))!.parts
 const stepOf = (part: ReturnType<typeof call>) => partsOf([part])[0] as StepPart
 
-test('readers get the notes that are drawn or read, and no others', () => {
+test('readers only get the notes that are shown or used', () => {
   const names = Object.keys(DATA_PART_SAMPLES) as DataPartName[]
   const kept = partsOf(names.map((name) => note(name, DATA_PART_SAMPLES[name]))).map(({ type }) => type.slice('data-'.length))
   expect(kept.toSorted()).toEqual(
@@ -22,7 +22,7 @@ test('readers get the notes that are drawn or read, and no others', () => {
   )
 })
 
-test('what the session begins with is no part of the conversation, and thoughts without words are none either', () => {
+test('the beginning of a session is not part of the conversation, and neither are thoughts without text', () => {
   expect(transcriptMessage(createSession().context([text('You are an agent')]))).toBeUndefined()
   expect(partsOf([thought('  \n'), thought('Hm', 'streaming')])).toMatchObject([
     { tool: 'reasoning', status: 'running', explanation: 'Hm' },
@@ -40,7 +40,7 @@ test.each<[string, ReturnType<typeof call>, string]>([
   ['an offer that was not made', call('offer_feedback', {}, { output: { offered: false, reason: 'off' } }), 'step'],
 ])('%s: %#', (_, part, type) => expect(partsOf([part])[0].type).toBe(type))
 
-test('the first call that is not over runs, and the others wait', () => {
+test('the first unfinished call is running, and the others wait', () => {
   const waiting = call('bash', {}, { state: 'input-available' })
   const steps = partsOf([
     call('bash'),
@@ -67,7 +67,7 @@ describe('a file being written', () => {
   })
 })
 
-test('a step says what it was kept from, and which sites it read', () => {
+test('a step says what it was denied, and which sites it read', () => {
   const ask = (kind: string, target: string) =>
     stepOf(
       call(

@@ -21,7 +21,7 @@ const screen = (name: string) => ({ kind: 'screen', name }) as const
 const all = async (log: ActionLog) =>
   (await log.read({ since: 0 })).map((action) => (action.kind === 'screen' ? action.name : { ...action, at: undefined }))
 
-test('what the person did reads back in order, the same again right after it once', async () => {
+test('the person’s actions are read back in order, and repetitions are joined', async () => {
   const log = open()
   log.record(screen('Files'))
   log.record(screen('Files'))
@@ -37,7 +37,7 @@ test('what the person did reads back in order, the same again right after it onc
   expect(readdirSync(dir)).toEqual(['2026-03-10.jsonl', '2026-03-11.jsonl'])
 })
 
-test('pages go back day by day, and say whether more is left', async () => {
+test('pages go back day by day, and say whether there is more', async () => {
   const log = open()
   for (let day = 0; day < 3; day++, now += DAY) for (let place = 0; place < 5; place++, now++) log.record(screen(`${day}.${place}`))
   const page = async (skip: number, limit: number) => {
@@ -49,7 +49,7 @@ test('pages go back day by day, and say whether more is left', async () => {
   expect(await page(0, 15)).toEqual([expect.objectContaining({ length: 15 }), false])
 })
 
-test('a computer that was taken around the world still finds, pages and removes what it logged there', async () => {
+test('a computer that has changed time zones still finds, pages and deletes its log', async () => {
   const log = open()
   log.record(screen('home'))
   now += 3 * 60 * MINUTE
@@ -68,7 +68,7 @@ test('a computer that was taken around the world still finds, pages and removes 
   expect([await all(log), await log.count(), await log.count(noon + 1)]).toEqual([['home'], 1, 0])
 })
 
-test('an action on thousands of files leaves room for others, and words on screen leave no key behind', async () => {
+test('an action on thousands of files leaves space for others, and text on screen leaves no key behind', async () => {
   const log = open()
   const names = Array.from({ length: 50_000 }, (_, index) => `Holiday picture ${index}.jpg`)
   log.record({ kind: 'move', from: '/a', names, to: '/b' })
@@ -82,7 +82,7 @@ test('an action on thousands of files leaves room for others, and words on scree
   expect(await log.count()).toBe(2)
 })
 
-test('a kind that floods a minute is cut there, with a line that says by how much', async () => {
+test('too many actions of one kind within a minute are shortened, with a line that says how many', async () => {
   const log = open()
   for (let place = 0; place < PER_KIND_PER_MINUTE + 3; place++) log.record(screen(`${place}`))
   log.record({ kind: 'edit', path: '/a' })
@@ -95,7 +95,7 @@ test('a kind that floods a minute is cut there, with a line that says by how muc
   ])
 })
 
-test('a full day takes nothing more, and the oldest days leave a full folder', async () => {
+test('a full day accepts nothing more, and the oldest days are removed from a full folder', async () => {
   const log = open({ maxTotalBytes: MAX_DAY_BYTES * 1.2 })
   const long = 'x'.repeat(MAX_DAY_BYTES / 3)
   for (const name of ['a', 'b', 'c', 'd']) log.record(screen(name + long))
@@ -109,7 +109,7 @@ test('a full day takes nothing more, and the oldest days leave a full folder', a
   expect(readdirSync(dir)).toEqual(['2026-03-11.jsonl', '2026-03-12.jsonl', '2026-03-13.jsonl'])
 })
 
-test('chosen records go wherever they stand, and what is cleared leaves nothing behind', async () => {
+test('selected records can be deleted anywhere, and deleted ones leave nothing behind', async () => {
   const log = open()
   for (const name of ['a', 'b', 'a', 'c']) log.record(screen(name))
   const [first] = await log.read({ since: 0 })
@@ -129,7 +129,7 @@ test('chosen records go wherever they stand, and what is cleared leaves nothing 
   expect(readdirSync(dir)).toEqual([])
 })
 
-test('half a line costs only itself', async () => {
+test('a damaged line only affects itself', async () => {
   const log = open()
   log.record(screen('a'))
   log.close()
@@ -140,7 +140,7 @@ test('half a line costs only itself', async () => {
   expect(readFileSync(path.join(dir, '2026-03-10.jsonl'), 'utf8')).toBe('{"kind":"scr\n')
 })
 
-test('where nothing can be written the person goes on, and it is told once', () => {
+test('if nothing can be written, the person can continue, and it is reported once', () => {
   const errors: unknown[] = []
   writeFileSync(dir, 'a file in its place')
   chmodSync(path.dirname(dir), 0o700)

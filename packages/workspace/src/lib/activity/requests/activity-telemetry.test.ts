@@ -47,7 +47,7 @@ async function recorded(chunks: readonly unknown[] | Error, signal?: AbortSignal
   return rows
 }
 
-test('an answered request tells its model only where another one answered', async () => {
+test('an answered request only names its model if another one answered', async () => {
   const same = await recorded([...said, metadata('model-1-5-20260101'), finish('stop')])
   expect(same).toEqual([
     {
@@ -79,6 +79,6 @@ test.each([
   expect(await recorded(chunks)).toMatchObject([row])
 })
 
-test('a stopped request is no failure', async () => {
+test('a stopped request is not a failure', async () => {
   expect(await recorded([...said, finish('stop')], AbortSignal.timeout(8))).toMatchObject([{ status: 'stopped' }])
 })

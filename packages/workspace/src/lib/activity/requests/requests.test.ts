@@ -41,7 +41,7 @@ const write = (text: string) => {
   writeFileSync(monthOf(THERE, '2026-03'), text)
 }
 
-test('the index is only what the files hold: without it the list is the same', async () => {
+test('the index only contains what is in the files, and without it the list is the same', async () => {
   ask(MARCH, { error: 'No, "never"', status: 'failed', modelRequested: 'a', connectionName: 'Mine', inputTokens: undefined })
   ask(APRIL, { purpose: 'next-message', chatId: 'c', sessionId: 's' })
   write(other('one', 'elsewhere'))
@@ -57,7 +57,7 @@ test('the index is only what the files hold: without it the list is the same', a
   expect(csv).toContain('"No, ""never"""')
 })
 
-test('a failure is told without the key, the words of the chat, and most of a page', async () => {
+test('a failure is recorded without the key, the chat’s text, and most of a web page', async () => {
   const key = `sk-ant-${'a1'.repeat(20)}`
   ask(MARCH, { error: `No such key: ${key}`, status: 'failed' })
   ask(MARCH + 1, { error: 'Type validation failed: Value: {"text":"My secret"}.\nError message: []', status: 'failed' })
@@ -69,7 +69,7 @@ test('a failure is told without the key, the words of the chat, and most of a pa
   expect(errors[0]).toHaveLength(2000)
 })
 
-test('another computer’s file is followed as it grows, shrinks, or was cleared and written on', async () => {
+test('another computer’s file is followed as it grows, shrinks, or is cleared and continued', async () => {
   write(other('1', 'a') + other('2', 'b').slice(0, 20))
   expect(await list()).toEqual(['a'])
   write(other('1', 'a') + other('2', 'b') + 'damaged\n' + other('3', 'c'))
@@ -79,7 +79,7 @@ test('another computer’s file is followed as it grows, shrinks, or was cleared
   expect((await list()).toSorted()).toEqual(['4', '5', '6', '7', '8', 'a', 'b', 'c'])
 })
 
-test('pages of several computers’ requests, joined, are the whole of it, and the first needs only the newest months', async () => {
+test('the pages of several computers’ requests together are complete, and the first only needs the newest months', async () => {
   const line = (at: number, name: string) =>
     `${JSON.stringify({ id: name, at: new Date(at).toISOString(), status: 'finished', kind: 'language', purpose: name })}\n`
   for (let count = 0; count < 40; count++) ask([MARCH, APRIL][count % 2] + (count % 3), { purpose: `here ${count}` })
@@ -99,7 +99,7 @@ test('pages of several computers’ requests, joined, are the whole of it, and t
   expect(joined).toEqual((await listActivity({ limit: 100, sort: { column: 'startedAt', direction: 'desc' } })).map(({ id }) => id))
 })
 
-test('what is cleared while its file is being read stays away', async () => {
+test('requests deleted while their file is being read stay deleted', async () => {
   mkdirSync(activityDirOf(root, HERE), { recursive: true })
   writeFileSync(monthOf(HERE, '2026-03'), Array.from({ length: 3000 }, (_, id) => other(`${id}`, 'private')).join(''))
   const listing = list()
@@ -108,7 +108,7 @@ test('what is cleared while its file is being read stays away', async () => {
   expect(await list()).toEqual([])
 })
 
-test('rows are narrowed by time and kind, and those without a value come last both ways', async () => {
+test('rows can be filtered by time and kind, and those without a value come last in both directions', async () => {
   ask(1000, { purpose: 'a', durationMs: 5 })
   ask(1500, { purpose: 'b' })
   ask(2000, { purpose: 'c', durationMs: 9.4, kind: 'image' })
@@ -119,7 +119,7 @@ test('rows are narrowed by time and kind, and those without a value come last bo
   expect(await list({ column: 'durationMs', direction: 'desc' })).toEqual(['c', 'a', 'b'])
 })
 
-test('clearing takes this computer’s requests from their files and the index, and leaves the others’', async () => {
+test('clearing removes this computer’s requests from their files and the index, and keeps those of others', async () => {
   write(other('theirs', 'theirs'))
   for (const at of [MARCH, MARCH + 1, APRIL]) ask(at, { purpose: String(at) })
   const [newest] = await listActivity({ limit: 1 })
@@ -133,7 +133,7 @@ test('clearing takes this computer’s requests from their files and the index, 
   expect(await list()).toEqual(['theirs'])
 })
 
-test('a month that can’t be rewritten keeps its requests, and it is said', async () => {
+test('a month that cannot be rewritten keeps its requests, and this is reported', async () => {
   ask(MARCH)
   const file = monthOf(HERE, '2026-03')
   const text = readFileSync(file, 'utf8')
@@ -146,7 +146,7 @@ test('a month that can’t be rewritten keeps its requests, and it is said', asy
   expect(await list()).toEqual(['turn'])
 })
 
-test('half a line costs only itself, and nothing is kept where the person doesn’t want it', async () => {
+test('a damaged line only affects itself, and nothing is stored if the person does not want it', async () => {
   ask(MARCH, { purpose: 'a' })
   appendFileSync(monthOf(HERE, '2026-03'), '{"id":')
   ask(MARCH + 1, { purpose: 'b' })

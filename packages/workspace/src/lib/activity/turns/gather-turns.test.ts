@@ -73,6 +73,6 @@ test.each<[string, Parameters<typeof gathered>, string[]]>([
     ],
     ['cb', 'a', 'd'],
   ],
-])('requests are one turn: %s', (_, entries, turns) => {
+])('requests form one turn: %s', (_, entries, turns) => {
   expect(gathered(...entries)).toEqual(turns)
 })

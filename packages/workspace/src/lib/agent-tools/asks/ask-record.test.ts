@@ -69,7 +69,7 @@ const asks: AskRecord[] = [
   },
 ]
 
-test.each(asks)('the ask $id comes back from its log with its times', (ask) => {
+test.each(asks)('the ask $id is read back from its log with its times', (ask) => {
   expect(AskRecordSchema.parse(JSON.parse(JSON.stringify(ask)))).toStrictEqual(ask)
 })
 
@@ -78,11 +78,11 @@ test.each<AskAnswerInput>([
   { kind: 'question', answer },
   { kind: 'sign-in', decision: 'declined' },
   { kind: 'stopped', askers: [{ at, sessionId }] },
-])('the $kind answer comes back from its log', (given) => {
+])('the $kind answer is read back from its log', (given) => {
   expect(AskAnswerGivenSchema.parse(JSON.parse(JSON.stringify(given)))).toStrictEqual(given)
 })
 
-test('a question card asks something, and a stop answers nothing', () => {
+test('a question card contains a question, and a stop answers none', () => {
   expect(AskRecordSchema.safeParse({ ...asks[2], questions: [] }).success).toBe(false)
   const stopped = { is: 'taken', answer: { at, device, kind: 'stopped', askers: [] } }
   expect(AskRecordSchema.safeParse({ ...asks[0], stage: stopped }).success).toBe(false)

@@ -33,7 +33,7 @@ test.each<[string, number, 'pending' | 'away']>([
   expect({ away, live, pending }).toEqual({ live: true, [expected]: expect.objectContaining({ decision: 'allowed' }) })
 })
 
-test('once a yes is being carried out, only its own computer can call it off', () => {
+test('once an approval is being carried out, only its own computer can cancel it', () => {
   const yes = { at: asked, device: other, kind: 'permission', decision: 'allowed' } as const
   for (const stage of [
     { is: 'taken', answer: yes },
@@ -46,7 +46,7 @@ test('once a yes is being carried out, only its own computer can call it off', (
   }
 })
 
-test('a stop takes off the entry that it names, and no later one of the same session', () => {
+test('a stop removes the entry that it names, and no later one of the same session', () => {
   const stopped = answer({ kind: 'stopped', askers: [{ at: asked, sessionId }] })
   expect(stateOf(folder, [stopped])).toMatchObject({ askers: [], live: false })
   const again = { at: after(1), sessionId }
@@ -58,7 +58,7 @@ test.each<[string, MovedPast, { live: boolean; replied?: true }]>([
   ['writes on', { typed: StoreId.newMessageId(), typedAt: now }, { live: false, replied: true }],
   ['stops the chat', { stoppedAt: now }, { live: false }],
   ['stops the chat and writes later', { stoppedAt: after(-5), typed: StoreId.newMessageId(), typedAt: now }, { live: false }],
-])('a question where the person %s', (_, movedPast, expected) => {
+])('a question when the person %s', (_, movedPast, expected) => {
   const messageId = 'msg_00000000000000000000000000' as QuestionAskRecord['messageId']
   const partId = StoreId.newPartId()
   const ask: QuestionAskRecord = { ...base, id: 'a', kind: 'question', messageId, partId, questions: ['Which?'] }
@@ -68,7 +68,7 @@ test.each<[string, MovedPast, { live: boolean; replied?: true }]>([
   expect(stateOf(folder, [], movedPast).live).toBe(true)
 })
 
-test('questions of a later turn leave those of an earlier one behind, but none that is answered', () => {
+test('questions of a later turn replace those of an earlier one, except answered ones', () => {
   const question = (id: string, set: string, ms: number, stage: QuestionAskRecord['stage'] = { is: 'open' }): QuestionAskRecord => ({
     ...base,
     askedAt: after(ms),

@@ -240,7 +240,7 @@ const CALLS: { [Name in ToolName]: [ToolInput<Name>, ToolOutput<Name>][] } = {
   ],
 }
 
-test.each(Object.values(TOOL_NAMES))('calls of %s are read whole, and the model is told their fields', (name) => {
+test.each(Object.values(TOOL_NAMES))('calls of %s are read completely, and the model is told their fields', (name) => {
   const { input, output } = TOOL_SCHEMAS[name]
   for (const [given, answered] of CALLS[name]) {
     expect(input.parse(JSON.parse(JSON.stringify(given)))).toStrictEqual(given)
@@ -258,7 +258,7 @@ test('the questions of a stored call are found whichever build asked them', () =
   expect(chooseQuestions({ questions: [{ question: 'Whi' }] })).toEqual([])
 })
 
-test('only apps that need something of the person are on the card', () => {
+test('only apps that need something from the person are on the card', () => {
   const none = { state: 'asked', slug: 'clock', name: 'Clock', kind: 'none' }
   const key = { ...none, slug: 'mail', kind: 'key' }
   expect(askedOnCard({ results: [none, key, { state: 'connected', slug: 'a', name: 'A' }] })).toEqual([key])

@@ -12,7 +12,7 @@ beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 const [a, b] = ['a', 'b'] as ChatId[]
 
-test('a held chat comes due once, at its first wait, unless a read took it in', async () => {
+test('a postponed chat is released once, at its first wait, unless it was read before', async () => {
   const stop = new AbortController()
   const held = heldReads(stop.signal)
   const due = held.due()
@@ -28,7 +28,7 @@ test('a held chat comes due once, at its first wait, unless a read took it in', 
   expect((await end).done).toBe(true)
 })
 
-test('streams are merged as they come, and a burst fires once', async () => {
+test('streams are merged as they arrive, and several quick changes cause one event', async () => {
   async function* after(ms: number, ...values: string[]) {
     for (const value of values) {
       await new Promise((resolve) => setTimeout(resolve, ms))
@@ -47,7 +47,7 @@ test('streams are merged as they come, and a burst fires once', async () => {
   expect(await Array.fromAsync(fired)).toHaveLength(1)
 })
 
-test('only the moment set last fires', async () => {
+test('only the latest set time triggers', async () => {
   const stop = new AbortController()
   const moment = atMoment(stop.signal)
   let fires = 0
@@ -69,7 +69,7 @@ test('only the moment set last fires', async () => {
   await listening
 })
 
-test('a list that reads itself again and again is told of, a quiet one is not', () => {
+test('a list that keeps reading itself is reported, and a quiet one is not', () => {
   const warn = vi.fn<(...data: unknown[]) => void>()
   const { logger } = host
   installWorkspaceHost({ logger: { ...logger, warn } })
@@ -90,7 +90,7 @@ test('a list that reads itself again and again is told of, a quiet one is not', 
   installWorkspaceHost({ logger })
 })
 
-test('however many listen, a change of the apps is told once', async () => {
+test('however many subscribers there are, a change to the apps is reported once', async () => {
   let tell = () => {}
   const end = vi.fn<() => void>()
   const apps = { knownApps: () => new Set<string>(), subscribeApps: async (onChange: () => void) => ((tell = onChange), end) }

@@ -16,7 +16,7 @@ import { resolvePlaces } from './resolve-places.ts'
 
 const chat = ChatIdSchema.parse('2026-07-03-trip')
 
-test('a path is matched to the innermost workspace that holds it, and else to the home of another computer', () => {
+test('a path is matched to the innermost workspace that contains it, or else to the home of another computer', () => {
   const writers = [
     { computer: 'Outer', home: '/Users/ada', root: '/Users/ada/Work' },
     { computer: 'Inner', home: '/Users/bob', root: '/Users/ada/Work/Inner' },
@@ -30,7 +30,7 @@ test('a path is matched to the innermost workspace that holds it, and else to th
   expect(computerHolding('/Users/ada/Work/a.md', history)).toBeUndefined()
 })
 
-test("a chat's files are found where they lie now, on this computer or by the name of another", async () => {
+test('a chat’s files are found where they are now, on this computer or by the name of another', async () => {
   const rootDir = newFolder()
   const { chatsDir } = await openWorkspace({ rootDir })
   const workFoldersDir = newFolder()

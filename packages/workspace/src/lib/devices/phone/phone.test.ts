@@ -18,7 +18,7 @@ function describeDevice(devicesDir: string, text: string) {
   writeFileSync(path.join(folder, 'device.json'), text)
 }
 
-test('a phone is noticed when it comes, past files that cannot be read', async () => {
+test('a new phone is noticed, despite unreadable files', async () => {
   const devicesDir = path.join(newFolder(), 'devices')
   expect(await workspaceHasPhone(devicesDir)).toBe(false)
   expect(await whenWorkspaceHasPhone({ devicesDir, signal: AbortSignal.abort() })).toBe(false)
@@ -28,7 +28,7 @@ test('a phone is noticed when it comes, past files that cannot be read', async (
   expect(await found).toBe(true)
 })
 
-test('the chat list is written for a phone, and only when what it shows has changed', async () => {
+test('the chat list is written for a phone, and only if its content has changed', async () => {
   const rootDir = newFolder()
   const { device } = await openWorkspace({ rootDir })
   const { devicesDir } = workspaceLayout(rootDir)

@@ -55,7 +55,7 @@ function messages(count: number) {
   return { records, entries }
 }
 
-test('what a log gained is told line by line, also one that was cut in two when the app started', async () => {
+test('new lines of a log are reported one by one, even one that was incomplete when the app started', async () => {
   const { entries, records } = messages(4)
   const bytes = linesOf([header(), ...records])
   const ends = Array.from(bytes.entries()).flatMap(([at, byte]) => (byte === 10 ? [at + 1] : []))
@@ -76,7 +76,7 @@ test('what a log gained is told line by line, also one that was cut in two when 
   ])
 })
 
-test('a file that a sync service replaced or filled later is read again, and one that went is told', async () => {
+test('a file that a sync service replaced or completed later is read again, and a deleted one is reported', async () => {
   const { entries, records } = messages(2)
   const bytes = linesOf([header(), ...records])
   const arrivals = await start({ watch: false })
@@ -102,7 +102,7 @@ test('a file that a sync service replaced or filled later is read again, and one
   ])
 })
 
-test('zeros that a power loss left in a log for good do not have what follows them told again and again', async () => {
+test('zeros left in a log by a power failure do not cause what follows them to be reported again and again', async () => {
   const { entries, records } = messages(3)
   const arrivals = await start({ watch: false })
   const [first, second, third] = records.map((record, index) => linesOf([record], index + 1))
@@ -113,7 +113,7 @@ test('zeros that a power loss left in a log for good do not have what follows th
   expect(heard.map((each) => typeof each !== 'string' && each.messages)).toEqual([entries.slice(0, 2), entries.slice(2)])
 })
 
-test('a chat that is new here is told without being read, and own files are never looked at', async () => {
+test('a new chat is reported without being read, and this computer’s own files are never checked', async () => {
   const arrivals = await start({ watch: false })
   writeFileSync(fileOf(own), linesOf([header(own), ...messages(1).records]))
   await arrivals.look()
@@ -134,7 +134,7 @@ test('a chat that is new here is told without being read, and own files are neve
   ])
 })
 
-test('where a whole tree can be watched one watch serves all chats, and only files that can matter count', async () => {
+test('if a whole folder can be watched, one watcher serves all chats, and only relevant files count', async () => {
   type Watch = NonNullable<RecordArrivalsOptions['watchFs']>
   const watches: Parameters<Watch>[] = []
   const watchFs: Watch = (...given) => {
@@ -160,7 +160,7 @@ test('where a whole tree can be watched one watch serves all chats, and only fil
   }
 })
 
-test.runIf(process.platform === 'linux')('a chat is watched for as long as anybody attends it', async () => {
+test.runIf(process.platform === 'linux')('a chat is watched as long as somebody needs it', async () => {
   writeFileSync(fileOf(), linesOf([header()]))
   const arrivals = await start()
   const count = () => heard.length
@@ -178,7 +178,7 @@ test.runIf(process.platform === 'linux')('a chat is watched for as long as anybo
   await vi.waitFor(() => expect(count()).toBe(2))
 })
 
-test.runIf(process.platform === 'linux')('while a window stays in front, only chats into which something came are read again', async () => {
+test.runIf(process.platform === 'linux')('while a window stays in front, only chats with new files are read again', async () => {
   writeFileSync(fileOf(), linesOf([header()]))
   const arrivals = await start({ watch: false, sweepMs: 10 })
   const look = vi.spyOn(arrivals, 'look')
@@ -221,7 +221,7 @@ test('what another computer writes is read here while the chat is open, and its 
   expect(workspace.errors).toEqual([])
 })
 
-test('what came between the first reading of a chat and the start of the watch is told too', async () => {
+test('changes between the first reading of a chat and the start of the watcher are reported too', async () => {
   const workspace = await openWorkspace()
   const { chatId, sessionId: shared } = await newChat()
   const { records } = createComputer({ folder: workspace.chatsDir })
@@ -237,7 +237,7 @@ test('what came between the first reading of a chat and the start of the watch i
   expect(await ChatReads.messageIds({ chatId, sessionId: shared })).toMatchObject({ value: [early.id, late.id] })
 })
 
-test('a title is told also where it came in another version of the file that was read', async () => {
+test('a title is reported even if it arrives in another version of a file that was read', async () => {
   const workspace = await openWorkspace()
   const { chatId, sessionId: shared } = await newChat()
   const arrivals = await startRecordArrivals({ watch: false })
@@ -256,7 +256,7 @@ test('a title is told also where it came in another version of the file that was
   await titled('The tour in spring')
 })
 
-test('a workspace that closes before its chats are followed gets no folder back that has gone since', async () => {
+test('a workspace that closes before its chats are followed does not recreate deleted folders', async () => {
   await openWorkspace()
   const [ended, window] = [new AbortController(), Promise.withResolvers<void>()]
   const gone = path.join(newFolder(), 'chats')
@@ -267,7 +267,7 @@ test('a workspace that closes before its chats are followed gets no folder back 
   expect(existsSync(gone)).toBe(false)
 })
 
-test('what nobody took in is told again', async () => {
+test('news that nobody accepted is reported again', async () => {
   let isFailing = true
   const onArrival = (arrival: Arrival) => {
     heard.push(arrival)
@@ -281,7 +281,7 @@ test('what nobody took in is told again', async () => {
   expect(heard).toMatchObject([{ chat, new: false }, 'Error: busy', { chat, new: true }])
 })
 
-test.runIf(process.platform === 'linux')('a chat whose folder a sync service replaced is watched on', async () => {
+test.runIf(process.platform === 'linux')('a chat whose folder a sync service replaced is still watched', async () => {
   writeFileSync(fileOf(), linesOf([header()]))
   const arrivals = await start()
   arrivals.attend(chat)
@@ -295,7 +295,7 @@ test.runIf(process.platform === 'linux')('a chat whose folder a sync service rep
   await vi.waitFor(() => expect(heard.at(-1)).toMatchObject({ new: false, messages: { length: 1 } }))
 })
 
-test('news that comes while a chat is first read is not left to its next change', async () => {
+test('news that arrives while a chat is first read does not wait for its next change', async () => {
   writeFileSync(fileOf(), linesOf([header()]))
   const { records } = createComputer({ folder: chatsDir })
   const reading = records.read(chat)
@@ -303,7 +303,7 @@ test('news that comes while a chat is first read is not left to its next change'
   await reading
 })
 
-test('a folder is watched to its depth, also after it went and came back', async () => {
+test('a folder is watched with its subfolders, even after it was deleted and recreated', async () => {
   const folder = path.join(newFolder(), 'notes')
   const write = (...names: string[]) => {
     const file = path.join(folder, ...names)

@@ -27,7 +27,7 @@ function folded(files: Record<string, Buffer>) {
 const wordsIn = (files: Record<string, Buffer>) =>
   folded(files).session.messages.flatMap(({ parts }) => parts.map((part) => (part.type === 'text' ? part.text : part.type)))
 
-test('a copy of a log changes nothing, and a session for which nothing came stays the same object', () => {
+test('a copy of a log changes nothing, and an unchanged session stays the same object', () => {
   const bytes = linesOf([session(header), own, text(id, own.message.id, 'a')])
   const { fold, session: before } = folded({ [log]: bytes })
   fold.add(log.replace('.jsonl', ' 2.jsonl'), bytes)
@@ -48,7 +48,7 @@ test('a copy of a log changes nothing, and a session for which nothing came stay
   expect([before.writtenBy.get(own.message.id), before.writtenBy.get(more.part.metadata.id)]).toEqual([here, undefined])
 })
 
-test('copies of one log that went on apart are both read', () => {
+test('if two copies of a log continued separately, both are read', () => {
   const begun = [session(header), own]
   const files = {
     [log]: linesOf([...begun, text(id, own.message.id, 'a')]),
@@ -57,7 +57,7 @@ test('copies of one log that went on apart are both read', () => {
   expect(wordsIn(files)).toEqual(['a', 'b'])
 })
 
-test('lines that are damaged, foreign, repeated or of a later build are counted, and the others are read', () => {
+test('damaged, foreign, repeated and newer lines are counted, and the others are read', () => {
   const lines = linesOf([session(header), own]).toString()
   const odd = [
     Buffer.from(lines),
@@ -77,7 +77,7 @@ test('lines that are damaged, foreign, repeated or of a later build are counted,
   expect(fold.problems()).toEqual([{ name: log, skipped: 7 }])
 })
 
-test('however its bytes arrive, a log folds to the same chat', () => {
+test('however its bytes arrive, a log gives the same chat', () => {
   const records = [session(header), own, text(id, own.message.id, 'süß 😀'), text(id, own.message.id, 'b')]
   const bytes = linesOf(records)
   const whole = folded({ [log]: bytes }).session
@@ -92,7 +92,7 @@ test('however its bytes arrive, a log folds to the same chat', () => {
   }
 })
 
-test('read again after each piece, in any order, a chat is what it is when read at once', () => {
+test('read in pieces, in any order, a chat is the same as when it is read at once', () => {
   const messages = Array.from({ length: 12 }, () => message(id))
   const records = messages.flatMap((each, index) => [
     each,
@@ -128,14 +128,14 @@ test.each([
     ),
     'no-session-header',
   ],
-])('of a log with %s nothing is folded, then or later', (_, bytes, reason) => {
+])('nothing in a log with %s is used, then or later', (_, bytes, reason) => {
   const { fold } = folded({ [log]: bytes })
   expect(fold.add(log, linesOf([session(header), own]))).toBe(false)
   expect(fold.chat().sessions).toEqual([])
   expect(fold.problems()).toEqual([{ name: log, skipped: 0, reason }])
 })
 
-test('of each thing the newest record stands, in whatever order the files are read', () => {
+test('the newest record of each thing counts, in whatever order the files are read', () => {
   const part = text(id, own.message.id, 'old', minute(2))
   const stop: NewRecord = { t: 'stop', at: minute(4), by: 'person' }
   const files: [string, Buffer][] = [
@@ -158,7 +158,7 @@ test('of each thing the newest record stands, in whatever order the files are re
   }
 })
 
-test("of two records of one moment that of the device's later log stands", () => {
+test('if two records have the same time, the one in the device’s later log counts', () => {
   const part = text(id, own.message.id, 'old')
   const newer = { ...part, part: { ...part.part, text: 'new' } }
   const logs = { 9: [own, part], 10: [newer] }
@@ -184,7 +184,7 @@ test('a retracted message never comes back, and parts wait for their message', (
   expect(fold.chat().sessions[0].messages.map((each) => [each.id, each.parts.length])).toEqual([[late.message.id, 1]])
 })
 
-test('a record of a request moves no time, and settings move none either', () => {
+test('a record of a request changes no times, and neither do settings', () => {
   const metadata = { id: StoreId.newPartId(), createdAt: minute(1), messageId: own.message.id, sessionId: id }
   const note = partRecord({ type: 'data-requestNote', data: { kind: 'turn', text: 'a' }, metadata }, minute(30))
   const set = (value: { text: string; auto: boolean }, at: number): NewRecord => ({
@@ -202,7 +202,7 @@ test('a record of a request moves no time, and settings move none either', () =>
   expect(read.appTitle).toBe('by the app')
 })
 
-test('a session is forked when two devices went on with it unaware of each other', () => {
+test('a session is forked when two devices continued it without knowing about each other', () => {
   const [a, b] = [logStem(here, 1), logStem(there, 1)]
   const logs = (continues: Record<string, number>, mine: NewRecord[], more: NewRecord[]) => ({
     [log]: linesOf([session(header), own, ...mine]),
@@ -224,7 +224,7 @@ test('a session is forked when two devices went on with it unaware of each other
   expect(read.app).toBe(header.app)
 })
 
-test('a session that two computers wrote by turns hundreds of times is read at once after each turn', () => {
+test('a session that two computers wrote alternately hundreds of times is read quickly', () => {
   const fold = new ChatFold()
   const continues: Record<string, number> = {}
   const began = workedMs()
@@ -242,7 +242,7 @@ test('a session that two computers wrote by turns hundreds of times is read at o
   expect(fold.chat().sessions[0].forked).toBe(true)
 })
 
-test('a fork that was only a log still missing is none once that has come', () => {
+test('a fork caused by a missing log disappears when the log arrives', () => {
   const words = () => [message(id)]
   const [first, second] = [logStem(here, 1), logStem(there, 1)]
   const files = {
@@ -255,7 +255,7 @@ test('a fork that was only a log still missing is none once that has come', () =
   expect(fold.chat().sessions[0].forked).toBe(false)
 })
 
-test("a task's history begins with its parent's, and a loop of parents ends", () => {
+test('a task’s history begins with its parent’s, and circular parents cause no endless loop', () => {
   const context = message(id, minute(0), { role: 'session-context' })
   const [first, second] = [message(id), message(id)]
   const baseline = message(id, minute(0), { role: 'session-context' })
@@ -273,7 +273,7 @@ test("a task's history begins with its parent's, and a loop of parents ends", ()
   expect(ids(loop.id)).toEqual([words.message.id])
 })
 
-test('a folder folds with a line longer than a slice, past folders and links in the place of logs', async () => {
+test('a folder is read even with a very long line, and with folders and links in place of logs', async () => {
   const folder = newFolder()
   const long = 'x'.repeat(700_000)
   writeFileSync(path.join(folder, log), linesOf([session(header), own, text(id, own.message.id, long), text(id, own.message.id, 'b')]))

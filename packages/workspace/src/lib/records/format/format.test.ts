@@ -12,7 +12,7 @@ import { attachmentPathForModel, inWorkspacePath, workspaceHostPath } from './wo
 const device = newDeviceId()
 const id = StoreId.newSessionId()
 
-test('the names of record files say whose they are', () => {
+test('the names of record files say whom they belong to', () => {
   const first = { kind: 'log', session: id, device, generation: 1, stem: device }
   const third = { ...first, generation: 3, stem: `${device}.3` }
   expect(parseRecordFileName(logFileName(id, device))).toEqual(first)
@@ -43,7 +43,7 @@ test.each([
   `${id}.${device}.jsonl.part`,
   `.~${id}.${device}.jsonl.7.tmp`,
   `.${id}.${device}.jsonl.icloud`,
-])('%s is no record file', (name) => expect(parseRecordFileName(name)).toBeUndefined())
+])('%s is not a record file', (name) => expect(parseRecordFileName(name)).toBeUndefined())
 
 const set: NewRecord = { t: 'set', at: minute(1), session: id, device, field: 'unread', value: null }
 test.each([
@@ -53,11 +53,11 @@ test.each([
   ['log', text(id, StoreId.newMessageId(), 'ä \ud800 \n \u2028'), undefined],
   ['log', { ...message(id), at: new Date(NaN) }, 'This message record would not read back from here'],
   ['log', { t: 'sites', at: minute(1), visited: [undefined as unknown as string] }, 'This sites record would not read back from here'],
-] as const)('to a %s file, %j is refused with %j', (kind, record, refusal) => {
+] as const)('in a %s file, %j is refused with %j', (kind, record, refusal) => {
   expect(chatRecordFormat(kind, 'here').refusal(record as NewRecord)).toBe(refusal)
 })
 
-test('a log begins with its header and holds no other', () => {
+test('a log begins with its header and contains no other', () => {
   const { misplaced } = chatRecordFormat('log', 'here')
   expect(misplaced(session(headerOf()), 0)).toBe('here already has its header')
   expect(misplaced(message(id), -1)).toBe('here has no header to come after')
@@ -73,7 +73,7 @@ test.each([
   ['/home/ann/work', '/home/ann/Work/a', undefined],
   ['/home/ann/work', '/home/ann/work/../keys', undefined],
   ['C:\\Users\\Ann\\', 'c:\\users\\ann\\a\\b.md', 'workspace:/a/b.md'],
-])('in the workspace %s, %s is kept as %s', (root, host, kept) => expect(inWorkspacePath(host, root)).toBe(kept))
+])('in the workspace %s, %s is stored as %s', (root, host, kept) => expect(inWorkspacePath(host, root)).toBe(kept))
 
 test.each([
   ['C:\\Users\\Ann\\', 'workspace:/a/b', 'C:\\Users\\Ann\\a\\b'],
@@ -82,9 +82,9 @@ test.each([
   ['/home/ann', 'workspace:/', null],
   ['/home/ann', '/etc/passwd', null],
   ['C:\\Users\\Ann', 'workspace:/..\\b', null],
-])('in the workspace %s, %s lies at %s', (root, kept, host) => expect(workspaceHostPath(kept, root)).toBe(host))
+])('in the workspace %s, %s is at %s', (root, kept, host) => expect(workspaceHostPath(kept, root)).toBe(host))
 
-test('the model reads an attachment where its shell finds it, however it was stored', () => {
+test('the model gets an attachment’s path in its shell, however it was stored', () => {
   const given = { attachmentsDir: '/sent', workspaceRoot: '/home/ann', shellPath: (path: string) => `/mnt${path}` }
   expect(attachmentPathForModel('./attachments/a.png', given)).toBe('/sent/a.png')
   expect(attachmentPathForModel('workspace:/a.png', given)).toBe('/mnt/home/ann/a.png')

@@ -55,7 +55,7 @@ test('records reach the file in order and numbered, and a refused one leaves no 
   await writer.close()
 })
 
-test('cut at any byte, a log loses the cut line alone and is gone on with', async () => {
+test('cut at any byte, a log only loses the cut line and can be continued', async () => {
   const whole = linesOf(records)
   const folder = newFolder()
   for (let size = linesOf(records.slice(0, 1)).length; size <= whole.length; size++) {
@@ -73,7 +73,7 @@ test('cut at any byte, a log loses the cut line alone and is gone on with', asyn
   }
 })
 
-test.each(['replaced', 'gone', 'cut short'])('what would go into a log that is %s is refused, not lost', async (how) => {
+test.each(['replaced', 'gone', 'cut short'])('a record for a log that is %s is refused, not lost', async (how) => {
   const { file, writer } = logIn(newFolder(), linesOf(records), 2)
   await writer.append(text(header.id, own.message.id, 'a'))
   if (how === 'gone') rmSync(file)
@@ -89,7 +89,7 @@ test.each(['replaced', 'gone', 'cut short'])('what would go into a log that is %
   await expect(writer.append(text(header.id, own.message.id, 'c'))).rejects.toThrow('no longer the file')
 })
 
-test('a file that opens and then does not answer is let go of', async () => {
+test('a file that opens and then does not answer is given up', async () => {
   const { file, writer } = logIn(newFolder(), linesOf(records), 2)
   const any = await open(file)
   const stat = vi.spyOn(Object.getPrototypeOf(any) as FileHandle, 'stat').mockRejectedValueOnce(new Error('EIO'))

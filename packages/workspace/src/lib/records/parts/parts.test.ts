@@ -17,7 +17,7 @@ const metadata = {
 const call = (output: unknown) => ({ type: 'tool-bash', toolCallId: 'a', state: 'output-available', output, metadata }) as const
 const base64 = (text: string) => Buffer.from(text).toString('base64')
 
-test('bytes in an output go into one blob each, and come back', async () => {
+test('each piece of binary data in an output is stored as a separate file, and comes back', async () => {
   const folder = newFolder()
   const image = { base64Data: base64('image'), mimeType: 'image/png' }
   const part = call({ items: [image, { ...image }, { deep: { base64Data: base64('else') } }, 'text'] })
@@ -43,13 +43,13 @@ test.each([
   [{ base64Data: base64('ab'), blob: 'a' }],
   [{ base64Data: base64('ab'), bytes: 2 }],
   [{ stdout: 'words', list: [1, null, { a: undefined }] }],
-])('the output %j is kept as it is', async (output) => {
+])('the output %j is stored unchanged', async (output) => {
   const part = call(output)
   expect(await partToRecord(part, () => Promise.reject(new Error('saved')))).toBe(part)
   expect(await partFromRecord(part, () => Promise.reject(new Error('loaded')))).toBe(part)
 })
 
-test('every object is handed over once its members are changed, and lists never are', async () => {
+test('every object is visited after its fields, and lists are never visited', async () => {
   const seen: unknown[] = []
   const value = { a: [{ b: 1 }], at: new Date(0) }
   expect(await mapObjects(value, (object) => (seen.push(object), object))).toBe(value)
@@ -82,7 +82,7 @@ test.each([
       folder: { display: '/home/ann/a', mount: `${at}b`, selected: [] },
     }),
   ],
-])('the paths of a %s note follow the workspace to another computer', (type, value) => {
+])('the paths in a %s note follow the workspace to another computer', (type, value) => {
   const [here, kept, there] = ['/home/ann/', 'workspace:/', 'C:\\Ann\\'].map((at) => data(type, value(at)))
   expect(portablePart(here, '/home/ann')).toEqual(kept)
   expect(partOnThisComputer(kept, 'C:\\Ann')).toEqual(there)

@@ -34,7 +34,7 @@ const SLOTS: [string, given: ModelMessage, replaced: ModelMessage][] = [
   ],
 ]
 
-test.each(SLOTS)('%s is handed over with its bytes and written back in its own form', async (_, given, replaced) => {
+test.each(SLOTS)('%s is passed on with its bytes and written back in its own format', async (_, given, replaced) => {
   const before = structuredClone(given)
   const seen: MediaSlot[] = []
   const visit = (edit: MediaEdit) =>
@@ -59,7 +59,7 @@ test.each<[string, ModelMessage]>([
   ["a provider's own file", user({ openai: 'file-1' })],
   ['a tagged link', user({ type: 'url', url: new URL('https://a.example/a.png') })],
   ['a data address without base64', user('data:text/plain,old')],
-])('of %s only the type is known', async (_, message) => {
+])('only the type of %s is known', async (_, message) => {
   const seen: MediaSlot[] = []
   await mapModelMessageParts([message], {
     media: (slot) => {
@@ -70,7 +70,7 @@ test.each<[string, ModelMessage]>([
   expect(seen).toEqual([{ mediaType: 'image/png' }])
 })
 
-test('words are met in their order wherever a message holds them, and calls and thoughts are left alone', async () => {
+test('text is visited in order wherever a message contains it, and calls and thoughts are left alone', async () => {
   const said: string[] = []
   const thought = { type: 'reasoning' as const, text: 'hm' }
   const messages: ModelMessage[] = [
@@ -96,7 +96,7 @@ test('words are met in their order wherever a message holds them, and calls and 
   expect(mapped[2].content).toContainEqual(thought)
 })
 
-test('an item that only points somewhere is opaque', () => {
+test('an item that only refers to something is opaque', () => {
   const items: ToolOutputItem[] = [
     { type: 'file-url', url: 'https://a.example' },
     { type: 'file-id', fileId: '1' },

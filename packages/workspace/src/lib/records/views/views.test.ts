@@ -43,7 +43,7 @@ const outputs = (messages: readonly SessionMessage[]) =>
 const WITH_BYTES = ['base64Data', 'mimeType']
 const AS_REFERENCE = ['blob', 'bytes', 'mediaType', 'mimeType']
 
-test('a model is sent the bytes of what comes after the reset that holds for it', async () => {
+test('a model gets the bytes of everything after the reset that applies to it', async () => {
   const { messages, read, records, sessionId } = await chatOf((id) => [
     messageOf(id, ['Look']),
     reply(id, 'call', 'step', 'words'),
@@ -66,7 +66,7 @@ test('a model is sent the bytes of what comes after the reset that holds for it'
   expect(await told('a/small')).toEqual([WITH_BYTES, WITH_BYTES])
 })
 
-test('a message without bytes is the same object in every request until a record of it comes', async () => {
+test('a message without bytes is the same object in every request until a record of it arrives', async () => {
   const { messages, read, records, sessionId } = await chatOf((id) => [messageOf(id, ['One']), messageOf(id, ['Two'])])
   const before = await modelHistoryView(await read(), sessionId)
   await records.live(chat, sessionId).settle(words(metadataOf(sessionId, messages[1].id), 'More'))
@@ -78,7 +78,7 @@ test('a message without bytes is the same object in every request until a record
 test.each<[string, (blobs: string) => void]>([
   ['gone', (blobs) => rmSync(blobs, { recursive: true })],
   ['there in part', (blobs) => truncateSync(path.join(blobs, readdirSync(blobs)[0]), 3)],
-])('a call whose bytes are %s reads as a failed one, and the rest of the chat as it was', async (_, damage) => {
+])('a call whose bytes are %s is shown as failed, and the rest of the chat is unaffected', async (_, damage) => {
   const { dir, read, sessionId } = await chatOf((id) => [messageOf(id, ['Look']), reply(id, 'call', 'words')])
   damage(path.join(dir, 'blobs'))
   inflatedBlobs.clear()
@@ -91,7 +91,7 @@ test.each<[string, (blobs: string) => void]>([
   }
 })
 
-test('readers see what the running turn holds over what is written, in copies', async () => {
+test('readers see the running turn on top of what is written, as copies', async () => {
   const { messages, read, records, sessionId } = await chatOf((id) => [messageOf(id, ['Go']), reply(id, 'words', 'call')])
   const turn = records.live(chat, sessionId)
   const [said, called] = messages[1].parts
@@ -111,7 +111,7 @@ test('readers see what the running turn holds over what is written, in copies', 
   expect(await transcriptView(await read(), sessionId, { live: false })).toHaveLength(2)
 })
 
-test('the steps leave out what the conversation draws, and read no bytes unless they are shown', async () => {
+test('steps leave out what the conversation shows, and read no bytes unless they are visible', async () => {
   const { messages, read, sessionId } = await chatOf((id) => [
     messageOf(id, ['You are an agent'], 'session-context'),
     messageOf(id, ['Go']),
@@ -126,14 +126,14 @@ test('the steps leave out what the conversation draws, and read no bytes unless 
   await expect(stepsView(found, sessionId)).rejects.toThrow('read')
 })
 
-test('views are merged by the ids of their parts, the later one standing', () => {
+test('views are merged by the ids of their parts, and the later one counts', () => {
   const sessionId = StoreId.newSessionId()
   const [first, second] = [messageOf(sessionId, ['a', 'b']), messageOf(sessionId, ['c'])]
   const later = { ...first, parts: [words(first.parts[1].metadata, 'B')] }
   expect(mergeViews([second, first], [later])).toEqual([{ ...first, parts: [first.parts[0], later.parts[0]] }, second])
 })
 
-test('a reset keeps what the person asked for last, the step under way and all that came after', () => {
+test('a reset keeps the person’s last request, the current step and everything after it', () => {
   const sessionId = StoreId.newSessionId()
   const long = messageOf(sessionId, ['a'.repeat(RETAINED_CHARACTERS)])
   const [asked, after] = [messageOf(sessionId, ['Go']), messageOf(sessionId, ['Next'])]
@@ -172,7 +172,7 @@ test('a reset keeps what the person asked for last, the step under way and all t
   expect(kept).toEqual([['text'], ['data-memory', 'text'], ['data-viewContext', 'text']])
 })
 
-test('blobs that were looked at stay in memory up to a limit, the last one whatever its size', async () => {
+test('recently read files stay in memory up to a limit, and the last one whatever its size', async () => {
   inflatedBlobs.clear()
   const read: string[] = []
   const load = cachedLoad(async (name) => {

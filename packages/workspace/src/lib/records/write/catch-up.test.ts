@@ -41,7 +41,7 @@ async function bring(from: Computer, to: Computer) {
 
 const isForked = async ({ records }: Computer) => (await records.read(chat)).chat.sessions[0].forked
 
-test('computers that write by turns make no fork, and those that write side by side do', async () => {
+test('computers that write alternately create no fork, and those that write at the same time do', async () => {
   for (const turn of [2, 3]) {
     await say(ben, `Ben ${turn}`)
     await bring(ben, ann)
@@ -55,7 +55,7 @@ test('computers that write by turns make no fork, and those that write side by s
   expect([await isForked(ann), await isForked(ben)]).toEqual([true, true])
 })
 
-test('a log is gone on with behind the writes that were asked for before others were read', async () => {
+test('a log is continued after writes that were requested before other logs were read', async () => {
   await say(ben, 'Ben 1')
   await bring(ben, ann)
   const written = ['a', 'b', 'c'].map((text) => say(ann, text))
@@ -65,7 +65,7 @@ test('a log is gone on with behind the writes that were asked for before others 
   expect(lines).toHaveLength(6)
 })
 
-test('a line is folded once the rest of it has come', async () => {
+test('a line is used once the rest of it has arrived', async () => {
   await say(ann, 'Ann 2')
   const bytes = readFileSync(path.join(ann.dir, logOf(ann)))
   const there = path.join(ben.dir, logOf(ann))
@@ -78,7 +78,7 @@ test('a line is folded once the rest of it has come', async () => {
   expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ['Ann 2']])
 })
 
-test('after a file was replaced by an older version the chat is what the files say, with all that was written meanwhile', async () => {
+test('after a file was replaced by an older version, the chat follows the files, with everything written in the meantime', async () => {
   await say(ben, 'Ben 1')
   const there = path.join(ben.dir, logOf(ann))
   truncateSync(there, readFileSync(there).indexOf('\n') + 1)
@@ -91,7 +91,7 @@ test('after a file was replaced by an older version the chat is what the files s
   expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ...own])
 })
 
-test('a log that lost its end with the power is read right, although it has grown since', async () => {
+test('a log that lost its end in a power failure is read correctly, although it has grown since', async () => {
   const log = path.join(ann.dir, logOf(ann))
   const { length } = readFileSync(log)
   await say(ann, 'Ann 2')
@@ -104,7 +104,7 @@ test('a log that lost its end with the power is read right, although it has grow
   expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ['Ann 3, a little longer'], ['Ann 4']])
 })
 
-test("a file's records stay while it is missing, also when another was replaced by an older version", async () => {
+test('the records of a missing file are kept, even if another file was replaced by an older version', async () => {
   const cat = createComputer({ fsync: false })
   await bring(ann, cat)
   await say(cat, 'Cat')
@@ -121,7 +121,7 @@ test("a file's records stay while it is missing, also when another was replaced 
   expect(await textsOf(ben.records, session)).toEqual(all)
 })
 
-test('a catch-up that fails half-way leaves no false fork behind', async () => {
+test('reading that fails in the middle leaves no false fork behind', async () => {
   await say(ben, 'Ben 1')
   // A folder in place of a file that comes later in the list.
   const broken = logFileName(StoreId.newSessionId(), ben.device)
@@ -134,7 +134,7 @@ test('a catch-up that fails half-way leaves no false fork behind', async () => {
   expect(await isForked(ann)).toBe(false)
 })
 
-test('a newer version of a part stands, although the clock was set back and others were read while the older was on its way', async () => {
+test('a newer version of a part counts, although the clock was set back and others were read while the older one was being written', async () => {
   let now = Date.now()
   const cat = createComputer({ fsync: false, now: () => new Date(now) })
   await bring(ann, cat)
@@ -158,7 +158,7 @@ test('a newer version of a part stands, although the clock was set back and othe
   expect(read.chat.sessions[0].messages.find(({ id }) => id === reply.id)?.parts).toMatchObject([{ output: 'newer' }])
 })
 
-test('what is said here comes last, also after the words of a computer whose clock is ahead', async () => {
+test('what is written here comes last, even after messages from a computer whose clock is ahead', async () => {
   const id = `msg_${encodeTime(Date.now() + 3_600_000)}${'Z'.repeat(16)}` as MessageId
   const ahead = { ...messageOf(session, []), id, parts: [words(metadataOf(session, id), 'Ann 2')] }
   await ann.records.appendMessageWithParts(chat, ahead)

@@ -35,7 +35,7 @@ afterEach(async () => {
 
 const sessionIn = async (from = records) => (await from.read(chat)).chat.sessions.find(({ id }) => id === session)!
 
-test('a message is read with all its parts in the tick in which it is written, while the log has not grown', async () => {
+test('a message can be read with all its parts at once, before the log has grown', async () => {
   const before = linesIn(log)
   const written = records.appendMessageWithParts(chat, messageOf(session, ['one', 'two']))
   const read = textsOf(records, session)
@@ -49,7 +49,7 @@ test('a message is read with all its parts in the tick in which it is written, w
   expect(changes).toEqual([first, first])
 })
 
-test('wherever a full disk cuts off the writing of a message, nobody reads half of it', async () => {
+test('wherever a full disk interrupts the writing of a message, nobody reads half of it', async () => {
   const { length } = readFileSync(log)
   await records.appendMessageWithParts(chat, messageOf(session, ['one', 'two']))
   const bytes = readFileSync(log)
@@ -81,7 +81,7 @@ test('operations on a chat run in the order of the calls, before and after it is
   await next.dispose()
 })
 
-test('nothing is written of a message with a stray part, or for a session that the chat lacks', async () => {
+test('nothing is written for a message with a wrong part, or for a session that the chat lacks', async () => {
   const message = messageOf(session, ['mine'])
   const stray = words(metadataOf(session, StoreId.newMessageId()), 'stray')
   const parts = [...message.parts, stray]
@@ -94,7 +94,7 @@ test('nothing is written of a message with a stray part, or for a session that t
   expect(kindsIn(here.dir)).toEqual({ [path.basename(log)]: ['session'] })
 })
 
-test('of two updates in one tick the second is handed what the first made', async () => {
+test('of two simultaneous updates, the second gets the result of the first', async () => {
   const message = messageOf(session, ['a'])
   await records.appendMessageWithParts(chat, message)
   const ids = idsOf(message.parts[0])
@@ -115,7 +115,7 @@ test('of two updates in one tick the second is handed what the first made', asyn
   expect(linesIn(log)).toHaveLength(lines)
 })
 
-test('a call that finished is never shown or written as under way again', async () => {
+test('a finished call is never shown or written as unfinished again', async () => {
   const reply = messageOf(session, [], 'assistant')
   const running = call(metadataOf(session, reply.id))
   await records.appendMessageWithParts(chat, { ...reply, parts: [running] })
@@ -140,7 +140,7 @@ test('a call that finished is never shown or written as under way again', async 
   expect((await sessionIn()).messages[0].parts[0]).toMatchObject({ output: 'all', state: 'output-available' })
 })
 
-test('what a turn still held when it ended is written as cut off, each part of it', async () => {
+test('the unfinished parts of an ended turn are each written as interrupted', async () => {
   const reply = messageOf(session, [], 'assistant')
   await records.appendMessage(chat, reply)
   const other = messageOf(session, [], 'assistant')
@@ -170,7 +170,7 @@ test('what a turn still held when it ended is written as cut off, each part of i
   await live.clear()
 })
 
-test('live changes are told at once after a quiet spell, and then gathered', async () => {
+test('the first live change after a pause is reported at once, and later ones are collected', async () => {
   vi.useFakeTimers()
   try {
     const first = metadataOf(session, StoreId.newMessageId())
@@ -191,7 +191,7 @@ test('live changes are told at once after a quiet spell, and then gathered', asy
   }
 })
 
-test('a setting is written once for each value, and no longer shown when its write failed', async () => {
+test('a setting is written once for each value, and no longer shown if its write failed', async () => {
   const star = (value: boolean) => records.setting(chat, session, { field: 'starred', value })
   const { updatedAt } = await sessionIn()
   await Promise.all([star(true), star(true)])
@@ -203,7 +203,7 @@ test('a setting is written once for each value, and no longer shown when its wri
   expect((await sessionIn()).settings.title).toBeUndefined()
 })
 
-test('whoever tells of a stop first, it is written once', async () => {
+test('whoever reports a stop first, it is written once', async () => {
   await records.appendMessageWithParts(chat, messageOf(session, ['go']))
   await Promise.all([records.stopped(chat, session, 'person'), records.stopped(chat, session, 'person')])
   const { stopped } = await sessionIn()
@@ -217,7 +217,7 @@ test('whoever tells of a stop first, it is written once', async () => {
   expect(linesIn(log).filter(({ t }) => t === 'stop')).toHaveLength(2)
 })
 
-test('two answers in one millisecond are told apart', async () => {
+test('two answers in the same millisecond are distinguished', async () => {
   const frozen = here.open({ now: () => new Date(0) })
   const given = { kind: 'sign-in', decision: 'declined' } as const
   const answers = await Promise.all([1, 2].map(() => frozen.answer(chat, session, { ask: 'a', given })))
@@ -226,7 +226,7 @@ test('two answers in one millisecond are told apart', async () => {
   await frozen.dispose()
 })
 
-test('after the clock was set back, the newer version of a part still stands', async () => {
+test('after the clock was set back, the newer version of a part still counts', async () => {
   const message = messageOf(session, ['old'])
   await records.appendMessageWithParts(chat, message)
   const behind = here.open({ now: () => new Date(Date.now() - 3_600_000) })
@@ -237,7 +237,7 @@ test('after the clock was set back, the newer version of a part still stands', a
   expect(await textsOf(here.open(), session)).toEqual([['new']])
 })
 
-test('bytes that a call returned are on the disk before the line that names them, and one that fails holds up no other', async () => {
+test('a call’s binary data is on the disk before the line that names it, and a failed write does not block the others', async () => {
   const reply = messageOf(session, [], 'assistant')
   const done = { state: 'output-available' as const }
   const picture = call(metadataOf(session, reply.id), { ...done, output: { base64Data: 'AAEC', mimeType: 'image/png' } })
@@ -256,7 +256,7 @@ test('bytes that a call returned are on the disk before the line that names them
   expect((await sessionIn()).messages[0].parts.map(({ metadata }) => metadata.id)).toEqual([picture.metadata.id, after.metadata.id])
 })
 
-test('paths in the workspace are kept by their place there', async () => {
+test('paths in the workspace are stored relative to it', async () => {
   const note = (root: string) => ({
     type: 'data-branchedFrom' as const,
     data: { chat, title: 'A', records: `${root}/chats/a`, work: '/elsewhere' },
@@ -272,7 +272,7 @@ test('paths in the workspace are kept by their place there', async () => {
   await ben.dispose()
 })
 
-test('a process that ends without quitting leaves a reply that the next one settles, and tells of', async () => {
+test('if a process ends without quitting, the next one closes its unfinished reply and reports it', async () => {
   const reply = messageOf(session, [], 'assistant')
   const open = call(metadataOf(session, reply.id))
   await records.appendMessageWithParts(chat, { ...reply, parts: [open, words(metadataOf(session, reply.id), 'Well')] })
@@ -296,7 +296,7 @@ test('a process that ends without quitting leaves a reply that the next one sett
   unsubscribe()
 })
 
-test("another device's open call is left as it is, byte for byte", async () => {
+test('another device’s open call is not changed by a single byte', async () => {
   const reply = messageOf(session, [], 'assistant')
   await records.appendMessageWithParts(chat, { ...reply, parts: [call(metadataOf(session, reply.id))] })
   const before = linesIn(log)
@@ -311,7 +311,7 @@ test("another device's open call is left as it is, byte for byte", async () => {
   expect(linesIn(log)).toEqual(before)
 })
 
-test('idle chats are let go, folded again when used, and settled only once', async () => {
+test('idle chats are removed from memory, read again when used, and their unfinished replies are closed only once', async () => {
   const few = here.open({ keepUnpinned: 1 })
   const reply = messageOf(session, [], 'assistant')
   await few.appendMessageWithParts(chat, { ...reply, parts: [call(metadataOf(session, reply.id))] })
@@ -345,7 +345,7 @@ test('a chat that is being deleted refuses everything, and its folder does not c
   renameSync(`${here.dir}-trash`, here.dir)
 })
 
-test('a chat whose folder somebody deleted does not come back with its latest words alone, and goes on once the folder is back', async () => {
+test('a chat whose folder was deleted does not come back with only its latest text, and continues once the folder is back', async () => {
   await records.appendMessageWithParts(chat, messageOf(session, ['one']))
   renameSync(here.dir, `${here.dir}-trash`)
   const picture = call(metadataOf(session, StoreId.newMessageId()), { output: { base64Data: 'AAEC' } })
@@ -379,7 +379,7 @@ test.each([
   ['made a copy of', () => renameSync(log, path.join(here.dir, `${session}.${here.device} 2.jsonl`)), [['one'], ['two']]],
   ['cut short', () => truncateSync(log, readFileSync(log).length - 5), [['two']]],
   ['took away', () => rmSync(log), [['two']]],
-])('after a sync service %s its log, a device goes on in the next one and loses nothing that it writes', async (_, harm, kept) => {
+])('after a sync service %s its log, a device continues in the next one and loses nothing that it writes', async (_, harm, kept) => {
   await records.appendMessageWithParts(chat, messageOf(session, ['one']))
   harm()
   await records.appendMessageWithParts(chat, messageOf(session, ['two']))
@@ -388,7 +388,7 @@ test.each([
   expect(linesIn(log.replace('.jsonl', '.2.jsonl')).map(({ t }) => t)).toEqual(['session', 'part', 'message'])
 })
 
-test('a log that was cut short is gone on with when nobody knows how it was left, and each write is read', async () => {
+test('a log that was shortened is continued if nobody knows its earlier state, and each write is read', async () => {
   await records.appendMessageWithParts(chat, messageOf(session, ['one']))
   // No database is available here.
   keepOwnLogCursors()
@@ -399,7 +399,7 @@ test('a log that was cut short is gone on with when nobody knows how it was left
   expect(await textsOf(here.open(), session)).toEqual([['two']])
 })
 
-test('closing lands what was asked for, and then refuses', async () => {
+test('closing finishes what was requested, and then refuses', async () => {
   const next = here.open()
   const written = [1, 2, 3].map((count) => next.appendMessageWithParts(chat, messageOf(session, [`${count}`])))
   await next.dispose()

@@ -58,7 +58,7 @@ function faultsIn({ answers, errors, messages: [first = ['0'], ...messages], tit
 }
 
 test.for(Array.from({ length: CHATS }, (_, index) => index))(
-  'whatever was acknowledged before the process was killed is read by the next, in order and once (%i)',
+  'everything acknowledged before the process was killed is read by the next, in order and once (%i)',
   { concurrent: true, timeout: 60_000 + KILLS * 1000 },
   async () => {
     const folder = newFolder()

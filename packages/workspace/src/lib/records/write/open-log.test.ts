@@ -35,7 +35,7 @@ async function write(wanted: WantedHeader = header, kept = last) {
   return [[1, 2, 3, 4].find((generation) => nameOf(generation) === name), logHeaderIn(readFileSync(writer.path))?.continues]
 }
 
-test('a device goes on in its newest log while that is as it left it', async () => {
+test('a device continues its newest log if nobody has changed it', async () => {
   expect(await write()).toEqual([1, undefined])
   expect(await write()).toEqual([1, undefined])
   expect(await write(header, undefined)).toEqual([1, undefined])
@@ -56,19 +56,19 @@ test.each([
       symlinkSync('elsewhere', path.join(dir, nameOf(1)))
     },
   ],
-])('when its log %s, a device begins the next one and says how far it had written', async (_, damage) => {
+])('if its log %s, a device starts the next one and records how far it had written', async (_, damage) => {
   await write()
   damage()
   expect(await write()).toEqual([2, { [stem(1)]: 1 }])
   expect(await write()).toEqual([2, { [stem(1)]: 1 }])
 })
 
-test('a folder in the place of a log is passed by', async () => {
+test('a folder in place of a log is skipped', async () => {
   mkdirSync(path.join(dir, nameOf(1)), { recursive: true })
   expect(await write()).toEqual([2, undefined])
 })
 
-test("having read another device's records, a device begins a log that says so", async () => {
+test('after reading another device’s records, a device starts a log that says so', async () => {
   await write()
   expect(await write({ ...header, continues: { [theirs]: 0, [stem(1)]: 1 } })).toEqual([1, undefined])
   const read = { ...header, continues: { [theirs]: 7, [stem(1)]: 2 } }
@@ -78,7 +78,7 @@ test("having read another device's records, a device begins a log that says so",
   expect((await foldChatInFolder(dir)).sessions[0].forked).toBe(false)
 })
 
-test('no log takes a name that is there', async () => {
+test('no log takes an existing name', async () => {
   await write()
   const before = readFileSync(path.join(dir, nameOf(1)))
   await expect(startLog({ dir, name: nameOf(1), header })).rejects.toMatchObject({ code: 'EEXIST' })
@@ -86,7 +86,7 @@ test('no log takes a name that is there', async () => {
   expect(readdirSync(dir)).toEqual([nameOf(1)])
 })
 
-test('a settings file is always gone on with, after a torn line too', async () => {
+test('a settings file is always continued, even after a damaged line', async () => {
   const starred = { t: 'set', at: new Date(), session: id, device, field: 'starred', value: true } as const
   await write()
   for (const value of [true, false]) {

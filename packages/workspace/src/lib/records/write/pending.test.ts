@@ -21,7 +21,7 @@ function folded() {
   return { chat: fold.chat(), first: first.message, second: second.message, part: part.part }
 }
 
-test('held values stand over the records, each by whom it is', () => {
+test('unwritten values replace the records, each for its own owner', () => {
   const { chat: records, first, part, second } = folded()
   const pending: Pending = new Map()
   const read = () => withPending(records, pending, chat, device)
@@ -48,7 +48,7 @@ test('held values stand over the records, each by whom it is', () => {
   expect(isQueued(held)).toBe(false)
 })
 
-test('a later write under the same key outlives the earlier one', () => {
+test('a later write with the same key replaces the earlier one', () => {
   const held = pendingOf(new Map(), id)
   const earlier = holdOne(held, 'sites', { ticket: 1, value: ['a'] })
   const later = holdOne(held, 'sites', { ticket: 2, value: ['b'] })
@@ -58,7 +58,7 @@ test('a later write under the same key outlives the earlier one', () => {
   expect(isQueued(held)).toBe(false)
 })
 
-test('a message that was taken back does not show again while it is still being flushed', () => {
+test('a retracted message does not appear again while it is still being written', () => {
   const pending: Pending = new Map()
   const held = pendingOf(pending, id)
   const { parts: _, ...added } = messageOf(id, [])
@@ -69,7 +69,7 @@ test('a message that was taken back does not show again while it is still being 
   expect(withPending(records, pending, chat, device).sessions[0].messages.map((each) => each.id)).toEqual([first.id, second.id])
 })
 
-test('a session is read from the moment at which it is begun', () => {
+test('a session can be read from the moment when it starts', () => {
   const pending: Pending = new Map()
   const start = { id: StoreId.newSessionId(), createdAt: minute(1), startedAs: 'Plans' }
   holdOne(pendingOf(pending, start.id), 'header', { ticket: 1, value: { ...start, app: '2.0.0', at: minute(2) } })

@@ -6,7 +6,7 @@ import { sessionOf, settingsBetween, type SessionRow } from './session-row.ts'
 
 const row: SessionRow = { id: StoreId.newSessionId(), createdAt: minute(0), updatedAt: minute(0), title: 'Plans' }
 
-test('a row is saved as what changed, and reads back as it was', async () => {
+test('only the changes of a row are saved, and it is read back completely', async () => {
   const { dir, errors, open, records } = createComputer({ fsync: false })
   const counts = () => Object.values(kindsIn(dir)).flat().toSorted()
   const read = async (from = records) => sessionOf((await from.read(chat)).chat.sessions[0])
@@ -51,11 +51,11 @@ test.each<[string, Partial<SessionRow>, Partial<SessionRow>, unknown[]]>([
   ['new in it', { unreadAt: minute(1), unreadByUser: true }, { unreadAt: minute(1) }, [{ field: 'unread', value: 'new' }]],
   ['read', { unreadAt: minute(1) }, {}, [{ field: 'unread', value: null }]],
   ['out of its project', { project: 'garden' }, {}, [{ field: 'project', value: null }]],
-])('what is set when a row differs by: %s', (_, base, changed, settings) => {
+])('the fields that are saved when a row differs by: %s', (_, base, changed, settings) => {
   expect(settingsBetween({ ...row, ...base }, { ...row, ...changed })).toEqual(settings)
 })
 
-test('a stop holds until the person writes after it, also where the clock was set back since they wrote last', async () => {
+test('a stop applies until the person writes again, even if the clock was set back since their last message', async () => {
   onTestFinished(() => void vi.useRealTimers())
   const { records } = createComputer({ fsync: false })
   const session = await startedSession(records)

@@ -3,12 +3,12 @@ import { DataPartsSchema, NameSchema, parseDataPayload } from './catalogue.ts'
 import { DATA_PART_SAMPLES } from './samples.fixture.ts'
 import { NotOnCardSchema, SignInProgressSchema } from './shared.ts'
 
-test.each(Object.entries(DATA_PART_SAMPLES))('a whole %s note comes back from its log as it was written', (name, payload) => {
+test.each(Object.entries(DATA_PART_SAMPLES))('a complete %s note is read back from its log as it was written', (name, payload) => {
   const stored: unknown = JSON.parse(JSON.stringify(payload))
   expect(parseDataPayload(name, stored)).toStrictEqual({ ok: true, value: payload })
 })
 
-test('the catalogue holds 41 notes, by the same names as its schemas', () => {
+test('the catalogue contains 41 notes, with the same names as its schemas', () => {
   expect(NameSchema.options).toHaveLength(41)
   expect(NameSchema.options).toEqual(Object.keys(DataPartsSchema.shape))
 })
@@ -28,7 +28,7 @@ test.each([
   expect(parseDataPayload(name, payload)).toEqual({ ok: false, reason: expect.stringContaining(reason) })
 })
 
-test('what a note says is taken without what surrounds it', () => {
+test('a note’s text is read without what surrounds it', () => {
   expect(parseDataPayload('fromChat', { kind: 'message', text: ' go on ', later: 1 })).toEqual({
     ok: true,
     value: { kind: 'message', text: 'go on' },

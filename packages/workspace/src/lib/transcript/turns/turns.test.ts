@@ -30,7 +30,7 @@ test.each([
   ['a folder', [note('attachments', { files: [], folders: [{ path: '/a' }] })], true],
   ['no files', [note('attachments', { files: [] })], false],
   ['news', [note('taskEvent', task())], false],
-])('a message with %s opens a turn: %#', (_, parts, opens) => {
+])('a message with %s starts a turn: %#', (_, parts, opens) => {
   expect(opensTurn(createSession().user(parts))).toBe(opens)
   expect(opensTurn(createSession().agent(parts))).toBe(false)
 })
@@ -75,7 +75,7 @@ describe('news', () => {
   ])('%s', (_, count, write) => expect(written(write)).toHaveLength(count))
 })
 
-test('the work of a finished turn folds whole, or not at all', () => {
+test('the work of a finished turn is folded completely, or not at all', () => {
   const folded = (...parts: Parameters<Session['agent']>[0][]) => {
     const [turn] = written(({ agent, user }) => [user('Go'), ...parts.map((each) => agent(each))])
     return [
@@ -107,7 +107,7 @@ test('the work of a finished turn folds whole, or not at all', () => {
   expect(folded([text('Just words')])).toEqual(['text', [], -1])
 })
 
-test('calls that broke off with their request keep nothing open once the next attempt did the work', () => {
+test('interrupted calls keep nothing open once the next attempt has done the work', () => {
   const [turn] = written(({ agent, user }) => {
     user('Go')
     agent([call('bash', {}, { state: 'input-streaming' })], { error: { kind: 'api-call', message: '', classification: 'transient' } })
@@ -116,7 +116,7 @@ test('calls that broke off with their request keep nothing open once the next at
   expect(turn).toMatchObject({ phase: 'done', foldedRowIds: { size: 2 }, rows: [{ isDeadEnd: true }, {}, {}] })
 })
 
-test('a message in the middle of a turn cuts it short: it is neither interrupted nor folded', () => {
+test('a message in the middle of a turn ends it early: it is neither interrupted nor folded', () => {
   const turns = written(({ agent, user }) => {
     user('Go')
     agent([work(), text('Hm')], { error: { kind: 'aborted', message: '', reason: 'message' } })
@@ -129,7 +129,7 @@ test('a message in the middle of a turn cuts it short: it is neither interrupted
   ])
 })
 
-test('a turn under way says what it is doing', () => {
+test('a running turn says what it is doing', () => {
   const live = (...parts: Parameters<Session['agent']>[0] & object[]) =>
     written(({ agent, user }) => [user('Go'), agent(parts, { finishedAt: undefined })], true)[0]
   const command = 'tesselwick task new --name Prices a\ntesselwick task new b'
@@ -142,7 +142,7 @@ test('a turn under way says what it is doing', () => {
   expect(live(work())).not.toHaveProperty('endedAt')
 })
 
-test('a turn under way says that its provider holds it up, until that says something', () => {
+test('a running turn says that its provider delays it, until the provider answers', () => {
   const error = { kind: 'api-call', message: 'slow', classification: 'rate-limit' } as const
   const retryAt = new Date(Date.UTC(2026, 4, 4, 1))
   const live = (before: Parameters<Session['agent']>[0][], ...after: Parameters<Session['agent']>[0][]) =>
@@ -159,7 +159,7 @@ test('a turn under way says that its provider holds it up, until that says somet
   expect(live([], [thought('Hm', 'streaming')])).not.toHaveProperty('waitsFor')
 })
 
-test('words that a model says again are drawn once', () => {
+test('text that a model repeats is shown once', () => {
   const said = (...parts: [string, ('streaming' | 'done')?][]) => {
     const [turn] = written(({ agent, user }) => [user('Go'), agent(parts.flatMap(([words, state]) => [text(words, state), work()]))])
     return turn.rows.flatMap((row) => (row.kind === 'text' ? [row.part.text] : []))
@@ -186,7 +186,7 @@ test.each([
   }
 })
 
-test('a question is open until the person answers or writes on, a sign-in until news settles every app', () => {
+test('a question is open until the person answers or writes something else, and a sign-in until every app is settled', () => {
   const question = call('choose', {}, { output: { asked: true } })
   const asked = (slug: string) => ({ state: 'asked', slug, name: slug, kind: 'sign-in' })
   const signIn = call('connect_app', {}, { output: { results: [asked('a'), asked('b')] } })
@@ -209,7 +209,7 @@ test('a question is open until the person answers or writes on, a sign-in until 
   expect(open((session) => [failed(session), session.user('Never mind')])).toEqual([false])
 })
 
-test('what the system saw a call do adds up on its activity, the newest label first', () => {
+test('the app’s observations of calls are added up on their activity, with the newest label first', () => {
   const [turn] = written(({ agent, user }) => {
     user('Go')
     const reply = agent([work(), work()])
@@ -229,7 +229,7 @@ test('what the system saw a call do adds up on its activity, the newest label fi
   })
 })
 
-test('the same messages give the same turns, whatever a cache saw before', () => {
+test('the same messages give the same turns, whatever a cache contained before', () => {
   const random = seededRandom(7)
   const session = createSession()
   const cache: TurnCache = new Map()
@@ -246,7 +246,7 @@ test('the same messages give the same turns, whatever a cache saw before', () =>
   }
 })
 
-test('a turn whose messages stand is the same object while another grows', () => {
+test('an unchanged turn stays the same object while another grows', () => {
   const { agent, messages, user } = createSession()
   for (let at = 0; at < 3; at++) {
     user('Go')
@@ -259,7 +259,7 @@ test('a turn whose messages stand is the same object while another grows', () =>
   expect(second.map((turn, at) => turn === first[at])).toEqual([true, true, false])
 })
 
-test('rows, steps and replies are read the same way everywhere', () => {
+test('rows, steps and replies are read in the same way everywhere', () => {
   const turns = written(({ agent, user }) => {
     user('Go')
     agent([work(), call('web_fetch', { activity: 'Comparing' }, { state: 'input-streaming' }), call('web_fetch'), text('**All** done')])
@@ -286,7 +286,7 @@ test('rows, steps and replies are read the same way everywhere', () => {
   expect(replyEndOf([])).toEqual({ hasFooter: false, replies: [] })
 })
 
-test('a turn with thousands of everything takes time in proportion to them', async () => {
+test('a very long turn takes time in proportion to its length', async () => {
   const choose = call('choose', {}, { output: { asked: true } })
   const messagesOf = (count: number) => {
     const session = createSession()

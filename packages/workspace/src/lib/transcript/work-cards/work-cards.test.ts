@@ -39,7 +39,7 @@ test('calls of one kind share a card, and every file has its own', () => {
   expect(cards(changed('a.html', 'b.html'), changed('a.ts', 'b.json'))).toEqual([])
 })
 
-test('a file being written has a card as soon as there is something to see', () => {
+test('a file that is being written has a card as soon as there is something to see', () => {
   const running = step({ status: 'running' })
   expect(cards(running, write('a.html', 'writing', { source: '<h1>Moon' }))).toHaveLength(1)
   expect(cards(write('a.html', 'writing', { source: '<h1><b>' }))).toHaveLength(0)
@@ -119,7 +119,7 @@ test.each([
   [' \n'.repeat(500), false],
 ])('%j draws enough: %s', (source, enough) => expect(pageDrawsEnough(source)).toBe(enough))
 
-test('a page never stops drawing enough while it arrives, and is read in one walk', async () => {
+test('a page always has enough to draw while it arrives, and is read in one pass', async () => {
   const source = `<!doctype html><style>p{}</style><p>1 < 2</p>${'<p>some words</p>'.repeat(40)}`
   const answers = Array.from(source, (_, at) => pageDrawsEnough(source.slice(0, at)))
   expect(answers.lastIndexOf(false)).toBe(answers.indexOf(true) - 1)

@@ -92,7 +92,9 @@ test('what an agent writes comes in around the caret, is lit, and stays when the
   await line('Day last').waitFor()
   await page.getByRole('button', { name: 'Updated below' }).waitFor({ state: 'detached' })
   for (let steps = 0; steps < 3; steps++) await page.keyboard.press('Control+z')
-  await expect.poll(onDisk).toBe(TOUR.replace('Day 1 is', 'Day one is').replace('Day 39 is', 'Day last is'))
+  await expect
+    .poll(onDisk)
+    .toBe(TOUR.replace('Day 1 is', 'Day one is').replace('* Bruges', '* Bruges by train').replace('Day 39 is', 'Day last is'))
 })
 
 test('the person’s words win in a paragraph that an agent changes too, and a notice says so', async () => {

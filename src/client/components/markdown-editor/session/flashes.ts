@@ -1,3 +1,4 @@
+import type { Node } from '@milkdown/kit/prose/model'
 import { Plugin, PluginKey, type Transaction } from '@milkdown/kit/prose/state'
 import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
@@ -42,12 +43,7 @@ export const agentFlashes = $prose(
         decorations(state) {
           const ranges = key.getState(state)?.ranges
           if (!ranges?.length) return null
-          const lit: Decoration[] = []
-          state.doc.forEach((block, at) => {
-            const end = at + block.nodeSize
-            // A block that only touches a changed range is a neighbour.
-            if (ranges.some(({ from, to }) => end > from && at < to)) lit.push(Decoration.node(at, end, { class: 'agent-flash' }))
-          })
+          const lit = changedBlocks(state.doc, ranges).map(({ from, to }) => Decoration.node(from, to, { class: 'agent-flash' }))
           return DecorationSet.create(state.doc, lit)
         },
       },
@@ -72,3 +68,16 @@ export const agentFlashes = $prose(
       },
     }),
 )
+
+/** The innermost blocks that hold the changed ranges: of a list, only the changed items. */
+function changedBlocks(parent: Node, ranges: readonly DocRange[], start = 0): DocRange[] {
+  const found: DocRange[] = []
+  parent.forEach((block, offset) => {
+    const [from, to] = [start + offset, start + offset + block.nodeSize]
+    // A block that only touches a changed range is a neighbour.
+    if (!ranges.some((range) => to > range.from && from < range.to)) return
+    const inner = block.isTextblock ? [] : changedBlocks(block, ranges, from + 1)
+    found.push(...(inner.length ? inner : [{ from, to }]))
+  })
+  return found
+}

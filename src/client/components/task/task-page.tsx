@@ -170,7 +170,7 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
 const FootOfTask = ({ task: { chatId, id, slices, stoppable } }: { task: ListedTask }) => (
   <footer className="flex justify-center border-t border-border pb-(--foot-bars,0px)">
     <div className="flex min-h-12 w-[min(var(--transcript-column),100cqw-50px)] items-center justify-between gap-3 text-xs text-muted-foreground">
-      {stoppable ? 'To change what it does, write in the chat.' : 'To have more done, write in the chat.'}
+      {stoppable ? 'To change what it does, write in the chat.' : 'To ask for more, write in the chat.'}
       {/* When the task gets more work, the key changes and the button starts afresh. */}
       {stoppable && <StopTask chatId={chatId} key={slices.at(-1)?.from} sessionId={id} />}
     </div>
@@ -189,7 +189,7 @@ function StopTask({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId 
       await rpcClient.workspace.agent.stop.call({ id: chatId, sessionId })
     } catch (cause) {
       setStopping(false)
-      toast.error('Couldn’t stop the task', { description: 'It may still be at work.', cause })
+      toast.error('Couldn’t stop the task', { description: 'It may still be working.', cause })
     }
   }
   return (

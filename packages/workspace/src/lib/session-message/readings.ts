@@ -62,7 +62,7 @@ const BY_CLASSIFICATION = new Map<string | undefined, ErrorDescription>(
       summary: 'The model couldn’t read a file in this chat',
       detail: 'Try again without it, or switch to another model.',
     },
-    'usage-limit': { summary: 'The account is out of usage for now', detail: 'Try again later, or switch to another model.' },
+    'usage-limit': { summary: 'Your account is out of usage for now', detail: 'Try again later, or switch to another model.' },
   }),
 )
 

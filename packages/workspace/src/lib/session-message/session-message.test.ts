@@ -138,7 +138,7 @@ describe('readings', () => {
 
   test.each([
     [{ kind: 'aborted', reason: 'timeout' }, 'The model stopped answering'],
-    [{ kind: 'api-call', classification: 'usage-limit' }, 'The account is out of usage for now'],
+    [{ kind: 'api-call', classification: 'usage-limit' }, 'Your account is out of usage for now'],
     [{ kind: 'api-call', classification: 'constructor' }, 'The request to the model failed'],
     [{ kind: 'api-call', classification: 'auth', statusCode: 402 }, 'Your account has run out of credit'],
     [{ kind: 'api-call', classification: 'unknown', statusCode: 404 }, 'The provider doesn’t have this model'],

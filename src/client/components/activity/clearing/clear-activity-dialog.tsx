@@ -85,4 +85,4 @@ function ClearActivityContent({ close, onCleared, onExitComplete }: ClearActivit
 }
 
 const actionsLine = (count: number) =>
-  count ? `${counted(count, 'entry', 'entries')}, also in recent files and suggestions` : 'Nothing in this time range'
+  count ? `${counted(count, 'entry', 'entries')}, along with recent files and suggestions` : 'Nothing in this time range'

@@ -19,7 +19,7 @@ export function SkillRow({ onDelete, skill }: { onDelete: () => void; skill: Lis
     <>
       <span className="flex min-w-0 items-center gap-2">
         <span className="min-w-0 font-medium wrap-anywhere">{skillTitle(title)}</span>
-        {!userInvocable && !isOurs && <Badge title="Agents use it by themselves. You can’t call it with a slash.">Agent only</Badge>}
+        {!userInvocable && !isOurs && <Badge title="Agents use it on their own. You can’t start it with a slash.">Agent only</Badge>}
       </span>
       <span className="line-clamp-1 text-xs wrap-anywhere text-muted-foreground" dir="auto">
         {skillSummary(description)}

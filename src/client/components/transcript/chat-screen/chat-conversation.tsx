@@ -120,7 +120,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   /** Without a session, this stops the chat and all its tasks. */
   const stop = (own: { sessionId?: SessionId } = {}) => {
     const stopping = rpcClient.workspace.agent.stop.call({ id: chatId, ...own })
-    stopping.catch((cause: unknown) => toast.error('Couldn’t stop the agent', { description: 'It may still be at work.', cause }))
+    stopping.catch((cause: unknown) => toast.error('Couldn’t stop the agent', { description: 'It may still be working.', cause }))
   }
 
   const conversation = useConversationHeight()

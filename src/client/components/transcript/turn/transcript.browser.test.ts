@@ -83,7 +83,7 @@ test('a failed request says what went wrong in words, and leads out of it', asyn
   // One of them is on another computer, which its card names.
   await page.locator('[data-slot=unreachable-file]').getByText('On Maren’s laptop').first().waitFor()
   const failure = page.locator('[data-slot=message-error]')
-  await failure.getByText('The account is out of usage for now').waitFor()
+  await failure.getByText('Your account is out of usage for now').waitFor()
   await failure.getByText('Your credit balance is too low').waitFor()
   expect(await failure.getByRole('button').allTextContents()).toEqual(['Change model', 'Try again', 'Open provider settings', 'Details'])
   await failure.getByRole('button', { name: 'Try again' }).click()

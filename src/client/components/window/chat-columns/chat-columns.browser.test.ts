@@ -48,7 +48,7 @@ test('a chat’s tabs open beside it at their share, leave it its width as the w
   const tabs = pane.getByRole('tab')
   for (const [choice, count] of [
     ['New tab', 2],
-    ['Close others', 1],
+    ['Close other tabs', 1],
   ] as const) {
     await tabs.first().click({ button: 'right' })
     await page.getByRole('menuitem', { name: choice }).click()

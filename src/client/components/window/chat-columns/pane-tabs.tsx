@@ -160,7 +160,7 @@ function paneTabRows(tab: WindowTab | undefined, tabs: readonly WindowTab[], act
       : []),
     'separator',
     { label: 'Close', run: () => close(tab.id) },
-    { label: 'Close others', isDisabled: !others.length, run: closeAll(others) },
+    { label: 'Close other tabs', isDisabled: !others.length, run: closeAll(others) },
     { label: 'Close tabs to the right', isDisabled: !after.length, run: closeAll(after) },
   ]
 }

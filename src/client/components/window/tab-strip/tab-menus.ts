@@ -74,7 +74,7 @@ export function useTabMenuRows(
       ...(moves.length ? [{ label: 'Move to window', rows: moves }] : []),
       'separator',
       { label: 'Close', chord: 'closeTab', run: () => actions.close(key) },
-      { label: 'Close others', isDisabled: tabs.length === 1, run: () => actions.closeWhere(key, () => true) },
+      { label: 'Close other tabs', isDisabled: tabs.length === 1, run: () => actions.closeWhere(key, () => true) },
       {
         label: 'Close tabs to the right',
         isDisabled: index === tabs.length - 1,

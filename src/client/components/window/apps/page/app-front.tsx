@@ -185,7 +185,7 @@ function ListedService({ entry }: { entry: CatalogMark }) {
             Connect
           </WorkingButton>
           <Button onClick={() => openPage(home ?? `https://${domain}`, { newTab: true })} size="sm" type="button" variant="outline">
-            Open its site
+            Open {name}
           </Button>
         </div>
       </div>

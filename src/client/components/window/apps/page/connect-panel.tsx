@@ -89,7 +89,7 @@ function GiveKey({ app, chatId, isOther = false }: WayProps & { isOther?: boolea
       }}
     >
       <Told>
-        It is kept in this computer’s keyring and goes only to <Place>{origin}</Place>. Agents use it without seeing it.
+        It’s kept in this computer’s keyring and sent only to <Place>{origin}</Place>. Agents use it without seeing it.
       </Told>
       <Input
         aria-label={`Key for ${name}`}
@@ -130,7 +130,7 @@ function SignInOnSite({ app, chatId }: WayProps) {
       <Trouble app={app} cause={confirming.error} />
       <Foot>
         <Button onClick={() => openPage(app.signIn, { newTab: true })} size="sm" type="button" variant="brand">
-          Open its site
+          Open {app.name}
         </Button>
         <WorkingButton
           isWorking={confirming.isPending}

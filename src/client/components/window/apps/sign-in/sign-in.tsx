@@ -25,7 +25,7 @@ export function SignIn({ app, chatId }: { app: ListedApp; chatId?: ChatId }) {
   const trouble = error ? reasonOf(error) : hasFailed && !isRefused ? connection?.error : undefined
   return (
     <>
-      <Destination origin={credentialOrigin}>{`What ${name} grants stays on this computer, and goes only to`}</Destination>
+      <Destination origin={credentialOrigin}>Your sign-in stays on this computer and is sent only to</Destination>
       {isRefused && !chatId && (
         <p className="text-sm text-pretty">{name} won’t let this account connect directly. Sign in on its site instead.</p>
       )}

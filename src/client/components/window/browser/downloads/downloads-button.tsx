@@ -56,7 +56,7 @@ export function DownloadsButton({ targetId }: { targetId: BrowserTargetId }) {
             )}
           </>
         ) : (
-          <p className="p-4 text-center text-muted-foreground">Files that you download show up here.</p>
+          <p className="p-4 text-center text-muted-foreground">Files you download show up here.</p>
         )}
       </PopoverContent>
     </Popover>

@@ -35,7 +35,7 @@ export const PageMenuButton = ({ tab }: { tab: PageTab }) => (
       <BrowserHistoryMenu onOpen={(url) => lateBrowserTabs.now()?.navigateTab(tab.id, url)} />
       <DropdownMenuItem onClick={openClearBrowsingData}>
         <BrushCleaning absoluteStrokeWidth size={16} strokeWidth={1.5} />
-        Clear browsing data
+        Clear browsing data…
       </DropdownMenuItem>
     </DropdownMenuContent>
   </DropdownMenu>

@@ -8,7 +8,7 @@ import { withKeyringAndBrowser } from './app/keyring-and-browser.ts'
 import { startApp } from './app/start-app.ts'
 import { startProvider } from './provider/start-provider.ts'
 
-test('a person signs in to their plan in the browser, works on it until it is spent, and signs out: nothing of it is left', async () => {
+test('a person signs in to their plan in the browser, uses it until it is exhausted, and signs out without leaving anything behind', async () => {
   const provider = await startProvider()
   const issuer = await startIssuer()
   onTestFinished(async () => {

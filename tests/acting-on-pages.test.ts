@@ -74,7 +74,7 @@ test('an agent gets a picture and a print of a whole page, however much of it it
   expect(await window.run('document.images.length')).toBe(0)
 })
 
-test('a person loses no letter to an agent that fills a form, clicks and goes on to other pages meanwhile', async () => {
+test('a person loses no letter to an agent that fills in a form, clicks and opens other pages', async () => {
   const { click, send, valueOf } = await openPage('form', '/form')
   // Another try starts in the same window.
   await window.run(`own.value = ''; own.focus()`)
@@ -102,7 +102,7 @@ test('a person loses no letter to an agent that fills a form, clicks and goes on
   expect(await window.run('[document.activeElement.id, own.value]')).toEqual(['own', letters])
 })
 
-test('an agent goes on while the window is minimised', async () => {
+test('an agent continues while the window is minimised', async () => {
   const { click, dataOf, valueOf } = await openPage('form', '/form')
   await window.setState('minimized')
   for (let times = 0; times < 2; times++) await click(60, 120)

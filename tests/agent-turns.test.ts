@@ -17,7 +17,7 @@ const outputsOf = (messages: readonly SessionMessage[]) =>
     .flatMap(({ parts }) => parts.filter(isToolPart))
     .map(({ errorText, output }) => errorText ?? (output as { output: string }).output)
 
-test('a turn works with real commands, stands the same after a restart, and each request begins with the one before', async () => {
+test('a turn works with real commands, is the same after a restart, and each request begins with the previous one', async () => {
   const provider = await startProvider()
   const first = await openChats(provider)
   const chat = await first.newChat('Count my notes')
@@ -52,7 +52,7 @@ test('a turn works with real commands, stands the same after a restart, and each
   await provider.stop()
 })
 
-test('finished work gets its one line, messages name their computer, and a chat stays on the model it was written to', async () => {
+test('finished work gets its summary, messages name their computer, and a chat keeps the model to which it was written', async () => {
   const provider = await startProvider()
   const app = await openChats(provider, { summary: 'Counted the notes' })
   const chat = await app.newChat('Count my notes')
@@ -84,7 +84,7 @@ test('finished work gets its one line, messages name their computer, and a chat 
   await provider.stop()
 })
 
-test('ten chats work at once, each in its own folder, and a stop ends the commands of its chat alone', async () => {
+test('ten chats work at once, each in its own folder, and a stop only ends the commands of its chat', async () => {
   const provider = await startProvider()
   const app = await openChats(provider)
   provider.answerWhen(ofTurn, ({ body }) => {
@@ -111,7 +111,7 @@ test('ten chats work at once, each in its own folder, and a stop ends the comman
   await provider.stop()
 })
 
-test('a reply of 5 MB streams to the window and is kept whole, and of 20 MB that a command writes the model reads a part', async () => {
+test('a reply of 5 MB streams to the window and is stored completely, and the model reads a part of 20 MB of output', async () => {
   const provider = await startProvider()
   const app = await openChats(provider)
   const chat = await app.newChat()

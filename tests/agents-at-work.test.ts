@@ -28,7 +28,7 @@ const noteLines = (window: Page) =>
   })
 const linesOf = (window: Page) => window.evaluate(() => (globalThis as unknown as { cardLines: string[] }).cardLines)
 
-test('a task has a card that tells what it does, and a page beside the chat from which it is stopped', async () => {
+test('a task has a card that shows its progress, and a page beside the chat where it can be stopped', async () => {
   const { provider, window } = await sharedChatApp()
   const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const answers = [
@@ -88,7 +88,7 @@ test('a task has a card that tells what it does, and a page beside the chat from
   await page(window).getByText('You stopped this task.').waitFor()
 })
 
-test('a chat shows the page that its agent is in, and the page’s tab has its picture until it has loaded after a restart', async () => {
+test('a chat shows the page that its agent is using, and after a restart the page’s tab has its picture until it has loaded', async () => {
   let mayAnswer = Promise.resolve()
   const site = await serveSite((_request, response) => void mayAnswer.then(() => response.end('<title>De Wilg</title><h1>Rooms</h1>')))
   onTestFinished(() => void site.stop())
@@ -118,7 +118,7 @@ test('a chat shows the page that its agent is in, and the page’s tab has its p
   await expect.poll(pictures).toBe(0)
 })
 
-test('what a chat and its task have in /tmp opens from the reply, and what the person wants saved there lies there', async () => {
+test('files of a chat and its task in /tmp open from the reply, and what the person wants saved there is there', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'In passing' })
   const saved = `/tmp/${path.basename(app.home)}-list.txt`
   onTestFinished(() => rmSync(saved, { force: true }))

@@ -36,7 +36,7 @@ const POOL = `
 `
 const TITLE_AFTER_MS = 400
 
-test('the agents of two chats work side by side, each in its own pages and files, and leave nothing behind', async () => {
+test('the agents of two chats work at the same time, each with its own pages and files, and leave nothing behind', async () => {
   const home = await createTestHome(POOL)
   onTestFinished(() => home.remove())
   const desktop = await startTestDesktop(home)

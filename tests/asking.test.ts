@@ -14,7 +14,7 @@ const bytesOf = (url: string) => Buffer.from(url.slice(url.indexOf(',') + 1), 'b
 const focused = (window: Page) =>
   window.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent ?? '')
 
-test('a question floats over the file or page that it is about, and goes with its window while nothing is added', async () => {
+test('a question floats above the file or page that it is about, and disappears with its window if nothing is added', async () => {
   const site = await serveSite((_request, response) => response.end('<title>De Wilg</title><h1>Rooms for groups</h1>'))
   onTestFinished(() => void site.stop())
   const { app, provider, window } = await sharedChatApp()

@@ -18,7 +18,7 @@ const POOL = `
   initBrowserPool()
 `
 
-test('a page lives on while its window shows it, parks it, covers it and gives it another size', async () => {
+test('a page keeps running while its window shows it, hides it, covers it and resizes it', async () => {
   const home = await createTestHome(POOL)
   onTestFinished(() => home.remove())
   const desktop = await startTestDesktop(home)

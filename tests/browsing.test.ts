@@ -156,7 +156,7 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await expect.poll(() => pagesIn(next)).toBe(1)
 })
 
-test('a page that crashes comes back by itself, and is left alone once it does so again and again', async () => {
+test('a page that crashes is reloaded, and left alone if it keeps crashing', async () => {
   const site = await serveSite(({ url = '' }, response) => response.end(`<title>Page ${url}</title>`))
   onTestFinished(() => void site.stop())
   const { window } = await sharedChatApp()
@@ -197,7 +197,7 @@ test('a page that crashes comes back by itself, and is left alone once it does s
   await expect.poll(() => notice.count()).toBe(0)
 })
 
-test('a page that may hold what the person entered closes only once they agree, in the strip and beside a chat', async () => {
+test('a page that may contain the person’s input only closes with their permission, in the strip and beside a chat', async () => {
   const site = await serveSite(({ url = '' }, response) =>
     response.end(`<title>Page ${url}</title><body style="margin: 0"><textarea style="display: block; height: 100px"></textarea>
       <script>onbeforeunload = (event) => event.preventDefault(); oninput = ({ target }) => (document.title = target.value)</script>`),
@@ -263,7 +263,7 @@ test('a page that may hold what the person entered closes only once they agree, 
   await expect.poll(() => pagesIn(window)).toBe(others)
 })
 
-test('agents of two chats work in pages of their own while the person types, and nothing of them outlives a killed app', async () => {
+test('agents of two chats use their own pages while the person types, and nothing of them survives a killed app', async () => {
   const site = await serveSite(({ url = '' }, response) => response.end(`<title>Page ${url}</title><input id="field" autofocus>`))
   onTestFinished(() => void site.stop())
   const { app, provider, window } = await sharedChatApp()

@@ -54,7 +54,7 @@ test('keys lead from a chat to the page beside it, to its address and back', asy
   await expect.poll(() => holder(window)).toBe('Address')
 })
 
-test('a folder that is opened from the search over a page has the keyboard', async () => {
+test('a folder opened from the search above a page has the focus', async () => {
   const site = await serveSite((_, response) => void response.end('<title>Hostels</title><input autofocus>'))
   onTestFinished(() => void site.stop())
   const { app, window } = await sharedChatApp()
@@ -82,7 +82,7 @@ test('a folder that is opened from the search over a page has the keyboard', asy
   expect(await holder(window)).toContain('Prices.txt')
 })
 
-test('a card names the task that asks, and only with the keyboard in it does a key answer; a chord stops the reply and leaves the task', async () => {
+test('a card names the task that asks, and only answers keys when it has the focus, and a shortcut stops the reply but not the task', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'Our songs' })
   const folder = path.join(app.home, 'Documents/Choir/Letters')
   await mkdir(folder, { recursive: true })

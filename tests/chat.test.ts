@@ -11,7 +11,7 @@ const inbox = (window: Page) => window.getByRole('complementary', { name: 'Inbox
 const hasKeyboard = (window: Page, name: string) =>
   window.getByRole('textbox', { name, exact: true }).evaluate((field) => field.contains(document.activeElement))
 
-test('from no provider to a finished reply: the form, a model, the first message, its command, and what fails has a way out', async () => {
+test('from no provider to a finished reply: the form, a model, the first message, its command, and a way to continue after failures', async () => {
   const { provider, window } = await sharedChatApp()
   await window.getByRole('button', { name: 'Model: Model Large' }).click()
   await window.getByRole('option', { name: 'Model Small' }).click()
@@ -53,7 +53,7 @@ test('from no provider to a finished reply: the form, a model, the first message
   await expect.poll(() => hasKeyboard(window, 'Reply')).toBe(true)
 })
 
-test('a chat branches from a reply, and both go on by themselves', async () => {
+test('a chat branches from a reply, and both continue separately', async () => {
   const { provider, window } = await sharedChatApp({ title: 'A song' })
   const written = bash('Writing it down', 'printf "la la" > song.txt')
   provider.answer({ parts: [written] }, 'Here it is.\n\n```files\nsong.txt\n```', 'It has two verses.')
@@ -86,7 +86,7 @@ test('a chat branches from a reply, and both go on by themselves', async () => {
   await window.getByRole('tab', { name: 'song.txt' }).waitFor()
 })
 
-test('a new tab is for a new chat, or becomes whatever is picked in its menu', async () => {
+test('a new tab can start a chat, or become whatever is chosen in its menu', async () => {
   const { window } = await sharedChatApp()
   await window.keyboard.press('Control+t')
   const menu = window.getByRole('region', { name: 'Search everything' })
@@ -99,7 +99,7 @@ test('a new tab is for a new chat, or becomes whatever is picked in its menu', a
   await expect.poll(() => window.getByRole('tab', { selected: true }).getAttribute('aria-label')).toBe('Browser')
 })
 
-test('a folder that is asked for opens by a press, the work goes on, and the person stops it and has it go on', async () => {
+test('a requested folder opens with a click, the work continues, and the person can stop it and let it continue', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'Our songs' })
   const folder = path.join(app.home, 'Documents/Choir/Scores')
   await mkdir(folder, { recursive: true })
@@ -126,7 +126,7 @@ test('a folder that is asked for opens by a press, the work goes on, and the per
   await transcript(window).getByText('You sing for four minutes.').waitFor()
 })
 
-test('a slip that the agent makes good leaves no warning, and a command in the background has one card that tells what it prints', async () => {
+test('a mistake that the agent corrects leaves no warning, and a background command has one card with its output', async () => {
   const { provider, window } = await sharedChatApp({ title: 'The list' })
   const command = 'for n in $(seq 100); do echo "song $n"; sleep 0.5; done'
   const started = bash('Starting the list', command)
@@ -156,7 +156,7 @@ test('a slip that the agent makes good leaves no warning, and a command in the b
   await expect.poll(() => running.count()).toBe(0)
 })
 
-test('two windows show one chat as it grows, and each hears what the other sends', async () => {
+test('two windows show the same growing chat, and each gets what the other sends', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'The programme' })
   const rest = Promise.withResolvers<void>()
   provider.answer({ parts: ['The first half is done. ', rest.promise, 'It has four songs.'] })
@@ -196,7 +196,7 @@ test('two windows show one chat as it grows, and each hears what the other sends
   }
 })
 
-test('an app that ends in the middle of a reply comes back to it, with the words being written, and goes on when asked', async () => {
+test('if the app ends in the middle of a reply, it restores the reply and unsent text, and continues when asked', async () => {
   const { provider, window } = await sharedChatApp({ title: 'The coach' })
   provider.answer({ parts: ['One moment. ', new Promise(() => {})] })
   await say(window, 'What does the coach cost?')
@@ -220,7 +220,7 @@ test('an app that ends in the middle of a reply comes back to it, with the words
   await transcript(next).getByText('It costs 3,281 euros').waitFor()
 })
 
-test('words for a new chat wait where they were begun, and the inbox comes over the chat of a narrow window', async () => {
+test('text for a new chat is kept where it was started, and the inbox covers the chat in a narrow window', async () => {
   const { provider, window } = await sharedChatApp({ title: 'Half a tour' })
   const box = (of: Page) => of.getByRole('textbox', { name: 'New chat' })
   await window.keyboard.type('Half a thought')
@@ -256,7 +256,7 @@ test('words for a new chat wait where they were begun, and the inbox comes over 
   await expect.poll(isOut).toBe(false)
 })
 
-test('the arrow keys walk the inbox over a narrow chat, and what they open leaves them the keyboard', async () => {
+test('the arrow keys move through the inbox above a narrow chat, and opening a chat keeps the focus in the list', async () => {
   const { provider, window } = await sharedChatApp({ title: 'Two tours' })
   for (const words of ['The first tour', 'The second tour']) {
     provider.answer(`${words} is planned.`)

@@ -34,7 +34,7 @@ async function startAtDesk() {
   return { app, provider, toldWith, window }
 }
 
-test('what stands beside a chat goes with a reply, unless the person leaves it out', async () => {
+test('what is beside a chat is sent with a reply, unless the person leaves it out', async () => {
   const { provider, toldWith, window } = await startAtDesk()
   provider.answer('It is a tour.', 'All right.')
   await openBeside(window, 'tour.md')
@@ -54,7 +54,7 @@ test('what stands beside a chat goes with a reply, unless the person leaves it o
   expect(toldWith('Never mind').split('It is a tour.')[1]).not.toContain('tour.md')
 })
 
-test('a page in the window’s own tab goes with a reply in a small window, and is asked about by the button in its row', async () => {
+test('a page in its own tab is sent with a reply in a small window, and the button in its row asks about it', async () => {
   const site = await serveSite((_request, response) => response.end('<title>De Wilg</title>'))
   onTestFinished(() => void site.stop())
   const { provider, toldWith, window } = await startAtDesk()
@@ -87,7 +87,7 @@ test('a page in the window’s own tab goes with a reply in a small window, and 
   await small(window).getByRole('button', { name: 'Close' }).click()
 })
 
-test('a draft with its files floats over other screens, outlives a killed app, and becomes a chat that leads back to them', async () => {
+test('a draft with its files floats above other screens, survives a killed app, and becomes a chat that leads back to them', async () => {
   const { app, provider, toldWith, ...started } = await startAtDesk()
   let { window } = started
   await inbox(window).getByRole('button', { name: 'New', exact: true }).click()

@@ -69,7 +69,7 @@ const write = () => {
 write()
 `
 
-test('a person draws for ten seconds while a program rewrites the file every 50 ms: nothing is lost, and undo takes back only their strokes', async () => {
+test('a person draws for ten seconds while a program rewrites the file every 50 ms: nothing is lost, and undo only reverts their strokes', async () => {
   const { elements, file, onDisk, window } = await openDrawing(JSON.stringify({ elements: [box('still', 0), box('moving', 0)] }))
   const before = onDisk()
   await window.mouse.wheel(0, 10)
@@ -98,7 +98,7 @@ test('a person draws for ten seconds while a program rewrites the file every 50 
   expect(isWhole()).toBe(true)
 })
 
-test('what is drawn outlives a killed app, and a broken file is never written over', async () => {
+test('a drawing survives a killed app, and a damaged file is never overwritten', async () => {
   const { app, elements, file, window } = await openDrawing(JSON.stringify({ elements: [box('a', 0)] }))
   const drawn = () => elements().filter(({ type }) => type === 'diamond').length
   await draw(window, 700, 200)

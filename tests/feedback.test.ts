@@ -5,7 +5,7 @@ import { answerAsides, connectProvider, say, sizedWindow } from './app/chat-app.
 import { startApp } from './app/start-app.ts'
 import { startProvider } from './provider/start-provider.ts'
 
-test('what an agent offers to tell goes as the person has seen it, and comes back where its window ended before it went', async () => {
+test('feedback that an agent offers is sent as the person saw it, and comes back if its window closed before it was sent', async () => {
   const platform = await startLoopbackPlatform({ '/reports': () => new Promise(() => {}) })
   const provider = await startProvider()
   onTestFinished(async () => {

@@ -25,7 +25,7 @@ async function tabTo(window: Page, name: string) {
 const press = (window: Page, name: string) => window.locator('[data-setup]').getByRole('button', { name, exact: true }).click()
 const heading = (window: Page, name: string) => window.getByRole('heading', { name }).waitFor()
 
-test('a person comes from the first picture to the first answer by the keyboard alone, also when the app dies on the way', async () => {
+test('a person gets from the first screen to the first answer by keyboard alone, even if the app is killed on the way', async () => {
   const provider = await startProvider()
   onTestFinished(() => provider.stop())
   answerAsides(provider)
@@ -82,7 +82,7 @@ test('a person comes from the first picture to the first answer by the keyboard 
   await window.getByRole('region', { name: 'Messages' }).getByText('Good to meet you.').waitFor()
 })
 
-test('a server on the computer is enough, also one that wakes later; who quits at the last page finds setup again, and who finished does not', async () => {
+test('a server on the computer is enough, even one that starts later, and setup comes back after quitting on the last page, but not after finishing', async () => {
   const provider = await startProvider()
   onTestFinished(() => provider.stop())
   let isAsleep = true

@@ -22,7 +22,7 @@ const isRunning = (pid: number) => {
   }
 }
 
-test('the window offers the places that lead somewhere, and goes to the one that is clicked', async () => {
+test('the window offers the places, and opens the one that is clicked', async () => {
   const { window } = await sharedApp()
   const places = window.getByRole('navigation', { name: 'Places' }).getByRole('button')
   // The buttons at the bottom of the rail, for feedback and Settings, only have icons.
@@ -34,7 +34,7 @@ test('the window offers the places that lead somewhere, and goes to the one that
   await expect.poll(up).toBe('Chats')
 })
 
-test('a second start brings the running app forward and ends; once that has ended, the next start opens the app', async () => {
+test('a second start brings the running app to the front and ends, and once that has ended, the next start opens the app', async () => {
   const { app, window } = await sharedApp()
   const second = await startApp({ home: app.home, arguments: ['notes.md'] })
   expect(await second.ended).toBe(0)
@@ -44,7 +44,7 @@ test('a second start brings the running app forward and ends; once that has ende
   expect(third.said()).not.toContain('already running')
 })
 
-test('a run that is pinned to another workspace opens beside the one that runs', async () => {
+test('a run pinned to another workspace opens next to the running one', async () => {
   const { app } = await sharedApp()
   await expect.poll(() => windowsThatCame(app)).toBeGreaterThan(0)
   const before = windowsThatCame(app)
@@ -53,7 +53,7 @@ test('a run that is pinned to another workspace opens beside the one that runs',
   expect(beside.said()).not.toContain('already running')
 })
 
-test('a window that loses its connection begins anew, but not twice within a minute', async () => {
+test('a window that loses its connection reloads, but not twice within a minute', async () => {
   const { window } = await sharedApp()
   await window.addInitScript(() => {
     const Real = WebSocket
@@ -86,7 +86,7 @@ test('a window that loses its connection begins anew, but not twice within a min
   await window.getByRole('tab', { selected: true }).waitFor()
 })
 
-test('when the browser is killed the window comes back, and then the app ends with a sentence', async () => {
+test('if the browser is killed the window comes back, and the second time the app ends with an explanation', async () => {
   const app = await startApp()
   await app.window()
   await expect.poll(() => windowsThatCame(app)).toBe(1)
@@ -105,13 +105,13 @@ test('when the app is killed its browser ends', async () => {
   await expect.poll(() => isRunning(browser), { timeout: 5000 }).toBe(false)
 })
 
-test('without a browser the app says in one sentence what it needs', async () => {
+test('without a browser, the app says in one sentence what it needs', async () => {
   const app = await startApp({ environment: { TESSELWICK_BROWSER: '/nowhere/browser' } })
   expect(await app.ended).toBe(1)
   expect(app.said().trim().split('\n').at(-1)).toBe('The chosen browser /nowhere/browser cannot be run.')
 })
 
-test('with a browser that has no isolated apps the window opens all the same, and one sentence says what is missing', async () => {
+test('with a browser without isolated apps the window still opens, and one sentence says what is missing', async () => {
   // The home contains nothing for the app yet.
   const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))
   onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }))

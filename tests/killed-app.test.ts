@@ -19,7 +19,7 @@ async function killWhen(app: App, holds: () => boolean) {
   return restartShared()
 }
 
-test('an app that is killed keeps every word, says what it left open, and goes on with one press', async () => {
+test('a killed app loses no text, says what was unfinished, and continues with one click', async () => {
   const { provider, ...first } = await sharedChatApp()
 
   // The chat exists, but its first message doesn't yet.
@@ -73,7 +73,7 @@ test('an app that is killed keeps every word, says what it left open, and goes o
   expect(runs()).toEqual(['once\n'])
 })
 
-test('a picture that is pasted and sent at once is kept when the message fails, also through a restart', async () => {
+test('a picture that is pasted and sent at once is kept if the message fails, even after a restart', async () => {
   const { app, provider, window } = await sharedChatApp()
   const before = new Set(filesOf(app, 'chats/*'))
   provider.answer('Hello.')
@@ -114,7 +114,7 @@ while True:
   open("count", "a").write("x")
   time.sleep(0.05)`
 
-test('a program that detached itself changes no file any more once the app is quit, or was killed and starts again', async () => {
+test('a program that detached itself changes no more files once the app has quit, or has restarted after being killed', async () => {
   const { provider, ...first } = await sharedChatApp()
   const count = () =>
     globSync(path.join(first.app.home, '.tesselwick/work/*/*/count')).map((file) => readFileSync(file, 'utf8').length)[0] ?? 0

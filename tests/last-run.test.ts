@@ -27,7 +27,7 @@ const EARLIER = {
   lastAt: 1,
 }
 
-test('the bell offers to report how the run before crashed, and an uncaught error leaves its record', async () => {
+test('the bell offers to report how the previous run crashed, and an uncaught error is recorded', async () => {
   const platform = await startLoopbackPlatform({ '/reports': { body: { id: 'r-1' } } })
   onTestFinished(() => platform.close())
   const environment = { ...hooked, TESSELWICK_PLATFORM_API: platform.url }

@@ -6,7 +6,7 @@ import { startApp } from './app/start-app.ts'
 
 declare const api: Api
 
-test('SIGTERM loses no word that was typed a moment ago, and the log says how long each step of the start took', async () => {
+test('SIGTERM loses nothing that was just typed, and the log shows how long each step of the start took', async () => {
   const app = await startApp({ environment: { SKIP_ONBOARDING: 'true' } })
   const window = await app.window()
   await window.getByRole('navigation').waitFor()

@@ -54,7 +54,7 @@ test.each([
   ['text', 'tour.txt', '\n'],
   ['document', 'tour.md', '\n\n'],
 ])(
-  'a person types into a %s for ten seconds while a program rewrites the file every 50 ms: both texts are whole, and undo takes back only theirs',
+  'a person types into a %s for ten seconds while a program rewrites the file every 50 ms: both texts are complete, and undo only reverts the person’s',
   async (_, name, parting) => {
     const town = `a town${parting}`
     const { file, onDisk, window } = await openText(name, `${town.repeat(4)}here:${parting}${town.repeat(40).trimEnd()}\n`)
@@ -83,7 +83,7 @@ test.each([
 test.each([
   ['text', 'tour.txt'],
   ['document', 'tour.md'],
-])('what is typed into a %s outlives a window that is loaded again, a killed app, and a file that is gone', async (_, name) => {
+])('text typed into a %s survives a reloaded window, a killed app and a deleted file', async (_, name) => {
   const { app, file, onDisk, window } = await openText(name, 'here:\n')
   const typeOn = async (page: Page, words: string) => {
     await page.getByText('here:').click()

@@ -45,7 +45,7 @@ async function windowAfterRestart(app: App): Promise<Page> {
 
 const activeIn = (home: string) => (JSON.parse(readFileSync(path.join(home, 'data/workspaces.json'), 'utf8')) as { active: string }).active
 
-test('a workspace on a disk that is not there is named, and opens by one key once the disk is back', async () => {
+test('a workspace on a missing disk is named, and opens with one key once the disk is back', async () => {
   const { folders, home } = newHome()
   renameSync(path.dirname(folders[0]), path.join(home, 'away'))
   const app = await start(home)
@@ -60,7 +60,7 @@ test('a workspace on a disk that is not there is named, and opens by one key onc
   expect(activeIn(home)).toBe('choir')
 })
 
-test('a workspace that a newer build has used stays as it is, and another one opens in its place', async () => {
+test('a workspace used by a newer build is not changed, and another one opens instead', async () => {
   const { folders, home } = newHome()
   const identity = path.join(folders[0], '.tesselwick/workspace.json')
   const text = JSON.stringify({ id: 'Choir', name: 'Choir', formatVersion: 99 })
@@ -74,7 +74,7 @@ test('a workspace that a newer build has used stays as it is, and another one op
   expect([activeIn(home), readFileSync(identity, 'utf8')]).toEqual(['garden', text])
 })
 
-test('a workspace whose record is damaged can be left for now, by a new one or by quitting', async () => {
+test('a workspace with a damaged record can be left for now, by creating a new one or by quitting', async () => {
   const { folders, home } = newHome()
   writeFileSync(path.join(folders[0], '.tesselwick/workspace.json'), '{"id": "Ch')
   const first = await start(home)

@@ -19,7 +19,7 @@ const ENOUGH_MS = process.env.LOST_BURSTS ? Infinity : 14_000
 const FIRST_WORD = 0x4e00
 const WORDS = /[\u4e00-\u9fff]/g
 
-test('whatever a person, a second window and an agent do in the same folders, every word and file is found', async () => {
+test('whatever a person, a second window and an agent do in the same folders, every word and file can be found', async () => {
   const began = Date.now()
   const leftEdits = createLeftEdits()
   const openWindows = [await loadFilesWindow(leftEdits), await loadFilesWindow(leftEdits)]

@@ -51,7 +51,7 @@ async function appWithTabs() {
   return { app, window }
 }
 
-test('a tab dragged into the open gets a window of its own, with its way back, and joins the first one again', async () => {
+test('a tab dragged outside gets its own window with its history, and can join the first one again', async () => {
   const { app, window } = await appWithTabs()
   await hold(window, 1, [300, 80], [500, 300])
   await window.mouse.up()
@@ -75,7 +75,7 @@ test('a tab dragged into the open gets a window of its own, with its way back, a
   expect(await names(window)).toEqual(['New tab', 'Chats', 'New tab'])
 })
 
-test('letting a tab go over its own row changes nothing on disk', async () => {
+test('dropping a tab on its own row changes nothing on disk', async () => {
   const { app, window } = await appWithTabs()
   await expect.poll(() => keptStrips(app).join()).toMatch(/"\/new-tab",\s*"\/chats"[^]*inbox-open/)
   let before: string[] = []
@@ -92,7 +92,7 @@ test('letting a tab go over its own row changes nothing on disk', async () => {
   expect(keptStrips(app)).toEqual(before)
 })
 
-test('a right click beside the tabs gathers the tabs of all windows', async () => {
+test('a right-click next to the tabs can merge the tabs of all windows', async () => {
   const { app, window } = await sharedApp({ display })
   await startOnNewTab(window)
   await window.keyboard.press('Control+n')
@@ -109,7 +109,7 @@ test('a right click beside the tabs gathers the tabs of all windows', async () =
   await expect.poll(() => names(other)).toEqual(['Chats', 'New tab'])
 })
 
-test('a window’s only tab is carried by its window, and closes it over another strip', async () => {
+test('a window with one tab moves with it, and closes when it is dropped on another strip', async () => {
   const { app, window } = await sharedApp({ display })
   await startOnNewTab(window)
   await window.keyboard.press('Control+n')
@@ -154,7 +154,7 @@ async function leftEdge(window: Page): Promise<string[]> {
   return Array.from(new Set(pixels.toString('hex').match(/.{6}/g)))
 }
 
-test('a window on an X display has one frame, in the colour of its own, and none while it is maximised', async () => {
+test('a window on an X display has one frame in its own colour, and none while it is maximised', async () => {
   const { window } = await sharedApp({ display })
   const maximise = (what: 'add' | 'remove') =>
     execFileSync('wmctrl', ['-r', 'Tesselwick', '-b', `${what},maximized_vert,maximized_horz`], {
@@ -187,7 +187,7 @@ const row = (window: Page, name: string) => window.locator(`[data-file-system-it
 const openFiles = (window: Page) =>
   window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
 
-test('files copied in the system’s file manager arrive by keys and by menu, and what is cut in one window is moved by another', async () => {
+test('files copied in the system’s file manager can be pasted by keyboard and menu, and files cut in one window are moved by another', async () => {
   const { app, window } = await sharedApp({ display })
   const at = (...names: string[]) => path.join(app.home, 'Desk', ...names)
   const ls = (...names: string[]) => readdirSync(at(...names)).toSorted()

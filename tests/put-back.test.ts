@@ -6,7 +6,7 @@ import { sharedChatApp } from './app/shared-app.ts'
 
 const bash = (command: string) => ({ tool: 'bash', input: { command, explanation: 'Change the files' } })
 
-test('what a turn changed in thirty files goes back with one press, but for what the person changed since', async () => {
+test('a turn’s changes to thirty files are undone with one click, except for what the person changed since', async () => {
   const { app, provider, window } = await sharedChatApp()
   const folder = path.join(app.workspaceFolder, 'Files/Songs')
   mkdirSync(folder, { recursive: true })
@@ -53,7 +53,7 @@ test('what a turn changed in thirty files goes back with one press, but for what
   await window.getByRole('button', { name: 'Changes undone' }).waitFor()
 }, 240_000)
 
-test('what a reply moved, renamed and made goes back by keyboard, and the agent hears of it', async () => {
+test('what a reply moved, renamed and created can be undone by keyboard, and the agent is told', async () => {
   const { app, provider, window } = await sharedChatApp()
   const folder = path.join(app.workspaceFolder, 'Files/Choir')
   const names = () => readdirSync(folder, { recursive: true }).map(String).toSorted()
@@ -82,7 +82,7 @@ test('what a reply moved, renamed and made goes back by keyboard, and the agent 
   expect(JSON.stringify(provider.requests.at(-1))).toContain('The user clicked Undo on your earlier changes to files')
 }, 240_000)
 
-test('where nothing can go back, the list says why', async () => {
+test('if nothing can be undone, the list says why', async () => {
   const { app, provider, window } = await sharedChatApp()
   const film = path.join(app.workspaceFolder, 'Files/Films/film.mp4')
   mkdirSync(path.dirname(film), { recursive: true })
@@ -97,7 +97,7 @@ test('where nothing can go back, the list says why', async () => {
   expect(await list.getByRole('button', { name: 'Undo changes' }).isDisabled()).toBe(true)
 }, 120_000)
 
-test('an earlier version of a file is read beside the file as it is now, and put back', async () => {
+test('an earlier version of a file can be read next to the current one, and restored', async () => {
   const { app, provider, window } = await sharedChatApp()
   const folder = path.join(app.workspaceFolder, 'Files/Tour')
   mkdirSync(folder, { recursive: true })
@@ -133,7 +133,7 @@ test('an earlier version of a file is read beside the file as it is now, and put
   expect(readFileSync(plan, 'utf8')).toBe('We leave on Tuesday')
 }, 240_000)
 
-test('a project and a memory that an agent made go again with one press each', async () => {
+test('a project and a memory that an agent created are each removed with one click', async () => {
   const { app, provider, window } = await sharedChatApp()
   mkdirSync(path.join(app.workspaceFolder, 'Memory'), { recursive: true })
   writeFileSync(path.join(app.workspaceFolder, 'Memory/cars.md'), 'Drives everywhere.\n')

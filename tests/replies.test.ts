@@ -31,7 +31,7 @@ async function drawings(window: Page): Promise<number> {
   return metrics.find(({ name }) => name === 'RecalcStyleCount')?.value ?? NaN
 }
 
-test('a chat in which the model lost itself stays open, also after a restart', async () => {
+test('a chat in which the model got stuck in a loop stays usable, even after a restart', async () => {
   const { provider, window } = await sharedChatApp()
   provider.answer({ parts: [PRICES, DEEP, 'That was odd.'] })
   await say(window, 'What do they cost?')
@@ -54,7 +54,7 @@ test('a chat in which the model lost itself stays open, also after a restart', a
   await expect.poll(() => transcript(again).getByRole('cell', { name: 'Lumen Air' }).isVisible()).toBe(true)
 })
 
-test('a finished chat that nobody touches is not drawn anew, and nothing in it moves', async () => {
+test('an idle finished chat is not redrawn, and nothing in it moves', async () => {
   const { provider, window } = await sharedChatApp()
   provider.answer('It has a room for five.')
   await say(window, 'And the hostel?')
@@ -70,7 +70,7 @@ test('a finished chat that nobody touches is not drawn anew, and nothing in it m
   expect(moving).toBe(0)
 })
 
-test('a provider that refuses is mended from the failed reply, and what becomes of a chat without one is said where it is written', async () => {
+test('a provider that refuses can be fixed from the failed reply, and a chat without one says so at the reply box', async () => {
   const { provider, window } = await sharedChatApp()
   // The test leaves the app without a provider.
   onTestFinished(endKept)

@@ -36,7 +36,7 @@ async function startHanging(home: string) {
   return { app, pid: running()! }
 }
 
-test('a browser that hangs as it starts ends with the app, and a file of the person’s own has it spare the graphics card', async () => {
+test('a browser that hangs at its start ends with the app, and the person’s own settings file can turn off the graphics card', async () => {
   const home = await homeWith({ 'data/launch-overrides.json': '{"disable-hardware-acceleration":true}' })
   const { app, pid } = await startHanging(home)
   expect(argumentsOf(pid)).toContain('--disable-gpu')
@@ -44,7 +44,7 @@ test('a browser that hangs as it starts ends with the app, and a file of the per
   await expect.poll(() => argumentsOf(pid)).toEqual([''])
 })
 
-test('a browser that hangs after its app was killed holds up no later start', async () => {
+test('a browser that hangs after its app was killed does not delay later starts', async () => {
   const home = await homeWith({})
   const { app, pid } = await startHanging(home)
   await expect.poll(() => globSync(path.join(home, 'data/browser/*/profile/SingletonLock'))).toHaveLength(1)
@@ -56,7 +56,7 @@ test('a browser that hangs after its app was killed holds up no later start', as
 })
 
 test.runIf(process.platform === 'linux')(
-  'why no window opens is told in the terminal, and by a notification to whoever started the app from a menu',
+  'the reason why no window opens is shown in the terminal, and in a notification if the app was started from a menu',
   async () => {
     const home = await homeWith({})
     const shown = path.join(home, 'shown')
@@ -71,7 +71,7 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test('an app that can’t write its own folder says so in one sentence', async () => {
+test('an app that cannot write to its own folder says so in one sentence', async () => {
   const home = await homeWith({})
   writeFileSync(path.join(home, 'data/launches'), '')
   const app = await startApp({ home })

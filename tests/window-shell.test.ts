@@ -14,7 +14,7 @@ const zoomOf = (window: Page) =>
     .evaluate(() => Number(getComputedStyle(document.querySelector('#root > div:not([hidden])')!).getPropertyValue('--app-zoom')))
     .catch(() => 0)
 
-test('a window begins in the kept theme and zoom, and stands where it stood', async () => {
+test('a window starts with the stored theme and zoom, at its earlier position', async () => {
   const home = await mkdtemp(path.join(tmpdir(), 'tesselwick-home-'))
   onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }))
   await mkdir(path.join(home, 'data'))
@@ -49,7 +49,7 @@ test('a window begins in the kept theme and zoom, and stands where it stood', as
   expect([await zoomOf(window), await window.locator('#first-frame').isVisible()]).toEqual([1.1, false])
 })
 
-test('zoom steps along the ladder in every window, and each press and menu row counts once', async () => {
+test('the zoom changes by the same steps in every window, and each key press and menu item counts once', async () => {
   const { app, window } = await sharedApp()
   await window.keyboard.press('Control+n')
   const other = await app.window(1)
@@ -75,7 +75,7 @@ test('zoom steps along the ladder in every window, and each press and menu row c
   await expect.poll(() => Promise.all([window, other].map(zoomOf))).toEqual([1, 1])
 })
 
-test('a window is worked by keys alone: tabs, the way back and the command menu', async () => {
+test('a window can be used by keyboard alone: tabs, history and the command menu', async () => {
   const { window } = await sharedApp()
   const tabs = window.getByRole('banner').getByRole('tab')
   /** The index of the selected tab, and its name. */
@@ -121,7 +121,7 @@ test('a window is worked by keys alone: tabs, the way back and the command menu'
   await expect.poll(() => window.evaluate(() => document.activeElement?.ariaLabel)).toBe('Search chats')
 })
 
-test('a right click offers what can be done to the words under it, and does it to them', async () => {
+test('a right-click offers actions for the text under it, and carries them out', async () => {
   const { app, window } = await sharedApp()
   await window.evaluate(() => {
     const field = document.createElement('input')
@@ -161,7 +161,7 @@ test('a right click offers what can be done to the words under it, and does it t
   )
 })
 
-test('what fails in a window without being caught is recorded with the app’s own errors, observers that resize each other by name', async () => {
+test('uncaught errors in a window are recorded with the app’s own, and observers that resize each other are named', async () => {
   const { app, window } = await sharedApp()
   await window.getByText('Press New to start a chat').waitFor()
   await window.evaluate(() => {
@@ -182,7 +182,7 @@ test('what fails in a window without being caught is recorded with the app’s o
   expect(app.said()).not.toContain('TrustedScript')
 })
 
-test('in developer mode a window is captured without the capture in its corner, cropped, and thrown away with what was cropped out', async () => {
+test('in developer mode, a window can be captured without the capture’s thumbnail, cropped, and deleted with the original', async () => {
   const { app, window } = await sharedApp()
   await window.getByText('Press New to start a chat').waitFor()
   await window.keyboard.press('Control+,')
@@ -229,7 +229,7 @@ test('in developer mode a window is captured without the capture in its corner, 
   await expect.poll(pictures).toHaveLength(1)
 })
 
-test('in developer mode a strip leads to the pages of the interface’s states, and without it neither is there', async () => {
+test('in developer mode a strip leads to the debug pages, and without it neither exists', async () => {
   const { window } = await sharedApp()
   await window.getByText('Press New to start a chat').waitFor()
   const setDeveloperMode = async (isOn: boolean) => {

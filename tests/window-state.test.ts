@@ -9,7 +9,7 @@ import { turnsOfDays } from './app/turns-of-days.ts'
 
 declare const api: Api
 
-test('what windows keep is there before their first script after a reload, and as the next launch brings them all back', async () => {
+test('a window’s stored state is there before its first script after a reload, and when the next launch restores it', async () => {
   const { app, window: first } = await sharedApp()
   await first.keyboard.press('Control+n')
   const second = await app.window(1)
@@ -40,7 +40,7 @@ test('what windows keep is there before their first script after a reload, and a
   expect(new Set(names)).toEqual(new Set(['first', 'second']))
 })
 
-test('a chat stands where its reader left it, also after a restart, and at its end where they had read on', async () => {
+test('a chat is restored at the reader’s position, even after a restart, and at its end if they had read everything', async () => {
   const { provider, window } = await sharedChatApp()
   provider.answer(Array.from({ length: 60 }, (_, verse) => `Verse ${verse}.`).join('\n\n'))
   await say(window, 'Write a long song')

@@ -7,7 +7,7 @@ import { say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 
 // This test counts the chats, so it has to run before the others.
-test('chats are gathered in a project, which a file manager may rename, and which goes without them', async () => {
+test('chats can be collected in a project, which a file manager may rename, and which can be deleted without them', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'Coach times' })
   provider.answer('It runs in May.')
   await window.getByRole('textbox', { name: 'New chat' }).click()
@@ -126,7 +126,7 @@ test('chats are gathered in a project, which a file manager may rename, and whic
   for (let number = 1; number <= 30; number++) rmSync(folder(`Song ${number}`), { recursive: true })
 })
 
-test('the files that a reply hands over can be opened, one that is gone says so, and a drafted message is drawn as one', async () => {
+test('the files that a reply hands over can be opened, a missing one says so, and a drafted message is shown as one', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'Handing over' })
   const write = (name: string, text: string) => writeFile(path.join(app.workspaceFolder, name), text)
   await write('Room plan #2.txt', 'The big room')
@@ -156,7 +156,7 @@ test('the files that a reply hands over can be opened, one that is gone says so,
 /** A picture of one pixel. */
 const DOT = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64')
 
-test('of two pages beside a chat the row shows the one that is up, and their tabs leave out what both names begin with', async () => {
+test('of two pages beside a chat, the row shows the selected one, and their tabs leave out the common beginning of both names', async () => {
   const site = await serveSite(({ url = '' }, response) => void response.end(`<title>Choir: ${url.slice(1)}</title>`))
   onTestFinished(() => void site.stop())
   const { provider, window } = await sharedChatApp({ title: 'Two pages' })

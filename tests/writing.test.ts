@@ -27,7 +27,7 @@ function newFiles({ workspaceFolder }: App, pattern: string) {
 
 const LONG = 'A line of a long list\n'.repeat(500)
 
-test('what was pasted as a file waits with its words, through a restart and in a chat that was left, and goes once', async () => {
+test('text pasted as a file is kept with the message, through a restart and after leaving the chat, and is sent once', async () => {
   const { app, provider, window } = await sharedChatApp()
   const drafts = newFiles(app, 'drafts/*')
   const kept = newFiles(app, '{chats,drafts}/**/*.{txt,png}')
@@ -72,7 +72,7 @@ test('what was pasted as a file waits with its words, through a restart and in a
   await expect.poll(() => box(next, 'Reply').textContent()).toBe(`"${songs}"`)
 })
 
-test('a new tab’s box keeps its undo once its words are a draft, and what is typed on while its chat opens stands in the reply box', async () => {
+test('a new tab’s box keeps its undo history once its text is a draft, and what is typed while its chat opens appears in the reply box', async () => {
   const { app, provider, window } = await sharedChatApp()
   const drafts = newFiles(app, 'drafts/*')
   await window.keyboard.press('Control+t')
@@ -97,7 +97,7 @@ test('a new tab’s box keeps its undo once its words are a draft, and what is t
   await expect.poll(() => box(window, 'Reply').textContent()).toBe('one more thing')
 })
 
-test('what stands in a composer a moment before the app ends stands there at the next start', async () => {
+test('text typed just before the app ends is there at the next start', async () => {
   const { window } = await sharedChatApp()
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await window.keyboard.type('Half a thought')
@@ -105,7 +105,7 @@ test('what stands in a composer a moment before the app ends stands there at the
   await expect.poll(() => next.getByRole('textbox', { name: 'New chat' }).innerText()).toBe('Half a thought')
 })
 
-test('links from outside come up in the window that runs, which stands there again tomorrow with its way back', async () => {
+test('links from outside open in the running window, which is restored the next day with its history', async () => {
   const { app, window } = await sharedChatApp()
   const words = async (of: Page) => of.getByRole('textbox', { name: 'New chat' }).textContent()
   const follow = async (link: string) => (await startApp({ home: app.home, arguments: [link] })).ended

@@ -40,7 +40,7 @@ function textsIn(file: string): { at: string; text: string }[] {
   return found
 }
 
-test('what a person reads has curly apostrophes and whole ellipses', () => {
+test('text that a person reads has curly apostrophes and real ellipses', () => {
   const files = FILES.flatMap((pattern) => globSync(pattern, { cwd: ROOT })).filter((file) => !ASIDE.test(file) && !FOR_MODELS.test(file))
   const typed = files.flatMap(textsIn).filter(({ text }) => TYPED.some((mark) => mark.test(text)))
   expect(typed.map(({ at, text }) => `${at} ${text}`)).toEqual([])
@@ -50,7 +50,7 @@ test('what a person reads has curly apostrophes and whole ellipses', () => {
 const OF_THE_SYSTEM =
   /\.toLocale(?:Date|Time)?String\((?!displayLocale)|\bIntl\.(?:DateTimeFormat|DisplayNames|NumberFormat)\((?:undefined\b|\))/
 
-test('dates, numbers and names of languages are written in English, by the customs of the person’s region', () => {
+test('dates, numbers and names of languages are written in English, with the customs of the person’s region', () => {
   const lines = globSync('src/client/**/*.{ts,tsx}', { cwd: ROOT })
     .filter((file) => !ASIDE.test(file))
     .flatMap((file) =>

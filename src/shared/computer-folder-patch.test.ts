@@ -38,21 +38,21 @@ test('a window’s copy follows the folder by small changes', () => {
   expect(diffFolder(first, structuredClone(first))).toBeUndefined()
 })
 
-test('a head that changes alone is told, and what it no longer holds is gone', () => {
+test('a change in only the header is sent, and removed fields disappear', () => {
   const locked = { ...folder(file('a')), appFoldersLocked: true as const }
   const patch = diffFolder(locked, folder(file('a')))
   expect(patch).toMatchObject({ removed: [], upserts: [] })
   expect(applyFolderPatch(locked, patch!)).toEqual(folder(file('a')))
 })
 
-test('a refusal comes and goes as a whole', () => {
+test('a refusal appears and disappears as a whole', () => {
   expect(diffFolder(folder(), refused)).toEqual({ kind: 'snapshot', folder: refused })
   expect(diffFolder(refused, structuredClone(refused))).toBeUndefined()
   const patch = diffFolder(folder(), folder(file('a')))!
   expect([applyFolderPatch(refused, patch), applyFolderPatch(undefined, patch)]).toEqual([undefined, undefined])
 })
 
-test('whatever comes, goes and changes, the copy stays like the folder, and keeps the entries that are as before', () => {
+test('whatever is added, removed and changed, the copy matches the folder, and keeps unchanged entries', () => {
   let seed = 7
   const below = (count: number) => (seed = (seed * 16_807) % 2_147_483_647) % count
   const some = () => folder(...Array.from({ length: 30 }, (_, index) => file(`f${index}`, below(3))).filter(() => below(3) > 0))

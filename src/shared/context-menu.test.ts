@@ -12,7 +12,7 @@ test.each<[string, Partial<ContextMenuParameters>, boolean, string[]]>([
   ['an image that is a link', image, false, ['Open Link', 'Open Link in New Tab', 'Copy Link', 'Save Image As…']],
   ['a link that is a script', { linkURL: 'javascript:alert(1)' }, false, ['Open Link', 'Open Link in New Tab']],
   ['a video, for a developer', { mediaType: 'video', srcURL: 'blob:1' }, true, ['Save Video As…', '-', 'Inspect Element']],
-])('a right click on %s offers what can be done there', (_where, given, isDeveloperMode, expected) => {
+])('a right-click on %s offers the possible actions', (_where, given, isDeveloperMode, expected) => {
   const parameters = { linkURL: '', mediaType: 'none', srcURL: '', isEditable: false, selectionText: '', ...given }
   const rows = contextMenuRows(parameters, { opensLinks: true, isDeveloperMode })
   expect(rows.map((row) => (row.type === 'separator' ? '-' : row.label))).toEqual(expected)

@@ -28,27 +28,30 @@ test.each([
   ['windows-1252', 'Über Öl: Fährt der Zug nach Köln? Größe, Straße, schön.'],
   ['windows-1252', 'Où est passé le garçon ? Il a déjà mangé à l’hôtel, près de la forêt. Ça coûte 5 €.'],
   ['windows-1252', 'El niño comió piña; ¿cuánto costó? ¡Qué año!'],
-] as const)('a file in %s is read right, and only shown: %s', (encoding, text) => {
+] as const)('a file in %s is read correctly, but read-only: %s', (encoding, text) => {
   expect(decodeFileText(bytesIn(encoding, text))).toEqual({ encoding, saveable: false, text })
 })
 
-test.each(['utf-8', 'utf-16le', 'utf-16be'] as const)('a file in %s gets its very bytes back, its mark too', (encoding) => {
-  for (const text of ['\uFEFFGrüße, 你好, 👋🏽\r\n', '\uFEFFplain\n', '\uFEFF']) {
-    const bytes = encodeFileText(text, encoding)
-    expect(decodeFileText(bytes)).toEqual({ encoding, saveable: true, text })
-    expect(encodeFileText(text.slice(1), encoding)).toEqual(encoding === 'utf-8' ? bytes.subarray(3) : bytes)
-  }
-  // Half an emoji, which strict decoders reject.
-  expect(decodeFileText(encodeFileText('a\uD83D', encoding))).toMatchObject({ saveable: true, text: expect.stringMatching(/a\uFFFD$/) })
-})
+test.each(['utf-8', 'utf-16le', 'utf-16be'] as const)(
+  'a file in %s is saved with exactly its bytes, including its byte order mark',
+  (encoding) => {
+    for (const text of ['\uFEFFGrüße, 你好, 👋🏽\r\n', '\uFEFFplain\n', '\uFEFF']) {
+      const bytes = encodeFileText(text, encoding)
+      expect(decodeFileText(bytes)).toEqual({ encoding, saveable: true, text })
+      expect(encodeFileText(text.slice(1), encoding)).toEqual(encoding === 'utf-8' ? bytes.subarray(3) : bytes)
+    }
+    // Half an emoji, which strict decoders reject.
+    expect(decodeFileText(encodeFileText('a\uD83D', encoding))).toMatchObject({ saveable: true, text: expect.stringMatching(/a\uFFFD$/) })
+  },
+)
 
-test('UTF-16 without its mark is read, and only shown', () => {
+test('UTF-16 without a byte order mark is read, but read-only', () => {
   const marked = encodeFileText('Grüße an alle\r\n', 'utf-16be')
   expect(decodeFileText(marked.subarray(2))).toEqual({ encoding: 'utf-16be', saveable: false, text: 'Grüße an alle\r\n' })
   expect(decodeFileText(Buffer.from('one.txt\0two.txt\0'))).toMatchObject({ encoding: 'utf-8', saveable: true })
 })
 
-test('what a file begins with is read without the character that it ends in the middle of', () => {
+test('the beginning of a file is read without an incomplete last character', () => {
   const [utf8, utf16] = [encodeFileText('añ', 'utf-8').subarray(0, 2), encodeFileText('ab', 'utf-16le').subarray(0, 5)]
   expect(decodeFileText(utf8, true)).toEqual({ encoding: 'utf-8', saveable: true, text: 'a' })
   expect(decodeFileText(utf8)).toEqual({ encoding: 'windows-1252', saveable: false, text: 'aÃ' })
@@ -59,14 +62,14 @@ test('what a file begins with is read without the character that it ends in the 
 })
 
 test.each(['Ещё одна строка', '東京の天気', '오늘 날씨가', 'Été à Orléans, près du café'])(
-  '%s is read also where its first letter is cut',
+  '%s is recognised even if its first character is cut',
   (text) => {
     const bytes = encodeFileText(text, 'utf-8').subarray(1)
     expect(decodeFileText(bytes)).toMatchObject({ encoding: 'utf-8', saveable: false, text: expect.stringContaining(text.slice(1)) })
   },
 )
 
-test('a byte sequence of any kind is read, and what counts as saveable is saved as it was', () => {
+test('any byte sequence can be read, and what counts as saveable is saved unchanged', () => {
   let seed = 7
   const random = (below: number) => (seed = (seed * 48271) % 2147483647) % below
   for (let run = 0; run < 3000; run++) {

@@ -13,7 +13,7 @@ test.each([
   ['C:/Users/Ann', 'Ann', 'C:/Users'],
   ['C:\\', '', 'C:\\'],
   ['\\\\nas\\film\\a.mkv', 'a.mkv', '\\\\nas\\film\\'],
-])('%s is called %j and lies in %s', (path, name, folder) => {
+])('%s is called %j and is in %s', (path, name, folder) => {
   expect([nameOfPath(path), folderOf(path), nameOf(path)]).toEqual([name, folder, name || path])
 })
 
@@ -30,7 +30,7 @@ test.each([
   expect(below === undefined || joinHostPath(root, below).toLowerCase() === path.toLowerCase()).toBe(true)
 })
 
-test('a path in the home folder is written from there', () => {
+test('a path in the home folder is written relative to it', () => {
   const shown = [
     displayHostPath('/home/ann/a', '/home/ann'),
     displayHostPath('/home/ann', '/home/ann/'),

@@ -19,6 +19,6 @@ test.each([
   ['an inbox that was put away', { window: { 'inbox-open.v1': false } }, 1280, 0],
   ['a narrow window', {}, 900, 0],
   ['damaged state', { window: { [APP_TABS_KEY]: [null] }, layout: { 'inbox-width.v1': '9' } }, 1280, 296],
-])('%s begins with its inbox column as it will stand', (_name, kept, width, expected) => {
+])('%s starts with its inbox column in its final width', (_name, kept, width, expected) => {
   expect(firstInboxWidth(kept, { width, zoom: 1 })).toBe(expected)
 })

@@ -46,11 +46,11 @@ test.each([
   ['/release-notes', false],
   ['/apps/mail', true],
   ['/chats', false],
-])('a group may hold %s: %s', (href, may) => {
+])('a group may contain %s: %s', (href, may) => {
   expect(isGroupScreenHref(href)).toBe(may)
 })
 
-test('a damaged history leaves the tab', () => {
+test('a damaged history does not affect the tab', () => {
   const tab = { id: 'a', pathname: '/apps' }
   const read = (history: unknown) =>
     TabsModelSchema.parse({ tabs: [{ ...tab, history }], selectedId: 'a', recentlyClosed: [] }).tabs[0].history
@@ -58,7 +58,7 @@ test('a damaged history leaves the tab', () => {
   expect(read({ entries: [], index: 0 })).toBeUndefined()
 })
 
-test('the window whose tab up shows a thing goes before one that holds it behind', () => {
+test('a window whose selected tab shows something is preferred to one with it in the background', () => {
   const strip = (selectedId: string): TabsModel => ({
     tabs: [
       { id: 'a', pathname: '/files?root=~&view=list' },

@@ -6,7 +6,7 @@ import { acknowledge } from './op-batches.ts'
 
 const bookmark = (id: string, order: number): Bookmark => ({ id, order, title: id, url: `https://${id}.test` })
 
-test('bookmarks of one order list by id, and each op touches only its own', () => {
+test('bookmarks with the same order are sorted by id, and each operation only affects its own', () => {
   const start = [bookmark('b', 1), bookmark('B', 1), bookmark('a', 0)]
   expect(inOrder(start).map(({ id }) => id)).toEqual(['a', 'B', 'b'])
   const changed = applyBookmarkOps(start, [
@@ -60,7 +60,7 @@ test.each<[string, DraftOp[], Draft[]]>([
   expect(applyDraftOps([draft], ops)).toStrictEqual(drafts)
 })
 
-test('a batch must be whole to be taken', () => {
+test('a batch must be complete to be accepted', () => {
   const batch = { client: 'w', seq: 1, ops: [{ type: 'remove', id: 'a' }] }
   expect(BookmarkBatchSchema.safeParse(batch).success).toBe(true)
   expect(DraftBatchSchema.safeParse(batch).success).toBe(true)
@@ -69,7 +69,7 @@ test('a batch must be whole to be taken', () => {
   expect(DraftBatchSchema.safeParse({ ...batch, seq: '1' }).success).toBe(false)
 })
 
-test('an acknowledgement never goes back', () => {
+test('a confirmation never goes back', () => {
   expect(acknowledge({ w: 3 }, { client: 'w', seq: 2 })).toEqual({ w: 3 })
   expect(acknowledge({ w: 3 }, { client: 'v', seq: 1 })).toEqual({ w: 3, v: 1 })
 })

@@ -18,13 +18,13 @@ test('the command key is Cmd on macOS and Ctrl elsewhere', () => {
   expect([commandKeyHeld(meta, 'windows'), commandKeyHeld(control, 'linux')]).toEqual([false, true])
 })
 
-test('a wheel that counts in lines travels in pixels', () => {
+test('a wheel that counts in lines is converted to pixels', () => {
   expect(normalizeWheelDeltaPx({ deltaMode: 1, deltaY: 3 })).toBe(48)
   expect(normalizeWheelDeltaPx({ deltaMode: 1, deltaY: 3 }, -1)).toBe(-16)
   expect(normalizeWheelDeltaPx({ deltaMode: 0, deltaY: 3 })).toBe(3)
   expect(normalizeWheelDeltaPx({ deltaMode: 2, deltaY: 3 })).toBe(3)
 })
 
-test('a held chord is written as an accelerator', () => {
+test('a pressed shortcut is written as an accelerator', () => {
   expect(acceleratorOf({ key: 'V', alt: true, shift: false })).toBe('Alt+CmdOrCtrl+V')
 })

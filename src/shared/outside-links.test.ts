@@ -24,7 +24,7 @@ test.each([
   expect(outsideLinkOf(text)).toEqual(link)
 })
 
-test('a link of many files asks for each thing once and tells how many were left', async () => {
+test('a link with many files requests each one once and says how many were left out', async () => {
   const paths = ['~/a', '/home/me/a', '../b', ...Array.from({ length: 19 }, (_, index) => `/f${index}`)]
   const asks = await asksOfOutsideLink(`tesselwick://files?${new URLSearchParams(paths.map((path) => ['path', path]))}`, {
     askOfPath: async (path) => (path.startsWith('..') ? undefined : { type: 'openFile', hostPath: path.replace('~', '/home/me') }),

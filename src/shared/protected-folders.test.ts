@@ -30,13 +30,13 @@ test.each<[OperatingSystem, string[], string[]]>([
     ['/', '/home/ada/', '/home/ada/a/../Music', '/etc/fstab', '/media/ada/DISK', '/mnt/disk', '/run/user/1000/gvfs/smb-share'],
     ['/home/ada/music', '/home/Ada', '/media/ada/DISK/a', '/mnt/disk/a', '/tmp/a', '/etcetera'],
   ],
-])('on %s, what is the system’s stays where it is, however it is spelled', (os, kept, free) => {
+])('on %s, the system’s folders cannot be moved, however they are spelled', (os, kept, free) => {
   const facts = { home: HOMES[os], os }
   expect(kept.filter((path) => !isProtectedFolder(path, facts))).toEqual([])
   expect(free.filter((path) => isProtectedFolder(path, facts))).toEqual([])
 })
 
-test('the workspace, its records, its key folders and what holds them are known', () => {
+test('the workspace, its records, its key folders and their parents are recognised', () => {
   const kindOf = (path: string, os: OperatingSystem = 'mac') => {
     const folder = tesselwickFolderOf(path, { os, workspace: '/Users/ada/Work' })
     return folder?.kind === 'key' ? folder.name : folder?.kind

@@ -14,4 +14,4 @@ test.each([
   expect(renderedKindOf(path)).toBe(kind)
 })
 
-test('no extension is drawn in two ways', () => expect(RENDERED_EXTENSIONS.size).toBe(2 + 1 + 5 + 33 + 2 + 2))
+test('no extension has two viewers', () => expect(RENDERED_EXTENSIONS.size).toBe(2 + 1 + 5 + 33 + 2 + 2))

@@ -60,11 +60,11 @@ test.each([
   ['/files?file=/a/b&tree=/a', '/files?file=/a/b&tree=/', true],
   ['/files?root=~', '/files?root=/home/me', false],
   ['https://', '/apps', false],
-])('%s asks more than %s shows: %s', (asked, shown, more) => {
+])('%s asks for more than %s shows: %s', (asked, shown, more) => {
   expect(asksMoreThan(asked, shown)).toBe(more)
 })
 
-test('addresses read back what they were made of', () => {
+test('addresses are read back into their parts', () => {
   const path = '/a b/C# & why?/100%+1.md'
   expect(matchScreen(fileHref(path, '/a b'))).toMatchObject({ file: path, tree: '/a b' })
   expect(matchScreen(folderHref(path))).toMatchObject({ root: path })
@@ -78,6 +78,6 @@ test.each([
   ['/files?root=/a&view=list', '/files/?view=list&root=%2Fa', true],
   ['/files?root=/a', '/files?root=/b', false],
   ['https://', 'https://', true],
-])('%s and %s are one address: %s', (left, right, same) => {
+])('%s and %s are the same address: %s', (left, right, same) => {
   expect(sameHref(left, right)).toBe(same)
 })

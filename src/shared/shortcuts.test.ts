@@ -30,15 +30,18 @@ test.each<[string, 'mac' | 'other', KeyPress, boolean]>([
   ['F13', 'other', press('F13', { code: 'F13' }), true],
   ['Alt+F13', 'other', press('F13', { code: 'F13', alt: true }), true],
   ['CmdOrCtrl+Shift+1', 'other', press('!', { control: true, shift: true }), true],
-])('%s on %s and the press %o: %s', (accelerator, system, event, matches) => {
+])('%s on %s and the key press %o: %s', (accelerator, system, event, matches) => {
   expect(matchesAccelerator(event, accelerator, system === 'mac')).toBe(matches)
 })
 
-test.each(['Hyper+W', 'CmdOrCtrl+', 'f25', 'Ctrl+Foo', '', 'constructor', 'CmdOrCtrl+num12'])('%j names no chord', (accelerator) => {
-  expect(parseAccelerator(accelerator, false)).toBeUndefined()
-})
+test.each(['Hyper+W', 'CmdOrCtrl+', 'f25', 'Ctrl+Foo', '', 'constructor', 'CmdOrCtrl+num12'])(
+  '%j is not a valid shortcut',
+  (accelerator) => {
+    expect(parseAccelerator(accelerator, false)).toBeUndefined()
+  },
+)
 
-test.each([true, false])('every shortcut has a chord of its own (macOS: %s)', (isMac) => {
+test.each([true, false])('every shortcut has its own keys (macOS: %s)', (isMac) => {
   const all: Shortcut[] = [...Object.values(WINDOW_SHORTCUTS), ...Object.values(WINDOW_MENU_SHORTCUTS)]
   const chords = all.flatMap(({ accelerator, also = [] }) =>
     [accelerator, ...also].map((one) => parseAccelerator(resolveAccelerator(one, isMac), isMac)),

@@ -10,11 +10,11 @@ test.each([
   ['py', 'Python'],
   ['rs', 'Rust'],
   ['no such', undefined],
-])('the language %s is coloured as %s', (name, grammar) => {
+])('the language %s is highlighted as %s', (name, grammar) => {
   expect(syntaxLanguage(name)?.name).toBe(grammar)
 })
 
-test('code becomes lines of markup that read back as the code', async () => {
+test('code becomes lines of markup with the same text', async () => {
   expect(() => highlightLoaded('a', syntaxLanguage('go')!)).toThrow('The Go grammar is not loaded yet')
   const lines = await highlightLines('if (a < b && "c") {}\n', 'ts')
   expect(lines).toHaveLength(2)
@@ -26,7 +26,7 @@ test('code becomes lines of markup that read back as the code', async () => {
   expect(await highlightLines('a', 'plain')).toBeUndefined()
 })
 
-test('files and readers have their names for languages', () => {
+test('files and readers have their own names for languages', () => {
   expect(['src/main.hpp', 'notes.md', 'Makefile', 'a.unknown'].map(getLanguageFromFilePath)).toEqual([
     'cpp',
     'markdown',

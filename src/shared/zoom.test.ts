@@ -20,6 +20,6 @@ test.each([
   [0.333, 0.5],
   [3, 2],
   [1.004, 1],
-])('a kept zoom of %j reads as %d', (kept, read) => {
+])('a stored zoom of %j is read as %d', (kept, read) => {
   expect(clampZoom(kept)).toBe(read)
 })

@@ -25,7 +25,7 @@ const REPLY = {
   usage: { input: 100, output: 20, cachedInput: 40 },
 }
 
-test.each(Object.keys(MODELS))('%s arrive whole, streamed, and cut anywhere', async (speech) => {
+test.each(Object.keys(MODELS))('%s arrive complete, streamed, and split anywhere', async (speech) => {
   const model = MODELS[speech]()
   provider.answer(REPLY, REPLY, { ...REPLY, stream: { cutEvery: 7 } })
   const whole = await generateText({ model, prompt: 'Hello', tools })
@@ -43,7 +43,7 @@ test.each(Object.keys(MODELS))('%s arrive whole, streamed, and cut anywhere', as
   expect(provider.requests.map(({ text }) => text.includes('shell'))).toEqual([true, true, true])
 })
 
-test('a reply can be held back, and the provider sees who leaves', async () => {
+test('a reply can be held back, and the provider notices who disconnects', async () => {
   const leaving = new AbortController()
   provider.answer({ parts: ['one ', new Promise(() => {}), 'two'] })
   const result = streamText({ model: MODELS.messages(), prompt: 'Hello', abortSignal: leaving.signal })
@@ -56,7 +56,7 @@ test('a reply can be held back, and the provider sees who leaves', async () => {
   expect(await (await provider.request(0)).ended).toBe('left')
 })
 
-test('failures come as they are scripted', async () => {
+test('failures arrive as they are scripted', async () => {
   const ask = () => fetch(`${provider.address}/v1/messages`, { method: 'POST', body: '{"stream":true}' })
   provider.answer(
     { status: 429, headers: { 'retry-after': '7' }, body: { error: 'slow down' } },

@@ -19,6 +19,6 @@ test.each([
   ['data alone', `<script type="application/json">{"a": ".card"}</script>`, element(['card']), false],
   ['a drawing, where scripts run', `<script>1</script>`, element([], [], 'canvas'), true],
   ['a drawing, where none does', '', element([], [], 'canvas'), false],
-])('whether scripts look after a part: %s', (_name, source, part, isDriven) => {
+])('whether scripts control a part: %s', (_name, source, part, isDriven) => {
   expect(isScriptDriven(pageScriptsOf(indexPageSource(source)), part)).toBe(isDriven)
 })

@@ -4,7 +4,7 @@ import type { Draft } from '../../shared/drafts.ts'
 import { applyDraftOpsAtom, areDraftsHereAtom, draftsAtom, removeDraftAtom, updateDraftAtom } from './drafts.ts'
 import { ostrelModalAtom } from './ostrel-modal.ts'
 
-test('one app-wide modal is open at a time, and the one that was replaced does not close its successor', () => {
+test('one app-wide dialog is open at a time, and the replaced one does not close the next', () => {
   const store = createStore()
   const settings = ostrelModalAtom<{ page: string }>()
   const signIn = ostrelModalAtom<string>()
@@ -19,7 +19,7 @@ test('one app-wide modal is open at a time, and the one that was replaced does n
   expect(open()).toEqual([null, null])
 })
 
-test('a draft is changed by what it should become', async () => {
+test('a draft is changed with its intended result', async () => {
   const store = createStore()
   store.sub(draftsAtom, () => {})
   const draft: Draft = { id: 'a', words: 'hi', createdAt: 1, updatedAt: 1, projectId: 'p' }

@@ -15,7 +15,7 @@ test('recommended providers come first, and the one for any other service last',
   expect(providerListsOf(all).sortedProviderMetadata.map(({ type }) => type)).toEqual(['openai', 'anthropic', 'openai-compatible'])
 })
 
-test('a value that loads anew keeps its last one meanwhile', async () => {
+test('a value that is loading again keeps its last one in the meantime', async () => {
   const store = createStore()
   const gate = atom(Promise.resolve('first'))
   const shown = atomWithoutSuspense(

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../tests/browser/open-scene.ts'
 
-test('the window follows the stored theme, and the system’s scheme while that is the theme', async () => {
+test('the window follows the stored theme, or the system’s if that was chosen', async () => {
   const page = await openScene(import.meta.url, 'Themed')
   const store = (theme: string) => page.evaluate((value) => (window as unknown as { store(theme: string): void }).store(value), theme)
   const shows = async (words: string, classes: string) => {

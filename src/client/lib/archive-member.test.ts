@@ -10,7 +10,7 @@ async function packageOf(members: Record<string, string>): Promise<string> {
 
 const rename = { edit: (_: string, xml: string) => xml.replace('old', 'new'), edited: /\.rels$/, mainPart: /^main\.xml$/ }
 
-test('a document is handed on as it is, or with the parts changed that need it', async () => {
+test('a document is passed on unchanged, or with only the necessary parts changed', async () => {
   const same = await packageOf({ 'main.xml': 'old', 'a.rels': 'as it should be' })
   const asFetched = new Uint8Array(await (await fetch(same)).arrayBuffer())
   expect((await readOfficePackage({ ...rename, url: same })).bytes).toEqual(asFetched)
@@ -20,7 +20,7 @@ test('a document is handed on as it is, or with the parts changed that need it',
   expect([text.includes('new'), text.includes('old'), sizes.get('a.rels')]).toEqual([true, true, 3])
 })
 
-test('what is no document of its kind, or unpacks to gigabytes, is refused before any of it is drawn', async () => {
+test('a file of another kind, or one that unpacks to gigabytes, is refused before any of it is drawn', async () => {
   await expect(readOfficePackage({ ...rename, url: await packageOf({ 'other.xml': '' }) })).rejects.toThrow('no document')
   const bomb = await packageOf({ 'main.xml': '', 'sheet.xml': ' '.repeat(1_000_000) })
   await expect(readOfficePackage({ ...rename, maxUnpackedBytes: 100_000, url: bomb })).rejects.toThrow('more than can be shown')

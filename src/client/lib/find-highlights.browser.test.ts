@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../tests/browser/open-scene.ts'
 
-test('a query is found in the text as it is seen', async () => {
+test('a query is found in the visible text', async () => {
   const page = await openScene(import.meta.url, 'Document')
   const find = (query: string) => page.evaluate((text) => (window as unknown as { find: (query: string) => string[] }).find(text), query)
   expect(await find('CONST')).toEqual(['const'])
@@ -18,7 +18,7 @@ test('a query is found in the text as it is seen', async () => {
   expect(await page.evaluate(() => [...CSS.highlights.values()].map(({ size }) => size))).toEqual([2, 1])
 })
 
-test('a common letter is found in a long reply, everywhere it stands', async () => {
+test('a common letter is found everywhere in a long reply', async () => {
   const page = await openScene(import.meta.url, 'Long')
   const count = Number(await page.locator('output').textContent())
   expect(count).toBeGreaterThan(90_000)

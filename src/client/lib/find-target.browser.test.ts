@@ -4,7 +4,7 @@ import { openScene } from '../../../tests/browser/open-scene.ts'
 declare const find: () => string
 declare const again: () => string
 
-test('the find command opens the search of the surface that the person is in, or was in last', async () => {
+test('the find command opens the search of the surface that the person is using, or used last', async () => {
   const page = await openScene(import.meta.url, 'Surfaces')
   const from = async (name: string) => {
     await page.getByLabel(name, { exact: true }).focus()

@@ -8,7 +8,7 @@ test.each([
   ['Space', ['Space'], 'Space', 'Space'],
   ['CmdOrCtrl+Plus', ['⌘', '+'], '⌘+', 'Ctrl++'],
   ['Enter', ['↩'], '↩', 'Enter'],
-])('%s is written as each system writes it', (accelerator, macKeys, mac, elsewhere) => {
+])('%s is written as on each system', (accelerator, macKeys, mac, elsewhere) => {
   expect(formatAcceleratorFor({ accelerator, os: 'mac' })).toEqual(macKeys)
   expect(formatAcceleratorTextFor({ accelerator, os: 'mac' })).toBe(mac)
   expect(formatAcceleratorTextFor({ accelerator, os: 'windows' })).toBe(elsewhere)

@@ -8,7 +8,7 @@ const fields = ({ address, title }: Page) => [title, address]
 const page = (title: string, address = ''): Page => ({ title, address })
 const titles = (found: { item: Page }[]) => found.map(({ item }) => item.title)
 
-test('a row is found by what it shows, with the letters marked, and by what it does not show', () => {
+test('a row is found by what it shows, with the letters marked, and by hidden text', () => {
   const pages = [page('Coach hire', 'ghent.example/coaches'), page('Train times', 'rail.example')]
   expect(fuzzyMatch(pages, fields, 'hire')).toEqual([{ item: pages[0], ranges: [6, 10] }])
   expect(fuzzyMatch(pages, fields, 'ghent')).toEqual([{ item: pages[0] }])
@@ -33,7 +33,7 @@ test.each([
   expect(titles(nameMatch(pages, fields, words))).toEqual(expected)
 })
 
-test('a long text in the search costs no more than a short one', () => {
+test('a long search text takes no longer than a short one', () => {
   const pages = Array.from({ length: 10_000 }, (_, number) => page(`Plans for trip ${number}`))
   const timed = (words: string) => {
     const began = workedMs()
@@ -44,7 +44,7 @@ test('a long text in the search costs no more than a short one', () => {
   expect(timed('harbour master '.repeat(20_000))).toBeLessThan(2000)
 })
 
-test('a long word costs no more than a short one, and is found where it stands', () => {
+test('a long word takes no longer than a short one, and is found exactly', () => {
   const matcher = boundedFuzzy({ intraMode: 1 })
   const word = 'Donaudampfschifffahrtsgesellschaft'
   const texts = [...Array.from({ length: 300 }, (_, number) => `Setting ${number} of a window's colours`), `The ${word}’s ship`]
@@ -55,13 +55,13 @@ test('a long word costs no more than a short one, and is found where it stands',
   expect(workedMs() - began).toBeLessThan(500)
 })
 
-test('of many words the first are matched loosely, and each further one has to stand there as typed', () => {
+test('only the first of many words are matched loosely, and the others must occur as typed', () => {
   const texts = ['Plan the trip to Ghent with the Choir']
   const matches = (words: string) => boundedFuzzy().filter(texts, words)?.length
   expect([matches('plan trip to ghent CHOIR'), matches('plan trip to ghent choirs')]).toEqual([1, 0])
 })
 
-test('what matched across two fields is parted between them', () => {
+test('a match across two fields is divided between them', () => {
   const { haystack, splitRanges } = joinFuzzyFields(['Ghent', 'coach'])
   expect([haystack.length, splitRanges([3, 8]), splitRanges([0, 2]), splitRanges([])]).toEqual([
     11,

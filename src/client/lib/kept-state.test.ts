@@ -20,7 +20,7 @@ function createWindow(initial: KeptState = {}) {
   return { kept, sent, store: createStore(), tell: (file: KeptFile, key: string, value?: unknown) => tell(file, key, value) }
 }
 
-test('a kept value is there at the first read, of its own kind or not at all, and follows other windows', () => {
+test('a stored value is there at the first reading, with the right type or not at all, and follows other windows', () => {
   const { kept, sent, store, tell } = createWindow({ view: { zoom: 1.5, list: { not: 'a list' } } })
   const zoom = kept.keptAtom('view', 'zoom', 1)
   const list = kept.keptAtom<string[]>('view', 'list', [])
@@ -38,7 +38,7 @@ test('a kept value is there at the first read, of its own kind or not at all, an
   expect([store.get(zoom), sent]).toEqual([1, [['view', 'zoom', 4], ['view', 'zoom', undefined]]]) // prettier-ignore
 })
 
-test('a value that is taken is gone', () => {
+test('a value that is taken is removed', () => {
   const { kept, sent } = createWindow({ window: { feedback: 'text' } })
   expect([1, 2].map(() => kept.takeKept('window', 'feedback'))).toEqual(['text', undefined])
   expect(sent).toEqual([['window', 'feedback', undefined]])
@@ -54,7 +54,7 @@ const tabs = {
   split: (value: Record<string, unknown>) => new Map(Object.entries(value)),
 }
 
-test('a value of many members sends only those that changed, each to its own file', () => {
+test('a value with many members only sends those that changed, each to its own file', () => {
   const { kept, sent, store } = createWindow({ layout: { 'tabs/a': [1], 'tabs/b': [2], 'tabs/host1': 'wrong file', 'tabs/': 0 } })
   const atom = kept.keptMembersAtom(tabs)
   expect(store.get(atom)).toEqual({ a: [1], b: [2] })
@@ -64,7 +64,7 @@ test('a value of many members sends only those that changed, each to its own fil
   expect(sent).toEqual([['layout', 'tabs/b', undefined], ['window', 'tabs/host1', [3]]]) // prettier-ignore
 })
 
-test('a writer that looked away undoes nothing that another window did meanwhile', () => {
+test('a window that was inactive undoes nothing that another window did in the meantime', () => {
   const { kept, sent, store, tell } = createWindow({ layout: { 'tabs/a': [1], 'tabs/b': [1], 'tabs/c': [1] } })
   const atom = kept.keptMembersAtom(tabs)
   const seen = store.get(atom)

@@ -24,7 +24,7 @@ function createOwner() {
   return { bridge, answers, tell: (words: string[], acked = 0) => tell({ acks: { me: acked, other: 9 }, words }) }
 }
 
-test('another window’s change comes beneath what is on its way, and a refused batch alone goes', async () => {
+test('another window’s change is placed below pending ones, and only a refused batch disappears', async () => {
   const { bridge, answers, tell } = createOwner()
   const { applyOpsAtom, shownAtom } = createOpMirror(bridge, show, 'me')
   const store = createStore()
@@ -42,7 +42,7 @@ test('another window’s change comes beneath what is on its way, and a refused 
   expect([store.get(shownAtom), answers.length]).toEqual(['main other one three', 3])
 })
 
-test('a mirror that nobody watched for a while goes on from what there is now', () => {
+test('a mirror that was unused for a while continues with the current state', () => {
   const { bridge, tell } = createOwner()
   const { applyOpsAtom, shownAtom } = createOpMirror(bridge, show, 'me')
   const store = createStore()
@@ -55,7 +55,7 @@ test('a mirror that nobody watched for a while goes on from what there is now', 
   expect(store.get(shownAtom)).toBe('newer')
 })
 
-test('without a main process the page keeps the owner’s side itself', async () => {
+test('without a main process, the page handles the changes itself', async () => {
   const bridge = memoryMirrorBridge<Words, string>({ acks: {}, words: [] }, ({ acks, words }, ops) => ({ acks, words: [...words, ...ops] }))
   const { applyOpsAtom, shownAtom } = createOpMirror(bridge, show, 'me')
   const store = createStore()

@@ -6,7 +6,7 @@ beforeEach(() => {
   return () => vi.useRealTimers()
 })
 
-test('what was put off is done once: after its time, or as the window leaves', async () => {
+test('postponed work is done once: after its delay, or when the window closes', async () => {
   const finishing = new Set<() => void | Promise<void>>()
   const page = {
     onLeaving(finish: () => void | Promise<void>) {

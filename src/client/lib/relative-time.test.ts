@@ -13,9 +13,9 @@ test.each([
   [new Date(2026, 11, 20, 23), '6 days ago'],
   [new Date(2026, 11, 19, 12), 'Dec 19'],
   [new Date(2025, 2, 4), 'Mar 4, 2025'],
-])('%s reads as "%s"', (instant, words) => expect(formatRelativeTime(instant, now)).toBe(words))
+])('%s is shown as "%s"', (instant, words) => expect(formatRelativeTime(instant, now)).toBe(words))
 
-test('dates keep to the person’s region, in English', () => {
+test('dates follow the person’s region, in English', () => {
   expect(['DE', undefined, '../x'].map(displayLocaleOf)).toEqual(['en-DE', 'en-US', 'en-US'])
 })
 
@@ -28,7 +28,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('all times at one cadence share one timer, which runs while there are any', () => {
+test('all times with the same interval share one timer, which runs while there are any', () => {
   const everyMs = relativeTickMs(0) ?? 0
   expect(relativeTickMs(30 * 86_400_000)).toBeUndefined()
   expect(clockSubscriber(everyMs)).toBe(clockSubscriber(everyMs))

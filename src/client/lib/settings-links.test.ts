@@ -21,7 +21,7 @@ test.each([
   expect(settingsTargetOf(name, INDEX)).toEqual(target)
 })
 
-test('what matches in its title comes before what matches by its page', () => {
+test('matches in a title come before matches by page', () => {
   const found = matchSettings([{ id: 'x', tab: 'Memory', title: 'Import' }, ...INDEX], 'memory')
   expect(found[0]).toEqual({ entry: INDEX[2], titleRanges: [0, 6] })
   expect(found.slice(1).map(({ entry, pageRanges, titleRanges }) => [entry.id, pageRanges, titleRanges])).toEqual([
@@ -31,7 +31,7 @@ test('what matches in its title comes before what matches by its page', () => {
   expect(matchSettings(INDEX, '  ')).toEqual([])
 })
 
-test('every screen and setting that the guide for agents names is there', () => {
+test('every screen and setting in the guide for agents exists', () => {
   const guide = readFileSync(new URL('../../../resources/registry/skills/tesselwick-guide/reference.md', import.meta.url), 'utf8')
   const namesIn = (section: string) => {
     const [, text = ''] = new RegExp(`^## ${section}\n([^#]*)`, 'm').exec(guide) ?? []

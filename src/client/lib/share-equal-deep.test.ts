@@ -3,7 +3,7 @@ import { shareEqualDeep } from './share-equal-deep.ts'
 
 const at = (ms: number) => new Date(ms)
 
-test('a record that changed is new, and its neighbours stay themselves', () => {
+test('a changed record is new, and its neighbours stay the same objects', () => {
   const previous = [
     { id: 'a', at: at(1) },
     { id: 'b', at: at(2), tags: ['x'] },

@@ -8,7 +8,7 @@ test.each([
   ['/plan /ship', [{ name: 'plan' }, ' ', { name: 'ship' }]],
   ['With [/plan](skill:plan) first', ['With [/plan](skill:plan) first']],
   ['Do it\n/plan, now', ['Do it\n', { name: 'plan' }, ', now']],
-])('%j is cut into its words and its commands', (text, expected) => {
+])('%j is split into its text and its commands', (text, expected) => {
   expect(splitSlashCommands(text)).toEqual(
     expected.map((part) => (typeof part === 'string' ? { type: 'text', text: part } : { type: 'slash', ...part })),
   )

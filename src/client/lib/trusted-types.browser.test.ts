@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../tests/browser/open-scene.ts'
 
-test('markup given as text loses what could act', async () => {
+test('markup given as text loses everything that could act', async () => {
   const page = await openScene(import.meta.url, 'MarkupFromText', { expectedErrors: /event handler|Content Security Policy/i })
   const shown = async (markup: string) => {
     await page.getByLabel('Markup').fill(markup)
@@ -18,7 +18,7 @@ test('markup given as text loses what could act', async () => {
   expect(await page.title()).toBe('Scene')
 })
 
-test('scripts and workers come from the app alone', async () => {
+test('scripts and workers can only be loaded from the app', async () => {
   const page = await openScene(import.meta.url, 'MarkupFromText', { expectedErrors: /./ })
   const refused = await page.evaluate(() =>
     ['data:text/javascript,1', URL.createObjectURL(new Blob(['1'])), 'https://example.com/a.js'].map((address) => {

@@ -13,13 +13,13 @@ test.each([
   [{ entries, index: 9 }, '/apps', 2],
   [{ entries: [], index: 0 }, '/browser', 0],
   [undefined, '/browser', 0],
-])('a tab kept with %j comes back at %s', (history, href, index) => {
+])('a tab stored with %j is restored at %s', (history, href, index) => {
   const router = createTabRouter({ history, pathname: '/browser' })
   expect(router.history.location.href).toBe(href)
   expect(getRouterHistory(router)).toEqual({ entries: history?.entries.length ? entries : ['/browser'], index })
 })
 
-test('a step from the middle takes the place of what lay ahead', () => {
+test('a new step from the middle replaces what came after it', () => {
   const router = createTabRouter({ history: { entries, index: 1 }, pathname: '/files' })
   router.history.push('/browser')
   expect(getRouterHistory(router)).toEqual({ entries: ['/chats', '/files', '/browser'], index: 2 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { followStream } from './follow-stream.ts'
 
-test('a stream that breaks off or ends is read again, until it is let go', async () => {
+test('a stream that breaks or ends is opened again, until it is released', async () => {
   const released = new AbortController()
   const taken: number[] = []
   const failures: unknown[] = []

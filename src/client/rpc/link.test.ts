@@ -41,7 +41,7 @@ test('a call waits for the port to open, and a reader that leaves ends its strea
   await vi.waitFor(() => expect(left).toHaveBeenCalled())
 })
 
-test('when the port closes, calls and streams on their way fail, and so do later ones', async () => {
+test('if the port closes, pending calls and streams fail, and so do later ones', async () => {
   const { client, port } = connect()
   port.turn('open')
   const call = client.never()

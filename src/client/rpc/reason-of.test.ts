@@ -6,11 +6,11 @@ test.each([
   ['The chat is being moved to the trash.', 'The chat is being moved to the trash.'],
   ['ENOSPC: no space left on device, write', 'The disk is full.'],
   ['EPERM: operation not permitted, write', ''],
-])('of a refusal for %j a person hears %j', (message, told) => {
+])('for a refusal with %j, a person is shown %j', (message, told) => {
   expect(reasonOf(new ORPCError('NOT_FOUND', { defined: true, message }))).toBe(told)
 })
 
-test('of a fault a person hears nothing but what they can mend', () => {
+test('for an internal error, a person is only shown what they can fix', () => {
   expect(reasonOf(new Error('The chat is being moved to the trash.'))).toBe('')
   expect(reasonOf(new Error('Could not write draft 1: ENOSPC: no space left on device, write'))).toBe('The disk is full.')
   expect(reasonOf(new Error(`EACCES: permission denied, open '/a'`))).toContain('isn’t allowed')

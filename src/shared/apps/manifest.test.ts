@@ -15,7 +15,7 @@ test.each([
     '--from ./server server.whl server>=1 server@https://b.test server.zip',
   ],
   ['bundled', 'apple-mail', '../apple-mail Mail --apple'],
-])('a local server of %s is a package of its registry, and nothing else that an installer takes', (runtime, packages, others) => {
+])('a local server of %s is a package from its registry, and nothing else that an installer accepts', (runtime, packages, others) => {
   const taken = (names: string) =>
     names.split(' ').filter((name) => isFine({ type: 'mcp-local', runtime, package: name, auth: { kind: 'none' } }))
   expect(taken(packages)).toEqual(packages.split(' '))

@@ -15,7 +15,7 @@ test.each([
   ['AT&amp;T &lt;b&gt; &#x1F600; &foo; a&nbsp;b', 'AT&T <b> 😀 &foo; a\u00A0b'],
   ['&ampere &notit; &semi;', '&ere ¬it; ;'],
   ['  \n ', ''],
-])('%j draws %j, and every letter knows its source', (source, shown) => {
+])('%j shows %j, and every letter knows its source', (source, shown) => {
   expect(shownText(drawn(source))).toBe(shown)
   expect(sourceText(drawn(source))).toBe(source)
 })
@@ -33,7 +33,7 @@ test.each([
   expect(source.slice(0, edit.from) + edit.insert + source.slice(edit.to)).toBe(after)
 })
 
-test('whatever is typed, the source reads as the screen does', () => {
+test('whatever is typed, the source matches the screen', () => {
   const random = seededRandom(3)
   const upTo = (most: number) => Math.floor(random() * (most + 1))
   const pieces = [

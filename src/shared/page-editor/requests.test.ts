@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { createRequests, type RequestMessage } from './requests.ts'
 
-test('each question ends once: by its answer, in time, or with the other side', async () => {
+test('each question ends once: with its answer, by its time limit, or with the other side', async () => {
   vi.useFakeTimers()
   try {
     const sent: RequestMessage[] = []

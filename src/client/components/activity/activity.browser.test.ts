@@ -9,7 +9,7 @@ const stateOf = (page: Page) =>
     return { ...address, isOnOpenRow: document.activeElement?.matches('[data-place][aria-expanded=true]') }
   })
 
-test('months of activity are read as far as they are looked at, searched to their end, and gone through with the keyboard', async () => {
+test('months of activity are loaded as far as the person scrolls, searched completely, and can be used with the keyboard', async () => {
   const page = await openScene(import.meta.url, 'Screen')
   const rows = page.getByRole('listitem')
   const search = page.getByRole('textbox', { name: 'Search activity' })

@@ -46,7 +46,7 @@ test.each<Told>([
   // In the form that feedback shows.
   [{ kind: 'download', path: 'a .pdf file', url: 'dew.test' }, 'a .pdf file | Downloaded from dew.test', '/files?file=a+.pdf+file', ''],
   [{ kind: 'page', url: 'a page' }, 'a page | ', undefined, 'a page'],
-])('a row says what was done, and leads there: %j', (given, row, place, more) => {
+])('a row says what was done, and opens it: %j', (given, row, place, more) => {
   const action = { ...given, at: new Date(0).toISOString() } as PersonAction
   const { context, title } = actionText(action, { trash: 'Trash' })
   expect(`${title} | ${context}`).toBe(row)
@@ -55,7 +55,7 @@ test.each<Told>([
   expect(moreFromOf({ kind: 'action', id: '', at: 0, action })?.q).toBe(more)
 })
 
-test('a day is named from the person’s own midnight on', () => {
+test('a day starts at the person’s own midnight', () => {
   const now = new Date(2027, 0, 8, 10).getTime()
   const midnight = new Date(2027, 0, 8).getTime()
   expect(
@@ -71,7 +71,7 @@ test.each([
   ['{"message":5}', undefined],
   ['{"message":"No"} after', undefined],
   ['Timed out', undefined],
-])('an error reads as its reason: %s', (error, message) => {
+])('an error is shown with its reason: %s', (error, message) => {
   expect(readableError(error)).toEqual(message === undefined ? { message: error } : { message, raw: error })
 })
 
@@ -79,6 +79,6 @@ test.each([
   [{ actions: false, requests: true, range: 'hour' }, 'Cleared your AI requests from the last hour.'],
   [{ actions: true, requests: true, range: 'all' }, 'Cleared all your activity and AI requests.'],
   [{ actions: true, requests: false, range: '?' }, 'Cleared all your activity.'],
-])('the person reads what was cleared: %o', (cleared, message) => {
+])('the person is told what was deleted: %o', (cleared, message) => {
   expect(activityClearedMessage(cleared)).toBe(message)
 })

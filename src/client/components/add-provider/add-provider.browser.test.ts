@@ -21,7 +21,7 @@ async function openNewChat(scene: string) {
   return page
 }
 
-test('a new chat without a model offers the form; a wrong key says so, stays, and is nowhere else in the page', async () => {
+test('a new chat without a model shows the form, and a wrong key is explained, stays, and appears nowhere else in the page', async () => {
   const page = await openNewChat('NewChat')
   await choose(page, 'Anthropic')
   const key = page.getByLabel('API key')
@@ -40,7 +40,7 @@ test('a new chat without a model offers the form; a wrong key says so, stays, an
   expect(await page.evaluate(() => (globalThis as Scene).keptElsewhere())).not.toContain('4711')
 })
 
-test('an empty key is asked for, and is not saved anyway', async () => {
+test('an empty key is requested, and not saved anyway', async () => {
   const page = await openNewChat('NewChat')
   await choose(page, 'Anthropic')
   await page.getByRole('button', { name: 'Add provider' }).click()
@@ -50,7 +50,7 @@ test('an empty key is asked for, and is not saved anyway', async () => {
   expect(await page.getByLabel('Base URL').count()).toBe(0)
 })
 
-test('OpenRouter makes its key in the browser: given up, refused and made, with no key to copy', async () => {
+test('OpenRouter creates its key in the browser: canceled, refused and successful, with no key to copy', async () => {
   const page = await openNewChat('NewChat')
   await choose(page, 'OpenRouter')
   const way = page.getByRole('button', { name: 'Continue with OpenRouter' })
@@ -65,7 +65,7 @@ test('OpenRouter makes its key in the browser: given up, refused and made, with 
   expect(await added(page)).toEqual([])
 })
 
-test('without a keyring the form says how to get one before a key is typed, and takes the key once there is one', async () => {
+test('without a keyring the form says how to get one before a key is typed, and accepts the key once there is one', async () => {
   const page = await openNewChat('WithoutKeyring')
   await choose(page, 'Anthropic')
   const notice = page.getByRole('alert')
@@ -79,7 +79,7 @@ test('without a keyring the form says how to get one before a key is typed, and 
   await page.getByLabel('API key').waitFor()
 })
 
-test('where saved keys are locked away, a new chat says so, and goes on once they are open', async () => {
+test('if saved keys are locked, a new chat says so, and continues once they are open', async () => {
   const page = await openScene(import.meta.url, 'LockedNewChat')
   await page.getByRole('alert').filter({ hasText: 'The keyring is locked.' }).waitFor()
   await page.getByRole('button', { name: 'Try again' }).click()
@@ -87,7 +87,7 @@ test('where saved keys are locked away, a new chat says so, and goes on once the
   expect(await page.getByRole('alert').count()).toBe(0)
 })
 
-test('a server without its address is asked for that, and a second form is left alone by the answer to a closed one', async () => {
+test('a server needs its address, and the answer to a closed form does not affect a second one', async () => {
   const page = await openScene(import.meta.url, 'InDialog')
   await choose(page, 'OpenAI-compatible')
   await page.getByRole('button', { name: 'Add provider' }).click()
@@ -107,7 +107,7 @@ test('a server without its address is asked for that, and a second form is left 
   expect(await page.getByLabel('API key').inputValue()).toBe('sk-2')
 })
 
-test('a server on this computer needs no key, and a name that is taken is refused for good', async () => {
+test('a server on this computer needs no key, and a name that is taken is always refused', async () => {
   const page = await openScene(import.meta.url, 'InDialog')
   await choose(page, 'OpenAI')
   // There already is one, so the new one needs a name.

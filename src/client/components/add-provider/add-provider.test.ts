@@ -21,7 +21,7 @@ test.each([
   expect(fixURL(typed)).toBe(saved)
 })
 
-test('a connection carries only what differs from its kind, and no key where none is taken', () => {
+test('a connection only contains what differs from its kind, and no key if none is needed', () => {
   const typed = { apiKey: ' sk-\r\n1\u200B ', baseURL: 'api.openai.com/', displayName: ' ' }
   expect(connectionFromForm('openai', typed)).toEqual({ config: { type: 'openai', apiKey: 'sk-1' }, shownURL: 'https://api.openai.com' })
   expect(connectionFromForm('ollama', { apiKey: 'sk-1', baseURL: 'localhost:9', displayName: 'Den' }).config).toEqual({
@@ -32,14 +32,14 @@ test('a connection carries only what differs from its kind, and no key where non
   })
 })
 
-test('the second connection of a kind, and any other server, begins without a name', () => {
+test('the second connection of a kind, and any other server, starts without a name', () => {
   expect(startOf('openai', []).displayName).toBe('OpenAI')
   expect(startOf('openai', [{ type: 'openai' }]).displayName).toBe('')
   expect(startOf('openai-compatible', []).displayName).toBe('')
   expect(ADDABLE_PROVIDERS.at(-1)?.type).toBe('openai-compatible')
 })
 
-test('what a refusal says goes when the key or the address changes, not when the name does', () => {
+test('a refusal disappears when the key or the address changes, but not when the name does', () => {
   const refused = addProviderReducer(
     { ...EMPTY_FORM, apiKey: 'k' },
     { type: 'SET_ERROR', message: 'No', allowBypass: true, validationFailed: true },

@@ -4,7 +4,7 @@ import type { CaptureMeta } from '../../../shared/captures.ts'
 
 const RED = '239 68 68'
 
-test('a capture knows what stands where, and is cropped, marked, blurred and labelled pixel by pixel', async () => {
+test('a capture knows where its elements are, and can be cropped, marked, blurred and labelled exactly', async () => {
   const page = await openScene(import.meta.url, 'Elements')
   const elements = await page.evaluate(() => window.capturing.elementsOnScreen())
   expect(elements.slice(elements.findIndex(({ label }) => label.startsWith('main')))).toEqual([

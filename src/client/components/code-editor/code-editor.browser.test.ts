@@ -35,7 +35,7 @@ const typeAtEndOf = async (page: Page, words: string, typed: string) => {
   await page.keyboard.type(typed)
 }
 
-test('what an agent writes comes in around the caret, is lit, and stays when the person undoes', async () => {
+test('an agent’s text appears around the caret, is highlighted, and stays when the person undoes', async () => {
   const { line, onDisk, page, replace } = await open()
   await typeAtEndOf(page, 'town5 ', ' // five')
   await replace('const town2 ', '// two\nconst town2 ')
@@ -57,7 +57,7 @@ test('what an agent writes comes in around the caret, is lit, and stays when the
   expect(await onDisk()).toContain('Siebzig')
 })
 
-test('the person and an agent change one line, and are told that both changes were kept', async () => {
+test('if the person and an agent change the same line, both changes are kept and the person is told', async () => {
   const { onDisk, page, replace } = await open()
   await typeAtEndOf(page, 'town5 ', ' // five')
   await replace("const town5 = 'Town 5'", "const town5 = 'Town 5' as const")
@@ -65,7 +65,7 @@ test('the person and an agent change one line, and are told that both changes we
   await expect.poll(onDisk).toMatch(/^const town5 = 'Town 5'(?= .*as const)(?= .*\/\/ five).*$/m)
 })
 
-test('a character that is half put together waits for nobody’s change', async () => {
+test('an unfinished character of an input method does not wait for others’ changes', async () => {
   const { onDisk, page, replace } = await open('one\ntwo\n')
   await page.locator('.cm-line').first().click()
   await page.keyboard.press('End')
@@ -79,7 +79,7 @@ test('a character that is half put together waits for nobody’s change', async 
   await expect.poll(onDisk).toMatch(/^zero\none(?: more日本|日本 more)\ntwo\n$/)
 })
 
-test('what a full disk refuses stays on screen, and is offered when the file is opened again', async () => {
+test('what does not fit on a full disk stays on screen, and is offered when the file is opened again', async () => {
   const { line, onDisk, page, set } = await open('one\ntwo\n', 'Prose', { expectedErrors: /./ })
   await set({ refusal: 'ENOSPC: no space left on device' })
   await typeAtEndOf(page, 'one', ' and a half')
@@ -95,7 +95,7 @@ test('what a full disk refuses stays on screen, and is offered when the file is 
   await expect.poll(onDisk).toBe('zero\none and a half\ntwo\n')
 })
 
-test('each line of a text runs as its script does', async () => {
+test('each line is displayed in the direction of its script', async () => {
   const { page } = await open('مرحبا بالعالم\nhello\nשלום\n', 'Prose')
   const directions = page.locator('.cm-line').evaluateAll((lines) => lines.map((line) => getComputedStyle(line).direction))
   expect(await directions).toEqual(['rtl', 'ltr', 'rtl', 'ltr'])
@@ -104,7 +104,7 @@ test('each line of a text runs as its script does', async () => {
 test.each([
   ['that no save could give back', { saveable: false }, 'Tesselwick can’t save files in this text format, so this one opens read only.'],
   ['that the account may not change', { isLocked: true }, 'You can read this file, but you don’t have permission to change it.'],
-])('a text %s is only shown, and follows its file', async (_, found, note) => {
+])('a text %s is read-only, and follows its file', async (_, found, note) => {
   const { line, page, replace, set } = await open('one\n', 'Prose')
   await page.getByRole('button', { name: 'Close' }).click()
   await set(found)
@@ -117,7 +117,7 @@ test.each([
   expect(await page.locator('.cm-line').allTextContents()).toEqual(['two', ''])
 })
 
-test('the whole file is searched, and a longer word keeps to its place', async () => {
+test('find searches the whole file, and a longer word keeps its position', async () => {
   const text = `// C:\\new\n${TOWNS}`
   const { line, onDisk, page } = await open(text)
   const search = page.getByRole('search')
@@ -150,7 +150,7 @@ test('the whole file is searched, and a longer word keeps to its place', async (
   await expect.poll(onDisk).toBe(text)
 })
 
-test('what the person asks about stays marked while others write around it, and says when its text is gone', async () => {
+test('text that the person asks about stays marked while others write around it, and a deleted one is reported', async () => {
   const { page, replace } = await open()
   const ask = async (line: string, words: string) => {
     await page.locator('.cm-line').filter({ hasText: line }).click()
@@ -184,7 +184,7 @@ test('what the person asks about stays marked while others write around it, and 
   await expect.poll(marks).toEqual(["const town3 = 'Town 3'"])
 })
 
-test('a tab tells how old the change is that was missed behind another, and follows a table in an encoding that is only read', async () => {
+test('a tab says how old a missed change is, and updates a table in a read-only encoding', async () => {
   const page = await openScene(import.meta.url, 'Tab')
   const show = (next: Parameters<CodeEditorScene['show']>[0]) => page.evaluate((shown) => (globalThis as InPage).scene.show(shown), next)
   const put = (text: string, disk: Partial<CodeEditorScene['disk']> = {}) =>

@@ -84,7 +84,7 @@ test.each([
   ['\uFEFFone\r\ntwo\r\nthree', '\uFEFFone and\r\ntwo\r\nthree'],
   ['one\ntwo\n', 'one and\ntwo\n'],
   ['one\r\ntwo\r\nof a\nprogram\r\n', 'one and\r\ntwo\r\nof a\nprogram\r\n'],
-])('%j keeps its form, and is not written before it is changed', async (before, after) => {
+])('%j keeps its format, and is not written before it is changed', async (before, after) => {
   const { onDisk, text, type, writes } = await open(before)
   await text.pull()
   await text.flush()
@@ -94,7 +94,7 @@ test.each([
   expect(onDisk()).toBe(after)
 })
 
-test('a log that grows beyond what is handed over whole is given up, but not with words that nobody saved', async () => {
+test('a log that grows beyond the limit is closed, unless it has unsaved text', async () => {
   const { hostPath, isTooLarge, text, type } = await open('one\n', { write: () => Promise.reject(new Error('The disk is full')) })
   truncateSync(hostPath, 60_000_000)
   type('one', ' and')
@@ -106,7 +106,7 @@ test('a log that grows beyond what is handed over whole is given up, but not wit
   expect(log.isTooLarge()).toBe(true)
 })
 
-test('a long log that grows all the time is read again only now and then', async () => {
+test('a long log that keeps growing is only read again from time to time', async () => {
   let reads = 0
   const { hostPath, shown, text } = await open('line\n'.repeat(300_000), {
     async readNewer(...asked) {
@@ -130,7 +130,7 @@ test('a long log that grows all the time is read again only now and then', async
   expect(reads).toBe(2)
 })
 
-test('of a long text only the edits are sent, and the file has it whole', async () => {
+test('only the edits of a long text are sent, and the file contains all of it', async () => {
   const text = `\uFEFF${'a town\r\nof a\nprogram\r\n'.repeat(8000)}last`
   const { edit, onDisk, shown, text: live, type, writes } = await open(text)
   type('a town', ' and')
@@ -140,7 +140,7 @@ test('of a long text only the edits are sent, and the file has it whole', async 
   expect(writes).toEqual([[expect.anything(), expect.anything()]])
 })
 
-test('what another program writes joins what is typed, and both are saved', async () => {
+test('another program’s changes are merged with typed text, and both are saved', async () => {
   const { edit, external, hostPath, onDisk, shown, statuses, text, type, written } = await open('one\ntwo\nthree\n')
   type('two', ' typed')
   await written('zero\none\ntwo\nthree\nfour\n')
@@ -156,7 +156,7 @@ test('what another program writes joins what is typed, and both are saved', asyn
   expect(onDisk()).toBe('one\ntwo typed\nthree\nFOUR\n')
 })
 
-test('a program that had not read the last save does not take it back', async () => {
+test('a program that had not read the last save does not undo it', async () => {
   const { onDisk, shown, text, type, written } = await open('one\ntwo\n')
   type('one', ' typed')
   await text.flush()
@@ -172,7 +172,7 @@ test('a program that had not read the last save does not take it back', async ()
   expect(shown()).toBe('one typed\ntwo also now\n')
 })
 
-test('a text whose line breaks another program changed keeps the words of both', async () => {
+test('if another program changes the line breaks, the text of both is kept', async () => {
   const still = await open('one\r\ntwo\r\n')
   await still.written('one\ntwo\nadded\n')
   expect(still.shown()).toBe('one\ntwo\nadded\n')
@@ -186,7 +186,7 @@ test('a text whose line breaks another program changed keeps the words of both',
   expect(typing.onDisk()).toBe('one!\r\ntwo\r\nadded\r\n')
 })
 
-test('a file that cannot be written keeps the words on screen until it can', async () => {
+test('if a file cannot be written, the text stays on screen until it can', async () => {
   let isFull = true
   const write: TextFiles['write'] = (save) => (isFull ? Promise.reject(new Error('ENOSPC: no space left')) : files.write(save))
   const { onDisk, statuses, text, type } = await open('one\n', { write })
@@ -199,7 +199,7 @@ test('a file that cannot be written keeps the words on screen until it can', asy
   expect([onDisk(), statuses.at(-1)]).toEqual(['one two three\n', 'saved'])
 })
 
-test('a file that is gone comes back only when the person asks for it', async () => {
+test('a deleted file is only restored if the person asks for it', async () => {
   const { hostPath, onDisk, statuses, text, type } = await open('one\n')
   rmSync(hostPath)
   type('one', ' two')
@@ -210,7 +210,7 @@ test('a file that is gone comes back only when the person asks for it', async ()
   expect(onDisk()).toBe('one two\n')
 })
 
-test('a text in an older encoding is shown anew when it changes, and never written', async () => {
+test('a text in an older encoding is updated when it changes, and never written', async () => {
   const { hostPath, shown, statuses, text, type, writes } = await open(Buffer.from('Gr\xfc\xdfe\n', 'latin1'))
   writeFileSync(hostPath, Buffer.from('Gr\xfc\xdfe an alle\n', 'latin1'))
   await text.pull()
@@ -220,7 +220,7 @@ test('a text in an older encoding is shown anew when it changes, and never writt
   expect([writes, statuses.at(-1)]).toEqual([[], 'error'])
 })
 
-test('what was typed before the file got an older encoding is saved once it has a newer one again', async () => {
+test('text typed before the file got an older encoding is saved once it has a newer one again', async () => {
   const { hostPath, onDisk, text, type } = await open('Grüße\n')
   type('Grüße', ' an alle')
   writeFileSync(hostPath, Buffer.from('Gr\xfc\xdfe\nend\n', 'latin1'))
@@ -278,7 +278,7 @@ test.each(['renamed into place', 'emptied and filled'])(
   },
 )
 
-test('a program that writes a text of its own again and again does not take the person’s words away', async () => {
+test('a program that keeps writing its own text does not remove the person’s', async () => {
   const { hostPath, onDisk, shown, text, type } = await open('turn 0\nhere: \nend\n')
   let typed = ''
   let turn = 0

@@ -7,7 +7,7 @@ const said = (page: Page) => page.locator('output').textContent()
 const menu = (page: Page) => page.getByRole('dialog', { name: 'Search everything' })
 const options = (page: Page) => page.getByRole('option')
 
-test('typing finds a chat, its keys choose it, and the keyboard ends in its box', async () => {
+test('typing finds a chat, its shortcuts select it, and the focus ends in its box', async () => {
   const page = await openScene(import.meta.url, 'FewChats')
   await page.getByText('6 chats').waitFor()
   await page.keyboard.press('Control+k')
@@ -31,7 +31,7 @@ test('typing finds a chat, its keys choose it, and the keyboard ends in its box'
   await page.getByText('Nothing matches “zzz”').waitFor()
 })
 
-test('a path that is not there leaves the menu open and says so; one that is opens', async () => {
+test('a missing path leaves the menu open with a message, and an existing one opens', async () => {
   const page = await openScene(import.meta.url, 'FewChats')
   await page.keyboard.press('Control+k')
   await page.keyboard.type('/home/gone')
@@ -43,7 +43,7 @@ test('a path that is not there leaves the menu open and says so; one that is ope
   await expect.poll(() => menu(page).count()).toBe(0)
 })
 
-test('Escape, the chord and a press beside it close the menu alone, also over a dialog', async () => {
+test('Escape, the shortcut and a click outside only close the menu, even above a dialog', async () => {
   const page = await openScene(import.meta.url, 'FewChats')
   const dialog = page.getByRole('dialog', { name: 'Rename the chat' })
   await page.getByRole('button', { name: 'Ask' }).click()
@@ -74,7 +74,7 @@ test('Escape, the chord and a press beside it close the menu alone, also over a 
   await expect.poll(() => said(page)).toBe('/chats/2026-10-14-chat-0 search')
 })
 
-test('while setup is up the menu stays shut', async () => {
+test('the menu does not open during setup', async () => {
   const page = await openScene(import.meta.url, 'FewChats')
   const setSetupUp = (isUp: boolean) =>
     page.evaluate((up) => (window as unknown as { setSetupUp: (up: boolean) => void }).setSetupUp(up), isUp)
@@ -90,7 +90,7 @@ test('while setup is up the menu stays shut', async () => {
   await menu(page).waitFor()
 })
 
-test('the keys never reach a row out of sight, however small the window is', async () => {
+test('the keys never select a hidden row, however small the window is', async () => {
   const page = await openScene(import.meta.url, 'FewChats', { size: { width: 640, height: 200 } })
   await page.keyboard.press('Control+k')
   await options(page).first().waitFor()

@@ -33,7 +33,7 @@ const sources: MenuSources = {
 }
 const found = (words: string) => menuRows(words, sources, actions).filter(isItem)
 
-test('each kind of thing is found by what it shows, pages also by their address', () => {
+test('each kind of result is found by what it shows, and pages also by their address', () => {
   expect(found('plans').map(({ detail, id, label }) => [id, label, detail])).toEqual([
     ['chat:Travel plans', 'Travel plans', undefined],
     ['chat:Old travel plans', 'Old travel plans', 'Archived'],
@@ -48,7 +48,7 @@ test('each kind of thing is found by what it shows, pages also by their address'
   expect([found('sort')[0].trailing, found('travel')[0].trailing].map(Boolean)).toEqual([true, false])
 })
 
-test('a place that is being named comes before the chats that only hold the word', () => {
+test('a place whose name is being typed comes before chats that only contain the word', () => {
   expect(found('files').map(({ id }) => id)).toEqual(['place:files', 'chat:Sort the files', 'settings:Permissions:place:appFiles'])
   expect(found('providers').map(({ detail, id }) => [id, detail])).toEqual([['settings:Providers', 'Settings']])
   expect(settingsTabsFor(false)).not.toContain('Developer')
@@ -66,7 +66,7 @@ test.each([
   ['plans.example', ['page:https://plans.example/']],
   ['3.5', []],
   ['file:///home/notes', []],
-])('a web address that is typed opens, also where it was never visited: %s', (words, ids) => {
+])('a typed web address opens, even if it was never visited: %s', (words, ids) => {
   expect(found(words).map(({ id }) => id)).toEqual(ids)
 })
 
@@ -79,16 +79,16 @@ test.each([
   expect(found(words).map((row) => [row.label, row.detail])).toContainEqual([label, detail])
 })
 
-test('beside the inbox there are files and pages in place of the same chats', () => {
+test('next to the inbox, the menu lists files and pages instead of the same chats', () => {
   const rows = menuRows('', { ...sources, hasChatsBeside: true }, actions).filter(isItem)
   expect(rows.map(({ label }) => label)).toEqual(['Floor.pdf', 'Ticket.pdf', 'Train times', 'plans.example'])
 })
 
-test('before anything is typed there are the chats to go on with', () => {
+test('before anything is typed, recent chats are listed', () => {
   expect(found(' ').map(({ label }) => label)).toEqual(['Travel plans', 'Sort the files'])
 })
 
-test('a chat among 10,000 is found in less than half a frame, whatever was typed of its name', () => {
+test('one of 10,000 chats is found in less than half a frame, whatever part of its name was typed', () => {
   const titles = ['Letter to the landlord', 'Choir tour budget', 'Soup for eleven people', 'Train to Gothenburg']
   const many = { ...sources, chats: Array.from({ length: 10_000 }, (_, number) => chat(`${titles[number % 4]}, number ${number}`)) }
   const typed = Array.from('choir number 9877', (_, end) => 'choir number 9877'.slice(0, end + 1))

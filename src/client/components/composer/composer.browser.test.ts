@@ -44,7 +44,7 @@ const give = (page: Page, pasted: Pasted, how: 'paste' | 'drop' = 'paste') =>
     { given: pasted, kind: how },
   )
 
-test('Enter sends what was written, Shift+Enter goes to a new line, and an empty box sends nothing', async () => {
+test('Enter sends the message, Shift+Enter starts a new line, and an empty box sends nothing', async () => {
   const page = await open('Reply')
   const send = page.getByRole('button', { name: 'Send' })
   expect(await send.getAttribute('aria-disabled')).toBe('true')
@@ -64,7 +64,7 @@ test('Enter sends what was written, Shift+Enter goes to a new line, and an empty
   expect(await kept(page)).toBe('y')
 })
 
-test('lists go on by themselves, and a marker typed out of habit is taken back', async () => {
+test('lists continue automatically, and a marker typed out of habit is removed', async () => {
   const page = await open('Reply')
   const line = async (text: string) => {
     await page.keyboard.type(text)
@@ -85,7 +85,7 @@ test('lists go on by themselves, and a marker typed out of habit is taken back',
   expect(await hang(1)).toBeGreaterThan(await hang(3))
 })
 
-test('an address pasted over words links them, and links of a copied page stay links', async () => {
+test('an address pasted over selected text links it, and links of a copied page stay links', async () => {
   const page = await open('Reply')
   await page.keyboard.type('the hostel')
   await page.keyboard.press('Control+Shift+ArrowLeft')
@@ -101,7 +101,7 @@ test('an address pasted over words links them, and links of a copied page stay l
   expect(await kept(page)).toBe('the hostel W[it](https://x.test/it)h it, https://x.test and so')
 })
 
-test('words from elsewhere keep their lines, pasted or dropped', async () => {
+test('pasted and dropped text keeps its lines', async () => {
   const page = await open('Reply')
   await give(page, { text: 'Slide one\vwith two lines' })
   expect(await kept(page)).toBe('Slide one\nwith two lines')
@@ -109,7 +109,7 @@ test('words from elsewhere keep their lines, pasted or dropped', async () => {
   expect(await kept(page)).toBe('cd tour\nnpm start\nSlide one\nwith two lines')
 })
 
-test('the link that the caret is in says where it leads, and opens', async () => {
+test('the link at the caret shows its target, and can be opened', async () => {
   const page = await open('Reply')
   await page.keyboard.type('see https://x.test/a ')
   await page.keyboard.press('ArrowLeft')
@@ -120,7 +120,7 @@ test('the link that the caret is in says where it leads, and opens', async () =>
   expect(await scene(page, ({ opened }) => opened)).toEqual(['https://x.test/a', 'https://x.test/a'])
 })
 
-test('paths are marked, and a pasted one with blanks is quoted once it is known to be there', async () => {
+test('paths are marked, and a pasted one with spaces is quoted once it is known to exist', async () => {
   const page = await open('Reply')
   await page.keyboard.type('sort ')
   await give(page, { text: '/home/ann/My files' })
@@ -133,7 +133,7 @@ test('paths are marked, and a pasted one with blanks is quoted once it is known 
   expect(await kept(page)).toBe('sort /home/ann/No files')
 })
 
-test('long text becomes a file, files are attached by their place, and a picture of copied words is left out', async () => {
+test('long text becomes a file, files are attached by their path, and a picture of copied text is left out', async () => {
   const page = await open('Reply')
   await give(page, { text: 'a'.repeat(8000) })
   expect((await kept(page)).length).toBe(8000)
@@ -166,7 +166,7 @@ test('long text becomes a file, files are attached by their place, and a picture
   await expect.poll(() => page.locator('[data-slot=composer-attachments]').count()).toBe(0)
 })
 
-test('a paste of many lines becomes a file without any of them being drawn', async () => {
+test('pasting many lines creates a file without drawing them', async () => {
   const page = await open('Reply')
   const drawn = await page.evaluate(() => {
     const data = new DataTransfer()
@@ -188,7 +188,7 @@ test('a paste of many lines becomes a file without any of them being drawn', asy
   expect((await field(page).innerText()).trim()).toBe('')
 })
 
-test('a message without a model is answered at the box, with the way to one, and keeps its words', async () => {
+test('sending without a model shows the way to one at the box, and keeps the text', async () => {
   const page = await open('WithoutModel')
   const box = field(page)
   await page.keyboard.type('hello')
@@ -201,7 +201,7 @@ test('a message without a model is answered at the box, with the way to one, and
   await expect.poll(() => sent(page)).toMatchObject([{ prompt: 'hello' }])
 })
 
-test('files are dropped anywhere around the box, and a folder is added once', async () => {
+test('files can be dropped anywhere around the box, and a folder is added once', async () => {
   const page = await open('Reply')
   await give(page, { files: [{ name: 'here.pdf' }], text: '/home/ann/here.pdf' }, 'drop')
   await page.getByRole('button', { name: 'Remove here.pdf' }).waitFor()
@@ -214,7 +214,7 @@ test('files are dropped anywhere around the box, and a folder is added once', as
     .toEqual(['Review the 1 added file and 1 attached folder to help with this request.'])
 })
 
-test('what could not be sent comes back before what was written since, which keeps its caret and its undo', async () => {
+test('a message that could not be sent returns above newer text, which keeps its caret and undo history', async () => {
   const page = await open('Reply')
   await give(page, { files: [{ name: 'here.pdf' }] })
   await page.getByText('here.pdf').waitFor()
@@ -230,7 +230,7 @@ test('what could not be sent comes back before what was written since, which kee
   expect(await kept(page)).toBe('first\n')
 })
 
-test('a file that is still being read goes with the message for which it was attached', async () => {
+test('a file that is still being read is sent with the message to which it was attached', async () => {
   const page = await open('Reply')
   await give(page, { files: [{ name: 'slow here.pdf' }] })
   await page.keyboard.type('first')
@@ -255,7 +255,7 @@ test('a file that is still being read goes with the message for which it was att
   expect((await sent(page)).length).toBe(2)
 })
 
-test('what the account may not open stays out of the message and is named, and the rest goes along', async () => {
+test('files that the account cannot open are named and left out, and the rest is sent', async () => {
   const page = await open('Reply')
   await give(page, { files: [{ name: 'closed here.pdf' }, { name: 'here.pdf' }] })
   await page.getByText('Couldn’t attach “closed here.pdf”').waitFor()
@@ -263,7 +263,7 @@ test('what the account may not open stays out of the message and is named, and t
   expect(await page.getByRole('button', { name: 'Remove closed here.pdf' }).count()).toBe(0)
 })
 
-test('an input method composes undisturbed, also in a link, and its Enter does not send', async () => {
+test('an input method works undisturbed, even in a link, and its Enter does not send', async () => {
   const page = await open('Reply')
   await page.keyboard.type('before')
   await page.keyboard.press('Enter')
@@ -284,7 +284,7 @@ test('an input method composes undisturbed, also in a link, and its Enter does n
   await expect.poll(async () => (await sent(page)).map(({ prompt }) => prompt)).toEqual(['before', 'before\nhttps://x.test/ 1. 日本!'])
 })
 
-test('a slash offers skills, apps and actions from the keyboard, and chips go with the words', async () => {
+test('a slash offers skills, apps and actions by keyboard, and chips are sent with the text', async () => {
   const page = await open('WithMenu')
   await page.keyboard.type('/rep')
   const option = page.getByRole('option', { selected: true })
@@ -323,7 +323,7 @@ test('a slash offers skills, apps and actions from the keyboard, and chips go wi
   expect(await kept(page)).toBe('')
 })
 
-test('arrows and letters pass a chip, and a paste and a chip are undone by themselves', async () => {
+test('arrows and letters move past a chip, and a paste and a chip have separate undo steps', async () => {
   const page = await open('WithMenu')
   const report = '[/mine:report](skill:mine:report)'
   await page.keyboard.type('one ')
@@ -342,7 +342,7 @@ test('arrows and letters pass a chip, and a paste and a chip are undone by thems
   expect(steps.slice(-4)).toEqual([`one two ${report} `, 'one two /rep', 'one two', 'one '])
 })
 
-test('a line goes the way of its words', async () => {
+test('each line has the direction of its text', async () => {
   const page = await open('Reply')
   await page.keyboard.insertText('1. שלום עולם')
   const line = page.locator('.prompt-list-line')
@@ -352,7 +352,7 @@ test('a line goes the way of its words', async () => {
   ])
 })
 
-test('dictated words go to the end, and text put in is parted from its neighbours', async () => {
+test('dictated text is added at the end, and inserted text gets spaces around it', async () => {
   const page = await open('Reply')
   await page.keyboard.type('Hello you')
   await page.keyboard.press('Control+ArrowLeft')
@@ -370,7 +370,7 @@ test('dictated words go to the end, and text put in is parted from its neighbour
   expect(await dictating.locator('.dictation-interim').textContent()).toBe(' of you')
 })
 
-test('what lies in a draft’s folder is attached, and leaves with its file', async () => {
+test('files in a draft’s folder are attached, and disappear with the file', async () => {
   const page = await open('DraftFolder')
   const attached = () => page.locator('[data-slot=composer-attachments] > *').allTextContents()
   await expect.poll(attached).toEqual(['a.txt'])
@@ -378,7 +378,7 @@ test('what lies in a draft’s folder is attached, and leaves with its file', as
   await expect.poll(attached).toEqual(['b.txt'])
 })
 
-test('a message whose file cannot be read stays in its draft when the chat was left meanwhile', async () => {
+test('if a file cannot be read and the chat was left in the meantime, the message stays a draft', async () => {
   const page = await open('Leaving')
   await give(page, { files: [{ name: 'slow broken.pdf' }] })
   await page.keyboard.type('kept')
@@ -389,7 +389,7 @@ test('a message whose file cannot be read stays in its draft when the chat was l
   await expect.poll(() => kept(page)).toBe('kept')
 })
 
-test('all of the box is reached from the keyboard and named', async () => {
+test('everything in the box has a name and can be reached by keyboard', async () => {
   const page = await open('WithMenu')
   const names: (string | null)[] = []
   for (let step = 0; step < 3; step++) {
@@ -407,7 +407,7 @@ test('all of the box is reached from the keyboard and named', async () => {
   await expect.poll(() => field(page).evaluate((element) => element === document.activeElement)).toBe(true)
 })
 
-test('its words stand under the reply’s, and it fits at 900 px and at 150 %', async () => {
+test('its text is aligned with the reply’s, and it fits at 900 px and at 150 %', async () => {
   const page = await open('Reply', { size: { width: 900, height: 600 } })
   const left = async (selector: string) => (await page.locator(selector).boundingBox())!.x
   expect(Math.abs((await left('[role=textbox]')) - (await left('[data-testid=reply]')))).toBeLessThan(0.6)

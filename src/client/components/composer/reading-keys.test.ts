@@ -18,6 +18,6 @@ test.each([
   ['End', { ctrlKey: true }, SHORT, 'End'],
   ['End', { ctrlKey: true, repeat: true }, SHORT, undefined],
   ['End', { ctrlKey: true }, LONG, undefined],
-] as const)('%s with %j held is about the chat only where the words have no use for it', (key, held, room, expected) => {
+] as const)('%s with %j held only applies to the chat if the text has no use for it', (key, held, room, expected) => {
   expect(readingKeyOf({ ...none, ...held, key }, false, room)).toBe(expected)
 })

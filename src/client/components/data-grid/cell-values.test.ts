@@ -3,7 +3,7 @@ import { compareCells, inferAlignment } from './cell-values.ts'
 
 const sorted = (values: string[]) => values.toSorted((one, other) => compareCells({ getValue: () => one }, { getValue: () => other }, '0'))
 
-test('numbers come in their own order before other texts, however the cells lay before', () => {
+test('numbers are sorted by value before other texts, whatever the previous order', () => {
   const order = ['-Infinity', '-1', '2', '0x3', '10', '1e3', '1,000', '1a', 'ten']
   for (const start of [order, order.toReversed(), ['10', '1a', '2', '-1', 'ten', '1e3', '0x3', '1,000', '-Infinity']])
     expect(sorted(start)).toEqual(order)

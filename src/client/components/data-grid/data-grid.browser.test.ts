@@ -18,7 +18,7 @@ const paste = (page: Page, text: string) =>
     document.activeElement?.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
   }, text)
 
-test('a table sorts with its blank cells last, filters, and hides columns', async () => {
+test('a table can be sorted with blank cells last, filtered, and hide columns', async () => {
   const page = await openScene(import.meta.url, 'People')
   const sortBy = (name: string) => page.getByRole('columnheader', { name }).getByRole('button').first().click()
   await sortBy('Age')
@@ -45,7 +45,7 @@ test('a table sorts with its blank cells last, filters, and hides columns', asyn
   await expect.poll(() => cells(page).count()).toBe(12)
 })
 
-test('cells are selected, copied and asked about by pointer and keys', async () => {
+test('cells can be selected, copied and asked about with the mouse and the keyboard', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.locator('#cell-2-2').hover()
   await page.mouse.down()
@@ -80,7 +80,7 @@ test('cells are selected, copied and asked about by pointer and keys', async () 
   expect(await selected(page)).toBe(12)
 })
 
-test('cells are written, cleared and pasted into, and columns are renamed', async () => {
+test('cells can be edited, cleared and pasted into, and columns renamed', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.locator('#cell-0-1').click()
   await page.keyboard.type('42')
@@ -117,7 +117,7 @@ test('cells are written, cleared and pasted into, and columns are renamed', asyn
   await page.getByRole('columnheader', { name: 'Part' }).waitFor()
 })
 
-test('what is typed down a filtered or sorted column goes into the rows that stood there', async () => {
+test('text typed down a filtered or sorted column goes into the rows that were there', async () => {
   const page = await openScene(import.meta.url, 'Tasks')
   const table = () => page.getByRole('status').textContent()
   const write = async (text: string, key: string) => {
@@ -158,7 +158,7 @@ test('what is typed down a filtered or sorted column goes into the rows that sto
   expect(await table()).toBe('new later, z1 done, z2 held, z3 last, D done, e ')
 })
 
-test('a column is sorted and renamed with the keyboard alone', async () => {
+test('a column can be sorted and renamed with only the keyboard', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.keyboard.press('Tab')
   while (!(await page.evaluate(() => document.activeElement?.role === 'grid'))) await page.keyboard.press('Tab')
@@ -180,7 +180,7 @@ test('a column is sorted and renamed with the keyboard alone', async () => {
   await page.getByRole('columnheader', { name: 'Years' }).waitFor()
 })
 
-test('100,000 rows of 40 columns scroll, sort and are selected with few cells in the page', async () => {
+test('100,000 rows with 40 columns can be scrolled, sorted and selected with few cells in the page', async () => {
   const page = await openScene(import.meta.url, 'Large')
   const grid = page.getByRole('grid')
   await grid.evaluate((element) => element.scrollTo(3000, 1_500_000))

@@ -13,6 +13,6 @@ test.each([
   expect(placesAfter(rows('a', 'b', 'c'), after)(1)).toEqual({ place, isSame })
 })
 
-test('one of several empty rows that somebody filled is still the one it was', () => {
+test('one of several empty rows is still recognised after somebody filled it', () => {
   expect(placesAfter(rows('a,1', ',', ',', ','), rows('a,1', ',', 'b,', ','))(2)).toEqual({ place: 2, isSame: true })
 })

@@ -7,7 +7,7 @@ test.each([
   ['Note:\n  ', 'hello', 'Note:\nhello'],
   [' \n', 'hello', 'hello'],
   ['Note:  ', '  ', 'Note:  '],
-])('%j goes on with %j', (text, words, whole) => {
+])('%j is continued with %j', (text, words, whole) => {
   expect(appendDictatedText(text, words)).toBe(whole)
 })
 
@@ -19,6 +19,6 @@ test.each([
   ['abcdefghij', 'hello', 'abcdefghij', true],
   ['abcdefghi', 'hello', 'abcdefghi', true],
   ['abcdefghijkl', '  ', 'abcdefghijkl', false],
-])('of what is said after %j, %j fits into ten characters as %j', (text, words, whole, trimmed) => {
+])('after %j, %j is cut to ten characters as %j', (text, words, whole, trimmed) => {
   expect(appendDictatedTextWithin(text, words, 10)).toEqual({ text: whole, trimmed })
 })

@@ -4,7 +4,7 @@ import { openScene } from '../../../../tests/browser/open-scene.ts'
 
 type Service = { fed: number; held: number; whole: { size: number; type: string }[]; say: (event: DictationEvent) => void }
 
-test('words show while they are spoken, and none is lost with the stream that brought them', async () => {
+test('text appears while the person speaks, and none is lost if the stream breaks', async () => {
   const page = await openScene(import.meta.url, 'Dictation')
   const service = () => page.evaluate(() => Reflect.get(globalThis, 'service') as Service)
   const say = (event: DictationEvent) => page.evaluate((said) => (Reflect.get(globalThis, 'service') as Service).say(said), event)

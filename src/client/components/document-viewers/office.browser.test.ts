@@ -107,7 +107,7 @@ test('what a viewer brings stays inside it', async () => {
   }
 })
 
-test('a Word file asks for nothing outside it', async () => {
+test('a Word file requests nothing from outside', async () => {
   const { open, page } = await openDocuments()
   const asked: string[] = []
   page.on('request', (request) => asked.push(request.url()))
@@ -120,7 +120,7 @@ test('a Word file asks for nothing outside it', async () => {
   expect(asked.filter((url) => !/^(?:blob:|data:|http:\/\/127\.0\.0\.1)/.test(url))).toEqual([])
 })
 
-test('a workbook is searched through all its sheets, and long numbers keep their first digits', async () => {
+test('a search covers all sheets of a workbook, and long numbers keep their first digits', async () => {
   const { open, page } = await openDocuments()
   const rows = Array.from({ length: 300 }, (_, index) => [`Person ${index + 1}`, index === 280 ? 12_345_678_901 : index])
   await open('xlsx', await workbook({ Singers: rows, Towns: [['Town'], ['Kettle Bridge']] }))
@@ -143,7 +143,7 @@ test('a workbook is searched through all its sheets, and long numbers keep their
   await page.getByText('A1', { exact: true }).waitFor()
 })
 
-test('the next version of a workbook opens on the sheet and the cells that were read', async () => {
+test('the next version of a workbook opens at the same sheet and cells', async () => {
   const { open, page } = await openDocuments()
   const versionOf = (name: string) =>
     workbook({ Towns: [['Town']], Singers: Array.from({ length: 400 }, (_, index) => [`${name} ${index + 1}`]) })
@@ -165,7 +165,7 @@ test('the next version of a workbook opens on the sheet and the cells that were 
   expect(await page.getByRole('tab', { name: 'Singers' }).getAttribute('aria-selected')).toBe('true')
 })
 
-test('a presentation is read, searched and stepped through by its small slides', async () => {
+test('a presentation can be read, searched and browsed by its thumbnails', async () => {
   const { open, page } = await openDocuments()
   await open('pptx', await presentation(Array.from({ length: 12 }, (_, index) => `This is slide ${index + 1}.`)))
   await page.getByText('Slide 1 of 12').waitFor()
@@ -182,7 +182,7 @@ test('a presentation is read, searched and stepped through by its small slides',
   expect((await copyAll(page))?.match(/now slide \d+/g)).toHaveLength(14)
 })
 
-test('an iWork document whose preview is missing or broken says so', async () => {
+test('an iWork document whose preview is missing or damaged says so', async () => {
   const { open, page } = await openDocuments()
   const note = page.getByText('This Keynote document has no preview in it.')
   await page.route('https://files.test/*', async (route) => {
@@ -204,7 +204,7 @@ test('an iWork document whose preview is missing or broken says so', async () =>
   }
 })
 
-test.each(['docx', 'pptx', 'xlsx'])('a broken %s file and one of another kind say so in their place', async (kind) => {
+test.each(['docx', 'pptx', 'xlsx'])('a damaged %s file, and one of another kind, show an explanation', async (kind) => {
   const { open, page } = await openDocuments({ expectedErrors: /central directory|no document|not recognized/ })
   for (const url of ['data:application/zip,nothing', 'data:application/zip,', await packageOf({ mimetype: 'x' })]) {
     await open(kind, url)

@@ -3,7 +3,7 @@ import { openScene } from '../../../../tests/browser/open-scene.ts'
 
 const expectedErrors = /The list is gone|The shell is gone|and a text|Error: |%o|The above error/
 
-test('a screen that fails leaves the rest of the window alone, and offers ways out', async () => {
+test('a failing screen does not affect the rest of the window, and offers ways to continue', async () => {
   const page = await openScene(import.meta.url, 'Screens', { expectedErrors })
   await page.getByRole('link', { name: 'Broken' }).click()
   const card = page.getByRole('alert')
@@ -26,7 +26,7 @@ test('a screen that fails leaves the rest of the window alone, and offers ways o
   await page.getByText('Home', { exact: true }).waitFor()
 })
 
-test('what stands over the screens fails by itself, and can be tried again', async () => {
+test('a failing overlay does not affect the screens, and can be tried again', async () => {
   const page = await openScene(import.meta.url, 'SmallRoom', { expectedErrors })
   await page.getByText('The list is gone').waitFor()
   expect(await page.getByText('The window', { exact: true }).count()).toBe(1)
@@ -35,7 +35,7 @@ test('what stands over the screens fails by itself, and can be tried again', asy
   await page.getByText('The list', { exact: true }).waitFor()
 })
 
-test('a window whose shell fails says so in its whole surface, and can be loaded again', async () => {
+test('a window that fails as a whole says so, and can be reloaded', async () => {
   const page = await openScene(import.meta.url, 'WholeWindow', { expectedErrors })
   expect(await page.getByRole('heading', { level: 1 }).textContent()).toBe('Something went wrong')
   const loaded = page.waitForEvent('load')

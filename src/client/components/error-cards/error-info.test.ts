@@ -17,11 +17,11 @@ test.each([
     }),
     { message: UNKNOWN },
   ],
-])('%s is shown as far as it tells something', (_what, thrown, shown) => {
+])('%s is shown as far as it is informative', (_what, thrown, shown) => {
   expect(extractErrorInfo(thrown)).toEqual(shown)
 })
 
-test('a thrown list is its entries, and a cause is put into words', () => {
+test('a thrown list is shown by its entries, and a cause is described', () => {
   expect(normalizeErrors(['a', null, 'b'])).toEqual(['a', 'b'])
   const loop: Record<string, unknown> = {}
   loop.self = loop

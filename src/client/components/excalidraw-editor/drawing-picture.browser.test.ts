@@ -3,7 +3,7 @@ import { openScene } from '../../../../tests/browser/open-scene.ts'
 
 type Scene = { show: (text: string) => void }
 
-test('a drawing that is only looked at is a picture of all that it has, and asks nobody for anything', async () => {
+test('a read-only drawing is a complete picture, and loads nothing', async () => {
   const page = await openScene(import.meta.url, 'LookedAt', { expectedErrors: /BrokenDrawingError/ })
   const asked: string[] = []
   page.on('request', (request) => asked.push(request.url()))

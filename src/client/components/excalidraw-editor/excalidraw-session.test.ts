@@ -96,7 +96,7 @@ test('opening, scrolling and selecting write nothing, and a stroke is saved', as
   expect(write).toHaveBeenCalledTimes(1)
 })
 
-test('what both changed to the same version is saved as the person has it, and told', async () => {
+test('if both changed the same version, the person’s is saved, and they are told', async () => {
   const { canvas, draw, places, session, write } = await open(fileOf(box('a'), box('b'), box('c')))
   draw('a', { x: 3 })
   draw('b', { isDeleted: true })
@@ -106,7 +106,7 @@ test('what both changed to the same version is saved as the person has it, and t
   expect(canvas.told).toEqual([{ changed: 1, conflicts: 2 }])
 })
 
-test('a program that had read the file before the last save takes nothing away', async () => {
+test('a program that had read the file before the last save removes nothing', async () => {
   const { canvas, draw, places, session, write } = await open(fileOf(box('a'), box('b')))
   draw('new', {})
   draw('a', { x: 3 })
@@ -121,7 +121,7 @@ test('a program that had read the file before the last save takes nothing away',
   expect(canvas.elements.filter(({ isDeleted }) => !isDeleted).map(({ id }) => id)).toEqual(['a', 'b'])
 })
 
-test('a broken file is never written over, and takes the strokes once it is whole', async () => {
+test('a damaged file is never overwritten, and gets the strokes once it is repaired', async () => {
   const { canvas, draw, onDisk, places, session, write } = await open(fileOf(box('a')))
   const broken = fileOf(box('a'), box('b')).slice(0, -20)
   write(broken)
@@ -136,7 +136,7 @@ test('a broken file is never written over, and takes the strokes once it is whol
   expect(places()).toEqual(['a3', 'b1'])
 })
 
-test('another writer’s version waits until the pointer is up', async () => {
+test('another writer’s version waits until the pointer is released', async () => {
   const { canvas, session, write } = await open(fileOf(box('a')))
   canvas.isPressed = true
   write(fileOf(box('a', { x: 6 })))
@@ -147,7 +147,7 @@ test('another writer’s version waits until the pointer is up', async () => {
   await expect.poll(() => canvas.elements[0]?.x).toBe(6)
 })
 
-test('the ground keeps the person’s colour and takes the other writer’s grid', async () => {
+test('the background keeps the person’s colour and gets the other writer’s grid', async () => {
   const { canvas, onDisk, session, write } = await open(fileOf(box('a')))
   session.onCanvasChange(canvas.elements, (canvas.appState = { viewBackgroundColor: '#111' }), {})
   write(JSON.stringify({ elements: [box('a')], appState: { viewBackgroundColor: '#222', gridSize: 30 } }))
@@ -156,7 +156,7 @@ test('the ground keeps the person’s colour and takes the other writer’s grid
   expect(JSON.parse(onDisk()).appState).toEqual({ viewBackgroundColor: '#111', gridSize: 30 })
 })
 
-test('what an earlier canvas left unsaved is put back, beside what was changed since', async () => {
+test('unsaved changes of an earlier canvas are restored, next to what was changed since', async () => {
   const { draw, places, session } = await open(fileOf(box('a', { y: 9 }), box('b')))
   const left = {
     before: [box('a'), box('b')],

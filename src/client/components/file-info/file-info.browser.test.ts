@@ -12,7 +12,7 @@ const facts = async (page: Page) => {
 }
 const NO_THUMBNAILS = { expectedErrors: /Failed to load resource/ }
 
-test('the card tells of what is selected, and counts a folder anew each time', async () => {
+test('the card describes the selection, and counts a folder again each time', async () => {
   const page = await openScene(import.meta.url, 'Card', NO_THUMBNAILS)
   expect(await facts(page)).toEqual(['Where', 'Created', 'Modified', 'Size', '41.3 KB'])
   await page.evaluate(() => window.info.select({ items: ['old'] }))
@@ -35,7 +35,7 @@ test('the card tells of what is selected, and counts a folder anew each time', a
   expect(await card(page).innerText()).toContain('Nothing selected')
 })
 
-test('on a Mac a disk is only read for the card when the person asked about it', async () => {
+test('on a Mac, a disk is only read for the card if the person asked about it', async () => {
   const page = await openScene(import.meta.url, 'Card', NO_THUMBNAILS)
   await page.evaluate(() => {
     Object.defineProperty(navigator, 'platform', { value: 'MacIntel' })
@@ -47,7 +47,7 @@ test('on a Mac a disk is only read for the card when the person asked about it',
   await expect.poll(() => page.evaluate(() => window.info.asked)).toEqual(['size of /Volumes/Backup'])
 })
 
-test('an open file is read once at the version that its folder tells, and again when its tab comes up after a change', async () => {
+test('an open file is read once for each version, and again when its tab is selected after a change', async () => {
   const page = await openScene(import.meta.url, 'OpenFile', NO_THUMBNAILS)
   const told = () => page.locator('output').first().innerText()
   await expect.poll(told).toBe('Poster%20draft.jpg?version=5.5 JPEG Image 41300 there')

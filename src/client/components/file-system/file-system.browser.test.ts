@@ -21,7 +21,7 @@ const told = (page: Page) => page.evaluate(() => window.told.splice(0))
 const nameOf = (page: Page, name: string) => page.getByText(name, { exact: true })
 const field = (page: Page) => page.getByRole('textbox', { name: 'Name' })
 
-test('walks, selects, types ahead and opens by keys alone', async () => {
+test('the keyboard can browse, select, find by typing and open', async () => {
   const page = await open('Tour')
   for (let presses = 0; presses < 15 && !(await focused(page)); presses++) await page.keyboard.press('Tab')
   expect(await focused(page)).toBe('Photos/')
@@ -71,7 +71,7 @@ test('walks, selects, types ahead and opens by keys alone', async () => {
 /** Longer than the wait for a slow second click. */
 const SLOW_MS = 700
 
-test('a press selects, held keys add and extend, and a double click opens what is picked', async () => {
+test('a click selects, held keys add and extend, and a double-click opens the selection', async () => {
   const page = await open('Tour')
   await nameOf(page, 'banana.txt').click()
   await nameOf(page, 'damson.md').click({ modifiers: ['Shift'] })
@@ -84,7 +84,7 @@ test('a press selects, held keys add and extend, and a double click opens what i
   expect(await rows(page).count()).toBe(2)
 })
 
-test('a slow second click on the name renames, unless it brings the keyboard back or the person goes on', async () => {
+test('a slow second click on the name renames, unless it only restores the focus or the person continues', async () => {
   const page = await open('Tour')
   const again = async (between?: () => Promise<void>) => {
     await page.waitForTimeout(SLOW_MS)
@@ -101,7 +101,7 @@ test('a slow second click on the name renames, unless it brings the keyboard bac
   expect(await again(() => page.keyboard.press('Shift'))).toBe(1)
 })
 
-test('a name is edited in its place: what was typed outlives a refusal, and the keyboard comes back to the row', async () => {
+test('a name is edited in place, survives a refusal, and the focus returns to the row', async () => {
   const page = await open('Tour')
   await nameOf(page, 'cherry.tar.gz').click()
   await page.keyboard.press('F2')
@@ -128,7 +128,7 @@ test('a name is edited in its place: what was typed outlives a refusal, and the 
   expect([await field(page).count(), await focused(page), await told(page)]).toEqual([0, 'fig.gz', []])
 })
 
-test('the name of a folder just made is edited as soon as it is listed', async () => {
+test('the name of a new folder can be edited as soon as it is listed', async () => {
   const page = await open('Hundred')
   await page.evaluate(() => window.listing.rename('zoo/'))
   await page.evaluate(() => window.change((items) => [...items, { kind: 'folder', path: 'zoo/' }]))
@@ -136,7 +136,7 @@ test('the name of a folder just made is edited as soon as it is listed', async (
   expect([await field(page).inputValue(), await selected(page)]).toEqual(['zoo', ['zoo/']])
 })
 
-test.each([1, 1.5])('a box picks the rows that it meets, and scrolls on at the edge, at a zoom of %s', async (zoom) => {
+test.each([1, 1.5])('dragging a box selects the rows that it touches, and scrolls at the edge, at a zoom of %s', async (zoom) => {
   const page = await open('Hundred')
   await page.evaluate((by) => document.querySelector<HTMLElement>('#root')!.style.setProperty('zoom', String(by)), zoom)
   const [first, third] = [await nameOf(page, 'note 00000.txt').boundingBox(), await nameOf(page, 'note 00002.txt').boundingBox()]
@@ -157,7 +157,7 @@ test.each([1, 1.5])('a box picks the rows that it meets, and scrolls on at the e
   await page.evaluate(() => document.querySelector<HTMLElement>('#root')!.style.removeProperty('zoom'))
 })
 
-test('rows that come, move and go leave the selection, the scrolling and a name being edited where they are', async () => {
+test('rows that appear, move and disappear do not affect the selection, the scroll position or a name being edited', async () => {
   const page = await open('Hundred')
   await scrollTo(page, 1500)
   await nameOf(page, 'note 00055.txt').click()
@@ -183,7 +183,7 @@ test('rows that come, move and go leave the selection, the scrolling and a name 
 test.each([
   ['icons', 'note 00041.txt'],
   ['table', 'note 00031.txt'],
-])('in %s the picked row stays where it is seen while files come above it', async (view, path) => {
+])('in %s, the selected row stays in place while files appear above it', async (view, path) => {
   const page = await open('Hundred')
   await page.getByRole('button', { name: view, exact: true }).click()
   await scrollTo(page, 700)
@@ -196,7 +196,7 @@ test.each([
   }
 })
 
-test('a name that is edited keeps its place in a short folder too, whatever comes and goes above it', async () => {
+test('a name being edited also stays in place in a short folder, whatever changes above it', async () => {
   const page = await open('Tour')
   await nameOf(page, 'cherry.tar.gz').click()
   await page.keyboard.press('F2')
@@ -219,7 +219,7 @@ test('a name that is edited keeps its place in a short folder too, whatever come
   await expect.poll(async () => (await first())!.y).toBeLessThan(before!.y - 60)
 })
 
-test('the keyboard stays in a listing whose row is scrolled away or deleted', async () => {
+test('the focus stays in a listing whose row is scrolled away or deleted', async () => {
   const page = await open('Many')
   await nameOf(page, 'note 00003.txt').click()
   await scrollTo(page, 300_000)
@@ -241,7 +241,7 @@ test('the keyboard stays in a listing whose row is scrolled away or deleted', as
   expect(await focused(page)).toBe('note 00007.txt')
 })
 
-test('what is selected is in sight in the next view', async () => {
+test('the selection is visible in the next view', async () => {
   const page = await open('Many')
   await page.evaluate(() => window.listing.select(['note 15000.txt']))
   for (const view of ['icons', 'columns', 'gallery', 'table']) {
@@ -255,14 +255,14 @@ test('what is selected is in sight in the next view', async () => {
   }
 })
 
-test('beside an open file one click walks, and the second of a habitual double click reaches nothing', async () => {
+test('next to an open file one click opens a folder, and the second click of a double-click has no effect', async () => {
   const page = await open('BesideFile')
   await nameOf(page, 'Scores').dblclick()
   expect(await told(page)).toEqual([['walk', 'Scores/', null]])
   expect(await selected(page)).toEqual([])
 })
 
-test('a drag takes all that is picked, and only its own click is lost', async () => {
+test('a drag contains the whole selection, and only suppresses its own click', async () => {
   const page = await open('Draggable')
   await nameOf(page, 'banana.txt').click()
   await nameOf(page, 'damson.md').click({ modifiers: ['Control'] })
@@ -296,7 +296,7 @@ test('a drag takes all that is picked, and only its own click is lost', async ()
   expect(await page.evaluate(() => window.dragged.slice(-2))).toEqual([['folder /tour/Scores/'], ['folder /tour/Photos/']])
 })
 
-test('the way back leads to the same rows, scrolled and selected as they were', async () => {
+test('going back restores the rows with their scroll position and selection', async () => {
   const page = await open('WithHistory')
   await scrollTo(page, 1200)
   const row = nameOf(page, 'Box 145')
@@ -308,7 +308,7 @@ test('the way back leads to the same rows, scrolled and selected as they were', 
   expect([await row.boundingBox(), await selected(page)]).toEqual([before, ['Box 145/']])
 })
 
-test('a search finds by words and kinds, leaves what it hides alone, and gives the keyboard back', async () => {
+test('a search finds by words and kinds, does not affect hidden rows, and returns the focus', async () => {
   const page = await open('Tour')
   await nameOf(page, 'banana.txt').click()
   await page.getByRole('button', { name: 'Search this folder' }).click()
@@ -347,7 +347,7 @@ test('a search finds by words and kinds, leaves what it hides alone, and gives t
   await expect.poll(() => told(page)).toContainEqual(['walk', 'Scores/', null])
 })
 
-test('the find command opens the search of the folder', async () => {
+test('the find command opens the folder’s search', async () => {
   const page = await open('Tour')
   await nameOf(page, 'banana.txt').click()
   expect(await page.evaluate(() => window.openFind())).toBe(true)
@@ -356,7 +356,7 @@ test('the find command opens the search of the folder', async () => {
   await expect.poll(() => rows(page).count()).toBe(2)
 })
 
-test('while Quick Look has the keyboard the arrows move the selection, and it follows', async () => {
+test('while Quick Look has the focus, the arrow keys move the selection, and it follows', async () => {
   const page = await open('Looking')
   await nameOf(page, 'apple.txt').click()
   await page.evaluate(() => {
@@ -377,7 +377,7 @@ test('while Quick Look has the keyboard the arrows move the selection, and it fo
 })
 
 test.each(['icons', 'list', 'table', 'columns', 'gallery'])(
-  'in %s: walk, select, rename and open by keys while files come and go',
+  'in %s: browse, select, rename and open by keyboard while files appear and disappear',
   async (view) => {
     const page = await open('Tour')
     await page.getByRole('button', { name: view, exact: true }).click()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
-test('a file without a picture is drawn by its viewer, out of reach, until another version or theme has one', async () => {
+test('a file without a picture is drawn by its viewer, without interaction, until another version or theme has one', async () => {
   const page = await openScene(import.meta.url, 'Thumbnail', { expectedErrors: /404|Failed to load/ })
   const asked: string[] = []
   await page.route('https://files.test/**', async (route) => {

@@ -9,7 +9,7 @@ test.each([
   ['You restored v3', { from: 3, kind: 'restored' }],
   ['You restored a version', { kind: 'restored' }],
   ['Leave on Tuesday', { kind: 'reply', label: 'Leave on Tuesday' }],
-] as const)('a version says “%s”', (line, version) => {
+] as const)('a version says "%s"', (line, version) => {
   expect(lineOf({ away: false, label: '', ...version })).toBe(line)
 })
 
@@ -18,6 +18,6 @@ test.each([
   [true, String.raw`C:\Users\Maren\.versions\moon.svg\v3.svg`],
   [false, '/home/maren/.versions'],
   [false, '/home/maren/moon.svg'],
-])('only kept copies are looked up as versions: %s for %s', (isCopy, path) => {
+])('only stored copies are searched for as versions: %s for %s', (isCopy, path) => {
   expect(isInVersionsFolder(path)).toBe(isCopy)
 })

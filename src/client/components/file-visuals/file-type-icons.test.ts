@@ -22,7 +22,7 @@ test.each([
   expect(resolveFileTypeIcon(name)).toEqual({ name: `fs-icon-${family}`, ...(token && { token }) })
 })
 
-test('what the name does not say, a fallback or the media type does', () => {
+test('if the name does not determine the icon, a fallback or the media type does', () => {
   expect(resolveFileTypeIcon('Minutes', 'DOCX').name).toBe('fs-icon-document')
   expect(resolveEntryIcon('Minutes', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet').name).toBe('fs-icon-table')
   expect(resolveEntryIcon('Minutes.pdf', 'text/plain').name).toBe('fs-icon-pdf')

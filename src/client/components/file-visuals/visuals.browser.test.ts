@@ -5,7 +5,7 @@ import { openScene } from '../../../../tests/browser/open-scene.ts'
 const show = (page: Page, isShown: boolean) =>
   page.evaluate((wanted) => (window as unknown as { show: (isShown: boolean) => void }).show(wanted), isShown)
 
-test('of a hundred thumbnails only those ask for their picture that stay in view', async () => {
+test('of a hundred thumbnails, only those that stay in view load their picture', async () => {
   const page = await openScene(import.meta.url, 'Thumbnails', { expectedErrors: /404/ })
   const asked: number[] = []
   await page.route('https://pictures.test/*', async (route) => {
@@ -44,7 +44,7 @@ test('of a hundred thumbnails only those ask for their picture that stay in view
   expect([await visual(0).locator('img').count(), await visual(50).locator('img').count()]).toEqual([1, 0])
 })
 
-test('icons and folders are drawn from shapes, in colours that suit the ground', async () => {
+test('icons and folders are drawn from shapes, in colours that suit the background', async () => {
   const page = await openScene(import.meta.url, 'FileIcons', { file: '../../routes/debug/debug-pages.scenes.tsx', theme: 'dark' })
   const icons = page.locator('svg:has(> use)')
   await icons.first().waitFor()

@@ -103,7 +103,7 @@ const paste = (page: Page, paths: readonly string[]) =>
     document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
   }, paths)
 
-test('copied and cut files arrive where they are pasted, and undos bring all of it back', async () => {
+test('copied and cut files arrive where they are pasted, and undo restores everything', async () => {
   const { at, clipboard, ls, page } = await openPage({ Tour: {}, 'a.txt': 'a', 'b.txt': 'b' })
   await row(page, 'a.txt').click()
   await page.keyboard.press('Control+c')
@@ -161,7 +161,7 @@ test('copied and cut files arrive where they are pasted, and undos bring all of 
   await expect.poll(() => toasts(page)).toContain('There is nothing to undo')
 })
 
-test('asks about taken names one by one before anything is touched, and never replaces what changed meanwhile', async () => {
+test('the person is asked about taken names one by one before anything is changed, and newer files are never replaced', async () => {
   const { at, ls, page } = await openPage({
     Desk: { 'a.txt': 'new a', 'b.txt': 'new b', 'c.txt': 'new c' },
     Tour: { 'a.txt': 'old a', 'b.txt': 'old b', 'c.txt': 'old c' },
@@ -196,7 +196,7 @@ test('asks about taken names one by one before anything is touched, and never re
   await expect.poll(async () => (await toasts(page)).join('\n')).toContain('Couldn’t replace “a.txt”')
 })
 
-test('a group dragged by one of its rows goes into a folder, and a drag that rests opens folders on the way', async () => {
+test('dragging one of several selected rows moves them all into a folder, and resting during a drag opens folders', async () => {
   const { ls, page } = await openPage({ Tour: { Photos: {} }, 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c', 'd.txt': 'd' })
   await row(page, 'a.txt').click()
   await row(page, 'c.txt').click({ modifiers: ['Shift'] })
@@ -234,7 +234,7 @@ test('a group dragged by one of its rows goes into a folder, and a drag that res
   expect(ls()).toEqual(['Tour', 'a.txt', 'c.txt', 'd.txt'])
 })
 
-test('two opened files of one name stand in Recents as themselves', async () => {
+test('two recent files with the same name are separate in Recents', async () => {
   const { at, ls, page } = await openPage({ Desk: { 'a.txt': '1' }, Tour: { 'a.txt': '2' } }, '/files?root=recents:')
   await row(page, encodeURIComponent(at('Desk/a.txt'))).dblclick()
   expect(await page.evaluate(() => window.filesPage.told)).toEqual([`open ${at('Desk/a.txt')}`])
@@ -247,7 +247,7 @@ test('two opened files of one name stand in Recents as themselves', async () => 
   await expect.poll(() => selected(page)).toEqual(['a.txt'])
 })
 
-test('everything is reached by keys alone where the places lie over the folder', async () => {
+test('everything can be reached by keyboard when the places cover the folder', async () => {
   const { page } = await openPage({ Documents: { 'a.txt': 'a' } }, undefined, { size: { width: 600, height: 700 } })
   const focused = () => page.evaluate(() => document.activeElement?.textContent)
   await row(page, 'Documents/').waitFor()
@@ -287,7 +287,7 @@ test('everything is reached by keys alone where the places lie over the folder',
   }
 })
 
-test('after a choice of the layout the keys are for the files: Home, End and a page at a time, Shift for all between', async () => {
+test('after choosing a layout, the keys apply to the files: Home, End, Page Up and Down, and Shift to select between', async () => {
   const { page } = await openPage({ Desk: Object.fromEntries(Array.from({ length: 90 }, (_, index) => [`${index + 10}.bin`, ''])) })
   await row(page, 'Desk/').dblclick()
   await row(page, 'Desk/10.bin').waitFor()
@@ -308,7 +308,7 @@ test('after a choice of the layout the keys are for the files: Home, End and a p
   await page.getByText('90 of 90 selected').waitFor()
 })
 
-test('going back brings the folder, its layout and what was picked, and a folder that is deleted is left', async () => {
+test('going back restores the folder, its layout and the selection, and a deleted folder is left', async () => {
   const many = Object.fromEntries(Array.from({ length: 200 }, (_, index) => [`Note ${String(index).padStart(3, '0')}.txt`, '']))
   const { at, page } = await openPage({ Desk: { Tour: { 'a.txt': 'a' }, ...many } })
   await row(page, 'Desk/').dblclick()
@@ -333,7 +333,7 @@ test('going back brings the folder, its layout and what was picked, and a folder
   expect(await toasts(page)).toContain('“Tour” is no longer there')
 })
 
-test('in columns, a folder opens under a drag, and can be trashed and comes back with an undo', async () => {
+test('in columns, a folder opens during a drag, and can be deleted and restored with undo', async () => {
   const { at, ls, page } = await openPage({ Tour: { 'a.txt': 'a' }, 'b.bin': 'b' }, '/files?root=~&view=columns')
   await row(page, 'b.bin').getByText('b.bin').hover()
   await page.mouse.down()

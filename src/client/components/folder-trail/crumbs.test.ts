@@ -18,17 +18,17 @@ test.each([
   ['/usr/bin', 'Disk (/) → | usr (/usr) → | bin (/usr/bin)'],
   ['/', 'Disk (/)'],
   ['Choir/Tour', 'Choir | Tour'],
-])('%s reads from where the person knows it', (path, crumbs) => {
+])('%s starts at the place that the person knows', (path, crumbs) => {
   expect(words(pathCrumbs(path, { home, volumes }))).toBe(crumbs)
 })
 
-test('a path has its own names while no place is known', () => {
+test('a path shows its own names until the places are known', () => {
   expect(words(pathCrumbs('/'))).toBe('')
   expect(words(pathCrumbs('/usr/bin'))).toBe('usr (/usr) → | bin (/usr/bin)')
   expect(words(pathCrumbs('~/x'))).toBe('~ | x')
 })
 
-test('Windows paths begin at their drive or share', () => {
+test('Windows paths start with their drive or share', () => {
   const windows = { home: 'C:\\Users\\Maren', volumes: [{ kind: 'drive', name: 'Backup (D:)', path: 'D:\\' }] }
   expect(words(pathCrumbs('~\\Music', windows))).toBe('Maren (C:\\Users\\Maren) → | Music (C:\\Users\\Maren\\Music)')
   expect(words(pathCrumbs('D:\\2026\\May', windows))).toBe('Backup (D:) (D:\\) → | 2026 (D:\\2026) → | May (D:\\2026\\May)')
@@ -43,6 +43,6 @@ test.each<[TrailLocation, string]>([
   [{ kind: 'folder', path: '', picked: 2 }, '2 items'],
   [{ kind: 'folder', path: 'recents:' }, 'Recents'],
   [{ kind: 'page' }, ''],
-])('%o reads as a trail', (location, crumbs) => {
+])('%o is shown as a trail', (location, crumbs) => {
   expect(words(locationCrumbs(location, { home, volumes }))).toBe(crumbs)
 })

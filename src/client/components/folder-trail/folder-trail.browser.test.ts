@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
-test('a folder reads by its places and has a menu on each part above it', async () => {
+test('a folder is shown by its places, with a menu on each part above it', async () => {
   const page = await openScene(import.meta.url, 'Trails', { size: { width: 1100, height: 300 } })
   await expect
     .poll(() => page.locator('[data-wrapping]').allTextContents())

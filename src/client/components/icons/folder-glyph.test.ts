@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { folderGlyphUrl, isKeyFolderGlyphUrl, keyFolderGlyphUrl, outputFolderGlyphUrl, tesselwickFolderGlyphUrl } from './folder-glyph.tsx'
 
-test('a glyph is made once for each system and look', () => {
+test('an icon is created once for each system and style', () => {
   expect(folderGlyphUrl('mac')).toBe(folderGlyphUrl('mac'))
   expect(new Set([folderGlyphUrl('mac'), folderGlyphUrl('windows'), folderGlyphUrl('linux'), outputFolderGlyphUrl('linux')]).size).toBe(4)
   expect(
@@ -19,10 +19,10 @@ test.each([
   ['/home/me/Desk/Memory/Memory', {}, undefined],
   ['/home/me/Desk/.tesselwick', {}, undefined],
   ['/home/me/Desk', {}, undefined],
-])('%s wears the glyph that is its own', (path, changed, glyph) => {
+])('%s has its own icon', (path, changed, glyph) => {
   expect(tesselwickFolderGlyphUrl(path, { ...places, ...changed }, 'linux')).toBe(glyph)
 })
 
-test('a key folder in another case wears its glyph where disks ignore case', () => {
+test('a key folder in another case has its icon if the disk ignores case', () => {
   expect(tesselwickFolderGlyphUrl('/home/me/Desk/memory', places, 'mac')).toBe(keyFolderGlyphUrl('Memory', 'mac'))
 })

@@ -5,7 +5,7 @@ import { mailtoAddress } from './mail-link.tsx'
 import { isNamelessHost } from './nameless-host.ts'
 import { MAX_TITLE_LENGTH, titleLabel } from './site-names.ts'
 
-test('only the host of an address stands out, whatever name was put before it', () => {
+test('only the host of an address is emphasised, whatever name comes before it', () => {
   expect(destinationParts('https://bank.example:x@evil.example:8080/a?b#c')).toEqual({
     scheme: 'https://',
     credentials: 'bank.example:x@',
@@ -26,7 +26,7 @@ test.each([
   expect(titleLabel(title, 'https://www.choirs.example/tour')).toBe(label)
 })
 
-test('mail addresses and hosts without a name are told apart', () => {
+test('mail addresses and hosts without a name are distinguished', () => {
   expect(['mailto:a@b.example', 'mailto:a@b.example?subject=x', 'a@b.example'].map(mailtoAddress)).toEqual([
     'a@b.example',
     undefined,
@@ -35,7 +35,7 @@ test('mail addresses and hosts without a name are told apart', () => {
   expect(['localhost', '10.0.0.1', '[::1]', 'a.example'].map(isNamelessHost)).toEqual([true, true, true, false])
 })
 
-test('a site that was asked for its icon without a network is asked again with one', () => {
+test('a site icon that failed without a network is requested again with one', () => {
   const own = new EventTarget()
   onTestFinished(() => void vi.unstubAllGlobals())
   vi.stubGlobal('addEventListener', own.addEventListener.bind(own))

@@ -30,7 +30,7 @@ const pasteInto = (page: Page, given: Record<string, string>, picture?: string) 
     [given, picture] as const,
   )
 
-test('what a document holds is drawn, and nothing in it runs or asks another computer', { timeout: 90_000 }, async () => {
+test('the content of a document is drawn, and nothing in it runs or contacts another computer', { timeout: 90_000 }, async () => {
   const asked: string[] = []
   const page = await openScene(import.meta.url, 'Parts', { expectedErrors, size: { width: 1000, height: 1400 } })
   page.on('request', (request) => asked.push(request.url()))
@@ -43,7 +43,7 @@ test('what a document holds is drawn, and nothing in it runs or asks another com
   expect(await fileOf(page)).toBe(before)
 })
 
-test('the language of code is changed by keys, and its fence keeps the rest', { timeout: 60_000 }, async () => {
+test('the language of code can be changed by keyboard, and its fence keeps the rest', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   const before = await fileOf(page)
   await page.getByRole('textbox', { name: 'Code' }).getByText('const seats').click()
@@ -55,7 +55,7 @@ test('the language of code is changed by keys, and its fence keeps the rest', { 
   expect(await fileOf(page)).toBe(before.replace('```ts:src', '```python:src').replace('const seats', 'xconst seats'))
 })
 
-test('formulas and diagrams are made by keys alone, and left by them', { timeout: 60_000 }, async () => {
+test('formulas and diagrams can be created and left by keyboard', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   await page.getByText('The end.').click()
   await page.keyboard.press('End')
@@ -72,53 +72,49 @@ test('formulas and diagrams are made by keys alone, and left by them', { timeout
   expect(await fileOf(page)).toContain('The end. $$x^2$$.\n\n$$\ny^2\n$$\n\n```mermaid\nflowchart LR\nA --> B\n```\n\nafter\n')
 })
 
-test(
-  'the source of a diagram is written back into its own block, or into one of its own once that is gone',
-  { timeout: 60_000 },
-  async () => {
-    const page = await openDocument()
-    const before = await fileOf(page)
-    const edit = async () => {
-      await page.locator('.markdown-diagram').hover()
-      await page
-        .locator('.md-fence', { has: page.locator('.markdown-diagram') })
-        .getByText('Edit source')
-        .click()
-    }
-    await edit()
-    const source = page.getByRole('textbox', { name: 'Diagram source' })
-    await source.press('Control+End')
-    await source.pressSequentially('\n  B --> C')
-    // In the meantime, another program inserts a block above it.
-    await page.evaluate(() => {
-      const { view } = (window as unknown as Scene).session
-      view.dispatch(view.state.tr.insert(0, view.state.schema.nodes.paragraph.create(null, view.state.schema.text('New'))))
+test('the source of a diagram is written back to its own block, or to a new one if that is gone', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  const before = await fileOf(page)
+  const edit = async () => {
+    await page.locator('.markdown-diagram').hover()
+    await page
+      .locator('.md-fence', { has: page.locator('.markdown-diagram') })
+      .getByText('Edit source')
+      .click()
+  }
+  await edit()
+  const source = page.getByRole('textbox', { name: 'Diagram source' })
+  await source.press('Control+End')
+  await source.pressSequentially('\n  B --> C')
+  // In the meantime, another program inserts a block above it.
+  await page.evaluate(() => {
+    const { view } = (window as unknown as Scene).session
+    view.dispatch(view.state.tr.insert(0, view.state.schema.nodes.paragraph.create(null, view.state.schema.text('New'))))
+  })
+  await source.press('Control+Enter')
+  const after = `${before.replace('# The tour', 'New\n\n# The tour').replace('[49 seats]', '[49 seats]\n  B --> C')}`
+  expect(await fileOf(page)).toBe(after)
+
+  await edit()
+  await source.fill('flowchart LR\n  Mine')
+  await page.evaluate(() => {
+    const { view } = (window as unknown as Scene).session
+    view.state.doc.forEach((node, pos) => {
+      if (node.attrs.language === 'mermaid') view.dispatch(view.state.tr.delete(pos, pos + node.nodeSize))
     })
-    await source.press('Control+Enter')
-    const after = `${before.replace('# The tour', 'New\n\n# The tour').replace('[49 seats]', '[49 seats]\n  B --> C')}`
-    expect(await fileOf(page)).toBe(after)
+  })
+  await source.press('Control+Enter')
 
-    await edit()
-    await source.fill('flowchart LR\n  Mine')
-    await page.evaluate(() => {
-      const { view } = (window as unknown as Scene).session
-      view.state.doc.forEach((node, pos) => {
-        if (node.attrs.language === 'mermaid') view.dispatch(view.state.tr.delete(pos, pos + node.nodeSize))
-      })
-    })
-    await source.press('Control+Enter')
+  await page.getByText('A remark').click()
+  await page.getByRole('textbox', { name: 'HTML source' }).fill('<!-- Another -->')
+  await page.getByRole('heading', { name: 'The tour' }).click()
+  const last = await fileOf(page)
+  expect(last).toContain('</details>\n\n<!-- Another -->\n\nThe end.')
+  expect(last).toContain('```mermaid\nflowchart LR\n  Mine\n```')
+  expect(last).toContain('```message\nTo: Marta')
+})
 
-    await page.getByText('A remark').click()
-    await page.getByRole('textbox', { name: 'HTML source' }).fill('<!-- Another -->')
-    await page.getByRole('heading', { name: 'The tour' }).click()
-    const last = await fileOf(page)
-    expect(last).toContain('</details>\n\n<!-- Another -->\n\nThe end.')
-    expect(last).toContain('```mermaid\nflowchart LR\n  Mine\n```')
-    expect(last).toContain('```message\nTo: Marta')
-  },
-)
-
-test('pasted and dropped pictures come to lie beside the document and show at once', { timeout: 60_000 }, async () => {
+test('pasted and dropped pictures are saved next to the document and appear at once', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   await page.getByText('The end.').click()
   await page.keyboard.press('End')
@@ -163,7 +159,7 @@ test('pasted and dropped pictures come to lie beside the document and show at on
   `)
 })
 
-test('a property is changed in its place, and a link says where it leads', { timeout: 60_000 }, async () => {
+test('a property can be edited in place, and a link shows its target', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   const before = await fileOf(page)
   await page.getByLabel('Value of title').fill('Plan: part 2')
@@ -184,7 +180,7 @@ test('a property is changed in its place, and a link says where it leads', { tim
   expect(await fileOf(page)).toContain('See [the plan](other.md), [its chat]')
 })
 
-test('what is copied elsewhere keeps its shape, in the text and in a cell', { timeout: 60_000 }, async () => {
+test('copied content keeps its structure, in the text and in a cell', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   const ending = async () => {
     const file = await fileOf(page)
@@ -235,7 +231,7 @@ test('what is copied elsewhere keeps its shape, in the text and in a cell', { ti
   expect(await ending()).toMatch(/\n\| 1 \| A \| B \|\n\| \| C \| D! \|$/)
 })
 
-test('what is typed as a file has it becomes that', { timeout: 60_000 }, async () => {
+test('typed Markdown is converted', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   await page.getByText('The end.').click()
   await page.keyboard.press('End')

@@ -61,7 +61,7 @@ const typeAtEndOf = async (page: Page, words: string, typed: string) => {
   await page.keyboard.type(typed)
 }
 
-test('opening, scrolling and closing a document write nothing, and a letter changes its paragraph alone', async () => {
+test('opening, scrolling and closing a document write nothing, and typing only changes its own paragraph', async () => {
   const { disk, editor, onDisk, page, toggle } = await open()
   expect(await page.getByRole('textbox', { name: 'tour.md' }).count()).toBe(1)
   await page.mouse.move(400, 400)
@@ -76,7 +76,7 @@ test('opening, scrolling and closing a document write nothing, and a letter chan
   await expect.poll(onDisk).toBe(TOUR.replace('in hand.', 'in hand.!'))
 })
 
-test('what an agent writes comes in around the caret, is lit, and stays when the person undoes', async () => {
+test('an agent’s text appears around the caret, is highlighted, and stays when the person undoes', async () => {
   const { line, onDisk, page, replace } = await open()
   await typeAtEndOf(page, 'Day 2 is', ' Two')
   await replace('Day 1 is', 'Day one is')
@@ -97,7 +97,7 @@ test('what an agent writes comes in around the caret, is lit, and stays when the
     .toBe(TOUR.replace('Day 1 is', 'Day one is').replace('* Bruges', '* Bruges by train').replace('Day 39 is', 'Day last is'))
 })
 
-test('the person’s words win in a paragraph that an agent changes too, and a notice says so', async () => {
+test('in a paragraph that an agent changes too, the person’s text wins, and a notice says so', async () => {
   const { onDisk, page, replace } = await open()
   await typeAtEndOf(page, 'Day 2 is', ' Two')
   await replace('Day 2 is', 'Day two is')
@@ -106,7 +106,7 @@ test('the person’s words win in a paragraph that an agent changes too, and a n
   await expect.poll(onDisk).toContain('Day 2 is a long one. Two\n')
 })
 
-test('a character that is half put together waits for nobody’s change', async () => {
+test('an unfinished character of an input method does not wait for others’ changes', async () => {
   const { editor, onDisk, page, replace } = await open('one\n\ntwo\n')
   await editor.locator('p').first().click()
   await page.keyboard.press('End')
@@ -120,7 +120,7 @@ test('a character that is half put together waits for nobody’s change', async 
   await expect.poll(onDisk).toBe('zero\n\none日本\n\ntwo\n')
 })
 
-test('what a full disk refuses stays on the page, and is offered when the file is opened again', async () => {
+test('what does not fit on a full disk stays on the page, and is offered when the file is opened again', async () => {
   const { editor, line, onDisk, page, set, toggle } = await open('one\n\ntwo\n', { expectedErrors: /./ })
   await set({ refusal: 'ENOSPC: no space left on device' })
   await typeAtEndOf(page, 'one', ' and a half')
@@ -142,7 +142,7 @@ test('what a full disk refuses stays on the page, and is offered when the file i
   await expect.poll(onDisk).toBe('zero\n\none and a half\n\ntwo\n')
 })
 
-test('a document that no save could give back is only read, until it can be saved again', async () => {
+test('a document that could not be saved without losses is read-only until it can', async () => {
   const { editor, onDisk, page, replace, set, toggle } = await open('one\n', { expectedErrors: /text format/ })
   await typeAtEndOf(page, 'one', ' two')
   await set({ saveable: false })
@@ -167,7 +167,7 @@ test('a document that no save could give back is only read, until it can be save
   await expect.poll(onDisk).toBe('To: Anna\n\nHello\n')
 })
 
-test('what is asked about stays marked while others write around it', async () => {
+test('text with a comment stays marked while others write around it', async () => {
   const { asked, editor, page, replace } = await open()
   const ask = async (words: string, instruction: string) => {
     await editor.locator('p').filter({ hasText: words }).click()
@@ -192,7 +192,7 @@ test('what is asked about stays marked while others write around it', async () =
   await page.getByTitle('Comment 2: the marked text is gone').waitFor()
 })
 
-test('an empty file is a page to write on', async () => {
+test('an empty file can be written in directly', async () => {
   const { editor, onDisk, page } = await open('')
   await page.mouse.click(400, 500)
   await page.keyboard.type('Hello')
@@ -205,13 +205,13 @@ test('an empty file is a page to write on', async () => {
 test.each([
   ['too long', 'A long line of words.\n\n'.repeat(25_000)],
   ['nested too deep', `${'> '.repeat(20_000)}deep\n`],
-])('a text that is %s for a page opens as text', async (_, text) => {
+])('a text that is %s for a page opens as plain text', async (_, text) => {
   const { editor, page } = await open(text, {}, '.cm-content')
   expect(await editor.count()).toBe(0)
   expect(await page.locator('.cm-line').first().textContent()).toMatch(/^(?:A long|> > )/)
 })
 
-test('the keys for the ends of a document lead into code there, and out of it', async () => {
+test('the shortcuts for the ends of a document work into code blocks and out of them', async () => {
   const { onDisk, page } = await open('```js\nfirst()\n```\n\nWords between.\n\n```js\nlast()\n```\n')
   await typeAtEndOf(page, 'Words between', '!')
   await page.keyboard.press('Control+End')

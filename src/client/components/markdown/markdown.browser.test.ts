@@ -29,7 +29,7 @@ const drawn = (page: Page) =>
     return written(copy)
   })
 
-test('a reply that has arrived in pieces stands as one drawn at once', { timeout: 90_000 }, async () => {
+test('a reply that arrived in pieces looks the same as one drawn at once', { timeout: 90_000 }, async () => {
   const page = await openScene(import.meta.url, 'Growing', { expectedErrors: /Failed to load resource/ })
   await write(page, SAMPLE_REPLY, false)
   await page.waitForFunction(() => document.querySelector('.syntax-keyword'))
@@ -52,7 +52,7 @@ test('a reply that has arrived in pieces stands as one drawn at once', { timeout
   }
 })
 
-test('words that are read from right to left begin on the right, with their list', async () => {
+test('right-to-left text starts on the right, together with its list', async () => {
   const page = await openScene(import.meta.url, 'Growing')
   await write(page, 'سلام.\n\n- واحد\n- two\n\nWords\n', false)
   const sides = await page.locator('[data-prose] :is(p, li)').evaluateAll((lines) =>
@@ -66,7 +66,7 @@ test('words that are read from right to left begin on the right, with their list
   expect(sides).toEqual(['right', 'right', 'right', 'left'])
 })
 
-test('blocks that stand are not drawn again while the text below them grows', async () => {
+test('finished blocks are not drawn again while the text below them grows', async () => {
   const page = await openScene(import.meta.url, 'Growing')
   const paragraph = (index: number) =>
     `Paragraph ${index} names [its file](out/${index}.md), a [source][s] and a note[^1].\n\n<img src="data:,">\n\n`
@@ -133,7 +133,7 @@ test('hostile text runs nothing and requests nothing', async () => {
   expect(await page.getByText('The end.').isVisible()).toBe(true)
 })
 
-test.each(['Reply', 'MoreOfIt'])('all that can be pressed or looked at in written text has a name: %s', async (scene) => {
+test.each(['Reply', 'MoreOfIt'])('every interactive element in a text has a name: %s', async (scene) => {
   const page = await openScene(import.meta.url, scene, { expectedErrors: /Failed to load resource/ })
   if (scene === 'MoreOfIt') await page.waitForSelector('.markdown-diagram[data-drawn] svg')
   const { count, unnamed } = await unnamedControls(page)
@@ -141,14 +141,14 @@ test.each(['Reply', 'MoreOfIt'])('all that can be pressed or looked at in writte
   expect(unnamed).toEqual([])
 })
 
-test('a link to a note takes the keyboard along', async () => {
+test('following a link to a note moves the focus too', async () => {
   const page = await openScene(import.meta.url, 'Reply', { expectedErrors: /Failed to load resource/ })
   await page.getByRole('link', { name: '1', exact: true }).first().press('Enter')
   await page.keyboard.press('Tab')
   await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toBe('Back to reference 1')
 })
 
-test('what is too long for a line breaks or scrolls by itself, while it arrives and after', async () => {
+test('content that is too wide breaks or scrolls by itself, while it arrives and afterwards', async () => {
   const page = await openScene(import.meta.url, 'Growing', { size: { width: 360, height: 800 }, expectedErrors: /Failed to load resource/ })
   const address = `https://hostel.example/${'offers-for-groups/'.repeat(9)}`
   const text = [address, `[${address}](out/plan.md)`, `\`${address}\``, `\`\`\`\n${address}\n\`\`\``, `|a|b|\n|-|-|\n|${address}|1|`].join(
@@ -163,7 +163,7 @@ test('what is too long for a line breaks or scrolls by itself, while it arrives 
   expect(await isTooWide()).toBe(false)
 })
 
-test('a picture from elsewhere is fetched when the person asks for it', async () => {
+test('a picture from elsewhere is only loaded if the person asks for it', async () => {
   const page = await openScene(import.meta.url, 'Growing')
   const asked: string[] = []
   const pixel = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64')
@@ -190,7 +190,7 @@ test('a picture from elsewhere is fetched when the person asks for it', async ()
   await expect.poll(() => page.getByAltText('Antwerp').evaluate((picture) => getComputedStyle(picture).opacity)).toBe('1')
 })
 
-test('what nests thousands deep, and what fails as it is drawn, leave all around them on the page', async () => {
+test('thousands of nested levels, and blocks that fail to draw, do not affect the rest of the page', async () => {
   const page = await openScene(import.meta.url, 'Growing', { expectedErrors: /no card|no-card|error boundary/i })
   const deep = ['> ', '- + ', '<b>', '<div>', '<ul><li>', '*a **b '].map((piece) => `${piece.repeat(2000)}the depth\n\nA line after.`)
   for (const text of deep)
@@ -206,7 +206,7 @@ test('what nests thousands deep, and what fails as it is drawn, leave all around
   expect(await page.locator('strong').innerText()).toBe('the plan')
 })
 
-test('a table keeps to the column as long as its words fit, and its numbers to their units', async () => {
+test('a table stays within the column as long as its text fits, and numbers keep their units', async () => {
   const page = await openScene(import.meta.url, 'Tables')
   await page.waitForSelector('.katex')
   const column = (await page.locator('[data-prose]').boundingBox())!
@@ -235,7 +235,7 @@ test('a table keeps to the column as long as its words fit, and its numbers to t
   })
 })
 
-test('code with the line ends of Windows shows no fence', async () => {
+test('code with Windows line breaks shows no fence', async () => {
   const page = await openScene(import.meta.url, 'Growing')
   const text = '```sh\r\nls\r\npwd\r\n```\r\n\r\nAfter.\r\n'
   for (let end = 1; end <= text.length; end++) await write(page, text.slice(0, end), true)

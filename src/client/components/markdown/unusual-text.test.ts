@@ -38,7 +38,7 @@ test.each([
   ['links', '[a'],
   ['pictures', '![a'],
   ['formulas', '$$\\frac{'],
-])('%s nested thousands deep draw, with all around them', (_, piece) => {
+])('thousands of nested %s are drawn, with everything around them', (_, piece) => {
   for (const isStreaming of [true, false]) {
     const trees = treesOf(`Before.\n\n${piece.repeat(4000)}the words`, isStreaming)
     expect(Math.max(...trees.map(depthOf))).toBeLessThan(400)
@@ -69,12 +69,12 @@ test.each([
   ['quotes', '> '],
   ['numbers', '1. '],
   ['words', 'word and '],
-])('what arrives of %s costs what it is long', { timeout: 60_000 }, async (_, piece, before = '', after = '') => {
+])('the cost of an arriving %s is proportional to its length', { timeout: 60_000 }, async (_, piece, before = '', after = '') => {
   const growth = await growthOf((size) => treesOf(`Before.\n\n${before}${piece.repeat(size / piece.length)}${after}`, true), 3000)
   expect(growth).toBeLessThan(LINEAR_GROWTH)
 })
 
-test('a very long paragraph comes in pieces that stay as they are', () => {
+test('a very long paragraph is drawn in pieces that do not change', () => {
   const sentence = (index: number) => `Stop ${index} is **Ghent**, where [the coach](a.md) waits. `
   for (const text of [
     Array.from({ length: 600 }, (_, index) => sentence(index)).join(''),

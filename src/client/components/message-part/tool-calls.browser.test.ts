@@ -27,7 +27,7 @@ test.each([
   await expect.poll(() => page.getByText(words).count()).toBe(count)
 })
 
-test('a region shows its own controls alone, and says "Copied" only of what was copied', async () => {
+test('a section only shows its own buttons, and only says "Copied" if it was copied', async () => {
   const page = await openScene(import.meta.url, 'Commands', { expectedErrors: new RegExp(`${expectedErrors.source}|refused`) })
   const regions = page.locator('[data-slot=tool-card]').first().locator('.group\\/section')
   const opacities = () => regions.evaluateAll((all) => all.map((region) => getComputedStyle(region.lastElementChild!).opacity))
@@ -48,7 +48,7 @@ test('a region shows its own controls alone, and says "Copied" only of what was 
   await expect.poll(() => page.getByRole('tooltip').count(), { timeout: 10_000 }).toBe(0)
 })
 
-test('a card’s copy button confirms for two seconds after its last press, and never a failure', async () => {
+test('a card’s copy button confirms for two seconds after its last click, and never after a failure', async () => {
   const page = await openScene(import.meta.url, 'CardCopy')
   const copy = page.getByRole('button', { name: 'Copy' })
   await watchClipboard(page, true)
@@ -69,7 +69,7 @@ test('a card’s copy button confirms for two seconds after its last press, and 
   await expect.poll(() => page.getByText('Copied!').count()).toBe(0)
 })
 
-test('a command that still runs can be stopped, and one that cannot be says so', async () => {
+test('a running command can be stopped, and one that cannot be says so', async () => {
   const page = await openScene(import.meta.url, 'Commands', { expectedErrors })
   const stop = page.getByRole('button', { name: 'Stop this command' })
   await stop.click()
@@ -79,7 +79,7 @@ test('a command that still runs can be stopped, and one that cannot be says so',
   expect(await stop.isEnabled()).toBe(true)
 })
 
-test('a long region opens, and whoever opens something keeps the view', async () => {
+test('a long section can be opened, and doing so keeps the scroll position', async () => {
   const page = await openScene(import.meta.url, 'Commands', { expectedErrors })
   const card = page.locator('[data-slot=tool-card]').nth(1)
   const height = async () => (await card.boundingBox())?.height ?? 0
@@ -93,7 +93,7 @@ test('a long region opens, and whoever opens something keeps the view', async ()
   expect(await page.locator('[data-slot=tool-card]').count()).toBe(2)
 })
 
-test('from far down in a long region, one press leads back to its beginning', async () => {
+test('from far down in a long section, one click leads back to its beginning', async () => {
   const page = await openScene(import.meta.url, 'Commands', { expectedErrors, size: { width: 900, height: 400 } })
   const card = page.locator('[data-slot=tool-card]').nth(1)
   await card.getByRole('button', { name: 'Show more' }).press('Enter')
@@ -109,7 +109,7 @@ test('from far down in a long region, one press leads back to its beginning', as
   await expect.poll(() => isInView(card.locator('.group\\/section').nth(1))).toBe(true)
 })
 
-test('all of a folded region can be reached: by the keyboard, and also while it follows its end', async () => {
+test('all of a folded section can be reached by keyboard, even while it follows its end', async () => {
   const page = await openScene(import.meta.url, 'Commands', { expectedErrors })
   const [list, log] = [-2, -1].map((at) => page.locator('.group\\/section').nth(at))
   const height = async (region: Locator) => (await region.boundingBox())?.height ?? 0
@@ -125,7 +125,7 @@ test('all of a folded region can be reached: by the keyboard, and also while it 
   expect(await height(log)).toBeGreaterThan(400)
 })
 
-test('a command is there to read whole, and can be had on one line', async () => {
+test('a command can be read completely, and copied on one line', async () => {
   const page = await openScene(import.meta.url, 'Commands', { expectedErrors, size: { width: 260, height: 800 } })
   const region = page.locator('[data-slot=tool-card]').first().locator('.group\\/section').first()
   const height = async () => (await region.boundingBox())?.height ?? 0
@@ -135,14 +135,14 @@ test('a command is there to read whole, and can be had on one line', async () =>
   expect(await height()).toBeLessThan(wrapped)
 })
 
-test('a search without a provider leads to one, and then runs again', async () => {
+test('a search without a provider offers to add one, and then runs again', async () => {
   const page = await openScene(import.meta.url, 'Done', { expectedErrors })
   await page.getByRole('button', { name: 'Add an AI Provider' }).last().click()
   await page.getByRole('button', { name: 'Retry search' }).click()
   expect(await page.title()).toBe('Try the search again.')
 })
 
-test('words that change in a burst roll once, to the newest', async () => {
+test('text that changes several times quickly is animated once, to the newest', async () => {
   const page = await openScene(import.meta.url, 'Work', { expectedErrors })
   const rolling = page.locator('.roll-window-y')
   // The scrolling text has loaded.
@@ -168,7 +168,7 @@ test('words that change in a burst roll once, to the newest', async () => {
   expect(await rolling.count()).toBe(0)
 })
 
-test('all working marks show one moment, and stand still for who asks for less motion', async () => {
+test('all working marks are synchronised, and stand still with reduced motion', async () => {
   const page = await openScene(import.meta.url, 'Marks')
   await page.waitForTimeout(700)
   await page.getByRole('button').click()
@@ -185,7 +185,7 @@ test('all working marks show one moment, and stand still for who asks for less m
   await expect.poll(() => page.evaluate(() => document.getAnimations().length)).toBe(10)
 })
 
-test('a picture comes where it was waited for, and says so when it is gone', async () => {
+test('a picture appears in its reserved space, and says so if it is gone', async () => {
   const page = await openScene(import.meta.url, 'Images', { expectedErrors })
   const frames = page.locator('[data-slot=image-frame]')
   for (const index of [0, 1]) await frames.nth(index).getByText('Generating').first().waitFor()

@@ -7,7 +7,7 @@ const lit = (page: Page) => page.locator('[role=option][data-selected=true]').in
 const calls = (page: Page) => page.evaluate(() => (globalThis as unknown as { calls: unknown[] }).calls)
 const hasKeyboard = (page: Page) => page.getByRole('textbox', { name: 'Message' }).evaluate((field) => field === document.activeElement)
 
-test('by keys alone a person goes through the providers, finds a model, chooses it and writes on', async () => {
+test('the keyboard alone can browse the providers, find a model, select it and return to writing', async () => {
   const page = await openScene(import.meta.url, 'Several')
   await page.getByRole('textbox', { name: 'Message' }).click()
   await page.keyboard.type('Hello')
@@ -42,7 +42,7 @@ test('by keys alone a person goes through the providers, finds a model, chooses 
   expect(await calls(page)).toEqual([['send', 'Hello there']])
 })
 
-test('a search draws the best hundred, and says when it finds none', async () => {
+test('a search shows the best hundred results, and says if there are none', async () => {
   const page = await openScene(import.meta.url, 'FarDown')
   await page.getByRole('button', { name: 'Model: Router 295' }).click()
   // The selected model is visible, even though it isn't in the short list.
@@ -56,7 +56,7 @@ test('a search draws the best hundred, and says when it finds none', async () =>
   await page.getByRole('combobox').waitFor({ state: 'detached' })
 })
 
-test('a message that the chat’s model can’t answer stays, and the note over it leads on', async () => {
+test('a message that the chat’s model cannot answer is kept, and the notice above it offers a way to continue', async () => {
   const page = await openScene(import.meta.url, 'Gone')
   const message = page.getByRole('textbox', { name: 'Message' })
   await message.click()
@@ -72,7 +72,7 @@ test('a message that the chat’s model can’t answer stays, and the note over 
   expect(await calls(page)).toEqual([['send', 'Hello']])
 })
 
-test('without any provider the way to one has the keyboard', async () => {
+test('without any provider, the button for adding one has the focus', async () => {
   const page = await openScene(import.meta.url, 'Nothing')
   await page.getByRole('button', { name: 'Model: Choose a model' }).click()
   const add = page.getByRole('dialog').getByRole('button', { name: 'Add a provider' })

@@ -38,6 +38,6 @@ test.each([
   ['ab…cdef', 'ab……f', { head: 3, tail: 6 }],
   ['aaaaaa', 'aa…aa', { head: 2, tail: 4 }],
   ['abcdef', 'abcdef', undefined],
-])('a cut says where it leaves %s and comes back', (text, line, cut) => {
+])('shortening says where it leaves %s and returns', (text, line, cut) => {
   expect(cutOf(text, line)).toEqual(cut)
 })

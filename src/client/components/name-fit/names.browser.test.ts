@@ -55,7 +55,7 @@ test('names are measured together, not with a layout for each', async () => {
   expect((await layouts()) - before).toBeLessThan(20)
 })
 
-test('a cut name keeps its marks in place and is read whole', async () => {
+test('a shortened name keeps its icons in place and can be read completely', async () => {
   const page = await openScene(import.meta.url, 'Marked')
   const marks = () =>
     page.locator('[aria-hidden=true] mark').evaluateAll((all) => all.map((mark) => [mark.dataset.start, mark.textContent]))
@@ -68,7 +68,7 @@ test('a cut name keeps its marks in place and is read whole', async () => {
   expect(await page.locator('.sr-only').count()).toBe(0)
 })
 
-test('a name that was drawn out of sight fits once it is shown', async () => {
+test('a name that was drawn while hidden fits once it is shown', async () => {
   const page = await openScene(import.meta.url, 'Hidden')
   await page.evaluate(() => (window as unknown as { show: () => void }).show())
   await expect.poll(() => page.locator('[data-text] > [aria-hidden=true]').textContent()).toMatch(/^Practi.*….*\.mp3$/)

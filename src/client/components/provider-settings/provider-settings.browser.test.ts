@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
-test('from the model picker a refused key is explained, replaced by keyboard alone, and found to work', async () => {
+test('from the model picker, a refused key is explained, can be replaced by keyboard, and is tested', async () => {
   const page = await openScene(import.meta.url, 'FromPicker')
   await page.getByRole('button', { name: /^Model/ }).press('Enter')
   await page.getByText('Couldn’t load models from Work').waitFor()
@@ -31,7 +31,7 @@ test('from the model picker a refused key is explained, replaced by keyboard alo
   ])
 })
 
-test('from an error’s card the provider’s own row is open and says how it is; it can be switched off and removed', async () => {
+test('an error’s card opens the provider’s own row with its state, where it can be switched off and removed', async () => {
   const page = await openScene(import.meta.url, 'FromErrorCard')
   await page.getByRole('button', { name: 'Open provider settings' }).click()
   const dialog = page.getByRole('dialog', { name: 'Providers' })

@@ -14,7 +14,7 @@ test.each([
   [{ current: '2.2', since: '2.4' }, '2.2', '2.4 2.3', '2.2', false, '2.1 2.0', undefined],
   [{ current: '2.2', since: '1.0' }, '2.2', '2.4 2.3', '2.2', false, '2.1 2.0', undefined],
   [{ current: '9.9', staged: '3.0' }, undefined, '', '2.4', false, '2.3 2.2 2.1 2.0', undefined],
-])('for %j the page says what is new', (versions, current, newer, full, fresh, folded, staged) => {
+])('for %j the page shows what is new', (versions, current, newer, full, fresh, folded, staged) => {
   const plan = planPage(releases, versions)
   const names = (list: Release[]) => list.map(({ version }) => version).join(' ')
   expect([plan.current, names(plan.newer), names(plan.full), plan.fresh, names(plan.folded), plan.staged?.version]).toEqual([
@@ -31,7 +31,7 @@ test('there may be no releases at all', () => {
   expect(planPage([], { current: '1.0' })).toMatchObject({ full: [], newer: [], folded: [], fresh: false })
 })
 
-test('features are read with their pictures, and the rest of the notes stands apart', () => {
+test('features are read with their pictures, and the rest of the notes is separate', () => {
   const body = `Before.
 
 ## What’s New
@@ -76,6 +76,6 @@ test.each([
   ['picture: https://media.example/whats-new-too/a.png', BUCKET, false],
   [`poster: ${BUCKET}/a.png video: ${BUCKET}/a.webm`, BUCKET, false],
   [`poster: https://else.example/a.png video: ${BUCKET}/a.mp4`, BUCKET, false],
-])('of “%s”, media of “%s” are shown: %s', (named, location, isShown) => {
+])('for "%s", media of "%s" are shown: %s', (named, location, isShown) => {
   expect(mediaOf(`  <!-- ${named} -->`, location) !== undefined).toBe(isShown)
 })

@@ -7,7 +7,7 @@ const workspace: Destination = { contents: 'files', path: '/disk/Choir', verdict
 
 const after = (...events: FolderFlowEvent[]) => events.reduce(folderFlowStep, initialFolderFlow(false))
 
-test('the flow keeps what was picked, and how a lost folder was left, until the person goes back to it', () => {
+test('setup keeps the selection, and how a lost folder was left, until the person returns to it', () => {
   expect(initialFolderFlow(true).page).toEqual({ kind: 'welcome' })
   expect(after({ type: 'moveEnded' })).toEqual(initialFolderFlow(false))
   expect(after({ type: 'backToWelcome' }, { type: 'moveEnded' }).page).toEqual({ kind: 'welcome' })
@@ -18,14 +18,14 @@ test('the flow keeps what was picked, and how a lost folder was left, until the 
   expect(folderFlowStep(startedOver, { type: 'backToLost' })).toMatchObject({ lostPast: null, picked: null })
 })
 
-test('a folder is made, opened or refused by what is in it', () => {
+test('a folder is created, opened or refused depending on its content', () => {
   expect(destinationStep(free, true)).toEqual({ type: 'move', create: true })
   expect(destinationStep({ ...free, contents: 'empty' }, true)).toEqual({ type: 'move', create: false })
   expect([true, false].map((opens) => destinationStep(workspace, opens).type)).toEqual(['open', 'other-workspace'])
   expect(destinationStep({ ...free, verdict: { kind: 'refused', reason: 'taken' } }, true)).toEqual({ type: 'refused', reason: 'taken' })
 })
 
-test('words name a folder as the person knows it', () => {
+test('a folder is named as the person knows it', () => {
   expect([0, 1, 2].map((chats) => contentsLine(workspace, chats))).toEqual([
     'Tesselwick folder',
     'Tesselwick folder with 1 chat',

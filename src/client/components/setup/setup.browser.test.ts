@@ -8,7 +8,7 @@ declare const script: SetupScript
 const title = (page: Page) => page.getByRole('heading', { level: 1 })
 const asked = (page: Page) => page.evaluate(() => script.asked.slice(1))
 
-test('a sign-in keeps its page while the facts drop the step, and then setup moves once', async () => {
+test('a sign-in keeps its page while the facts remove the step, and then setup continues once', async () => {
   const page = await openScene(import.meta.url, 'Account')
   await page.getByRole('button', { name: 'Continue with Google' }).click()
   await expect.poll(() => asked(page)).toEqual(['sign in'])
@@ -22,7 +22,7 @@ test('a sign-in keeps its page while the facts drop the step, and then setup mov
   expect(await asked(page)).toEqual(['sign in', 'answer account'])
 })
 
-test('the pages of the first picture fly into the folder: in the first frame each covers where it was, at any zoom', async () => {
+test('the pages in the first picture fly into the folder, starting exactly where they were, at any zoom', async () => {
   const page = await openScene(import.meta.url, 'ZoomedFirstLaunch', { size: { width: 1280, height: 900 } })
   await page.getByRole('button', { name: 'Get started' }).waitFor()
   await page.waitForTimeout(1200)
@@ -68,7 +68,7 @@ test('the pages of the first picture fly into the folder: in the first frame eac
   expect(moved.twice).toBe(0)
 })
 
-test('the folder is what the person picked: one of its own among other files, an old one, or their home where Documents is locked', async () => {
+test('the folder is what the person chose: a new one among other files, an old one, or their home if Documents is locked', async () => {
   const page = await openScene(import.meta.url, 'LockedDocuments')
   await page.getByRole('button', { name: 'Get started' }).focus()
   // Holding the key down doesn't skip pages: each needs its own key press.
@@ -95,7 +95,7 @@ test('the folder is what the person picked: one of its own among other files, an
   expect(await asked(page)).toEqual(['place /disk/Tesselwick', 'place /disk/Tesselwick'])
 })
 
-test('Back and Not now lead through the steps, the theme holds at once, and the app is there after the last one', async () => {
+test('Back and Not now move through the steps, the theme applies at once, and the app appears after the last one', async () => {
   const page = await openScene(import.meta.url, 'WithoutAI', { reducedMotion: true })
   await page.getByText('One is running here, with 4 models').waitFor()
   await page.getByRole('button', { name: 'Not now' }).dblclick()
@@ -121,7 +121,7 @@ test('Back and Not now lead through the steps, the theme holds at once, and the 
   expect(await asked(page)).toEqual(['answer ai', 'back look', 'answer ai', 'theme dark', 'finish'])
 })
 
-test('notifications are proved by one that the person clicks', async () => {
+test('notifications are confirmed when the person clicks one', async () => {
   const page = await openScene(import.meta.url, 'Notifications')
   await page.getByRole('button', { name: 'Turn on' }).click()
   await page.getByText('Notifications are on').waitFor()
@@ -129,7 +129,7 @@ test('notifications are proved by one that the person clicks', async () => {
   await expect.poll(() => asked(page)).toEqual(['answer notifications'])
 })
 
-test('a subscription that can’t be used says why, with every way on; one that can leads to its own models', async () => {
+test('an unusable subscription says why, with every way to continue, and a usable one offers its own models', async () => {
   const page = await openScene(import.meta.url, 'WithoutAI')
   await page.getByRole('button', { name: 'Sign in to an account' }).click()
   const signIn = page.getByRole('button', { name: 'Sign in to ChatGPT' })

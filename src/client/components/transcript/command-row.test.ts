@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { commandLine } from './command-row.tsx'
 
-test('a command says how long it ran, or how long it has', () => {
+test('a command shows how long it ran, or has been running', () => {
   const startedAt = new Date(2026, 4, 4, 9, 30)
   const at = (minutes: number) => startedAt.getTime() + minutes * 60_000
   expect([
@@ -11,7 +11,7 @@ test('a command says how long it ran, or how long it has', () => {
   ]).toEqual(['Command · Started at 9:30 AM · Ran 2 minutes', 'Command · Ends at 10:00 AM', 'Command · Started at 9:30 AM · 10:00'])
 })
 
-test('a command that runs past midnight says the day with its times', () => {
+test('a command that runs past midnight shows the day with its times', () => {
   const at = (day: number, hour: number) => new Date(2026, 4, day, hour, 18).getTime()
   expect([
     commandLine({ startedAt: at(4, 3), dueAt: at(5, 2) }, at(4, 23)),

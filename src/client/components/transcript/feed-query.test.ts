@@ -47,7 +47,7 @@ function open(turns: number) {
   return { ...feed, answer, client, following, held, input, older, projection, send, session }
 }
 
-test('a page of older turns lands between two events, and is asked for once', async () => {
+test('a page of older turns arrives between two events, and is requested once', async () => {
   const { answer, client, held, input, older, olderPage, projection, send, session } = open(20)
   await vi.waitFor(() => expect(held()?.messages).toHaveLength(24))
   const loads = [olderPage(client, input), olderPage(client, input)]
@@ -61,7 +61,7 @@ test('a page of older turns lands between two events, and is asked for once', as
   expect(older).toHaveBeenCalledTimes(1)
 })
 
-test('a page that was read before something changed in it is asked for again', async () => {
+test('if something changed while a page was read, the page is requested again', async () => {
   const { answer, client, held, input, older, olderPage, projection, send, session } = open(20)
   await vi.waitFor(() => expect(held()).toBeDefined())
   const load = olderPage(client, input)
@@ -75,7 +75,7 @@ test('a page that was read before something changed in it is asked for again', a
   expect(held()?.messages.map(({ id }) => id)).toEqual(session.messages.map(({ id }) => id))
 })
 
-test('a message far up is reached, and one of another session is not', async () => {
+test('a message far up can be reached, but not one of another session', async () => {
   const { answer, client, held, input, loadThrough, session } = open(40)
   await vi.waitFor(() => expect(held()).toBeDefined())
   const reached = loadThrough(client, input, session.messages[40].id)

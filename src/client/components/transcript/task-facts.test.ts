@@ -19,7 +19,7 @@ const task: Parameters<typeof taskCardFacts>[0] = {
   working: true,
 }
 
-test('each card tells of its own stretch of the task', () => {
+test('each card describes its own part of the task', () => {
   expect(taskCardFacts(task)).toMatchObject({ ended: 'Found three', ranMs: 120_000, stoppable: false, working: false })
   expect(taskCardFacts(task, second)).toMatchObject({ handedOn: true, working: false })
   expect(taskCardFacts(task, third)).toMatchObject({ step: 'Call the second', stoppable: true, working: true })
@@ -29,7 +29,7 @@ test('each card tells of its own stretch of the task', () => {
   expect(taskCardFacts(over)).toMatchObject({ ended: 'No answer', failed: true, ranMs: 540_000 })
 })
 
-test('a task that the list lacks is gone only where the list is newer than the task', () => {
+test('an unlisted task only counts as gone if the list is newer than the task', () => {
   const made = Date.now()
   const task = StoreId.newSessionId()
   expect([-60_000, 1500, 2500].map((later) => isStillToBeListed(task, made + later))).toEqual([true, true, false])

@@ -14,7 +14,7 @@ const call = (page: Page, name: string, argument?: unknown) =>
     { name, argument },
   )
 
-test('one Escape closes one thing, and the focus goes back step by step', async () => {
+test('one Escape closes one thing, and the focus returns step by step', async () => {
   const page = await openScene(import.meta.url, 'Nested')
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
@@ -49,7 +49,7 @@ test('one Escape closes one thing, and the focus goes back step by step', async 
   expect(await dialog.count()).toBe(1)
 })
 
-test('a held Tab key stays in the dialog, however long a frame takes', async () => {
+test('holding Tab stays in the dialog, however long a frame takes', async () => {
   const page = await openScene(import.meta.url, 'Nested')
   await page.getByRole('button', { name: 'Edit' }).click()
   await expect.poll(() => focused(page)).toBe('More')
@@ -62,7 +62,7 @@ test('a held Tab key stays in the dialog, however long a frame takes', async () 
   await expect.poll(() => focused(page)).toBe('More')
 })
 
-test('dialogs hold the window outermost first, and only in the tab that is up', async () => {
+test('dialogs hold the window from the outermost inwards, and only in the selected tab', async () => {
   const page = await openScene(import.meta.url, 'Nested')
   const holds = () => page.locator('output').textContent()
   await page.getByRole('button', { name: 'Edit' }).click()
@@ -83,7 +83,7 @@ test('dialogs hold the window outermost first, and only in the tab that is up', 
   expect(await holds()).toBe('0')
 })
 
-test('a deletion under way cannot be left; one that failed says so in its place and can be tried again', async () => {
+test('a running deletion cannot be left, and a failed one says so and can be repeated', async () => {
   const page = await openScene(import.meta.url, 'Deletion')
   const dialog = page.getByRole('alertdialog')
   const ask = async () => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene, sharedScene } from '../../../../tests/browser/open-scene.ts'
 
-test('a press on a field’s words goes to the field, one on its button does not, and the ring is drawn round the whole', async () => {
+test('a click on a field’s text focuses the field, one on its button does not, and the focus ring surrounds everything', async () => {
   const page = await openScene(import.meta.url, 'Search')
   const outline = (locator: ReturnType<typeof page.locator>) => locator.evaluate((element) => getComputedStyle(element).outlineStyle)
   const input = page.getByRole('textbox', { name: 'Search' })
@@ -14,7 +14,7 @@ test('a press on a field’s words goes to the field, one on its button does not
   expect((await page.getByTestId('group').boundingBox())?.height).toBe(36)
 })
 
-test('what floats takes the window’s zoom, fits beside its trigger, and hears no key while it fades', async () => {
+test('floating elements use the window’s zoom, fit next to their trigger, and get no keys while they fade', async () => {
   const size = { width: 600, height: 400 }
   const page = await openScene(import.meta.url, 'ZoomedList', { size })
   await page.getByRole('button', { name: 'All' }).click()
@@ -31,7 +31,7 @@ test('what floats takes the window’s zoom, fits beside its trigger, and hears 
   expect(await page.title()).toBe('Scene picked')
 })
 
-test('a tooltip opens for the keyboard, not for a press, and takes the pointer only where it may', async () => {
+test('a tooltip opens for the keyboard, not for a click, and only catches the pointer where it may', async () => {
   const page = await openScene(import.meta.url, 'Hints')
   const tooltip = page.getByRole('tooltip')
   const button = (row: string) => page.getByTestId(row).getByRole('button')
@@ -56,7 +56,7 @@ test('a tooltip opens for the keyboard, not for a press, and takes the pointer o
   }
 })
 
-test('single-key shortcuts leave alone what accepts typed text', async () => {
+test('single-key shortcuts do not affect elements that accept typed text', async () => {
   const page = await openScene(import.meta.url, 'Targets')
   const answers: Record<string, string> = {}
   for (const name of ['text', 'checkbox', 'textarea', 'editable', 'button', 'picture', 'plain']) {
@@ -74,12 +74,12 @@ test('single-key shortcuts leave alone what accepts typed text', async () => {
   })
 })
 
-test('what scrolls inside a window never moves the window itself', async () => {
+test('scrolling inside a window never moves the window itself', async () => {
   const page = await openScene(import.meta.url, 'LongPage')
   expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0)
 })
 
-test('a title that is cut off keeps its beginning, also in Arabic', async () => {
+test('a shortened title keeps its beginning, even in Arabic', async () => {
   const page = await sharedScene(import.meta.url, 'LongTitle')
   const isFirstLetterShown = await page.locator('p').evaluate((line) => {
     const first = document.createRange()

@@ -4,7 +4,7 @@ import { sharedScene } from '../../../../tests/browser/open-scene.ts'
 
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent)
 
-test('a menu works from the keyboard, one Escape closes one menu, and the focus comes back', async () => {
+test('a menu works by keyboard, one Escape closes one menu, and the focus returns', async () => {
   const page = await sharedScene(import.meta.url, 'FileMenu')
   const button = page.getByRole('button', { name: 'File' })
   await page.keyboard.press('Tab')
@@ -24,7 +24,7 @@ test('a menu works from the keyboard, one Escape closes one menu, and the focus 
   await expect.poll(() => focused(page)).toBe('File')
 })
 
-test('choosing closes a menu unless the choice keeps it open; a disabled row cannot be chosen', async () => {
+test('choosing an item closes a menu unless the item keeps it open, and a disabled item cannot be chosen', async () => {
   const page = await sharedScene(import.meta.url, 'FileMenu')
   await page.getByRole('button', { name: 'File' }).click()
   await page.getByRole('menuitem', { name: 'Star' }).click()
@@ -35,7 +35,7 @@ test('choosing closes a menu unless the choice keeps it open; a disabled row can
   expect(await page.locator('output').textContent()).toBe('Star Open')
 })
 
-test('the right click that raises a menu chooses nothing; a press inside it does', async () => {
+test('the right-click that opens a menu chooses nothing, but a click inside it does', async () => {
   const page = await sharedScene(import.meta.url, 'RowMenu', { size: { width: 500, height: 300 } })
   const remove = page.getByRole('menuitem', { name: 'Delete' })
   // Find out first where the row will appear, because a click is shorter than the search for it.
@@ -66,7 +66,7 @@ test('the right click that raises a menu chooses nothing; a press inside it does
   await expect.poll(() => page.getByRole('menu').count()).toBe(0)
 })
 
-test('a right press held longer and let go over a row chooses that row', async () => {
+test('holding the right button and releasing it on an item chooses that item', async () => {
   const page = await sharedScene(import.meta.url, 'RowMenu')
   await page.mouse.move(100, 100)
   await page.mouse.down({ button: 'right' })
@@ -76,7 +76,7 @@ test('a right press held longer and let go over a row chooses that row', async (
   expect(await page.locator('output').textContent()).toBe('Delete')
 })
 
-test('a right click elsewhere raises the menu there', async () => {
+test('a right-click elsewhere opens the menu there', async () => {
   const page = await sharedScene(import.meta.url, 'RowMenu')
   for (const x of [100, 600]) {
     await page.mouse.click(x, 100, { button: 'right' })
@@ -85,7 +85,7 @@ test('a right click elsewhere raises the menu there', async () => {
   }
 })
 
-test('a row that switches something says whether it is on', async () => {
+test('an item that switches something says whether it is on', async () => {
   const page = await sharedScene(import.meta.url, 'RowMenu')
   for (const isOn of [false, true]) {
     await page.mouse.click(100, 100, { button: 'right' })
@@ -95,7 +95,7 @@ test('a row that switches something says whether it is on', async () => {
   }
 })
 
-test('a select shows the words of its value and is changed from the keyboard', async () => {
+test('a select shows the text of its value and can be changed by keyboard', async () => {
   const page = await sharedScene(import.meta.url, 'Months')
   const select = page.getByRole('combobox', { name: 'Month' })
   expect(await select.textContent()).toBe('February')
@@ -107,7 +107,7 @@ test('a select shows the words of its value and is changed from the keyboard', a
   await expect.poll(() => select.textContent()).toBe('March')
 })
 
-test('the last row of a long submenu can be reached in a small window', async () => {
+test('the last item of a long submenu can be reached in a small window', async () => {
   const page = await sharedScene(import.meta.url, 'ManyFolders', { size: { width: 640, height: 300 } })
   await page.getByRole('button', { name: 'File' }).press('Enter')
   await expect.poll(() => focused(page)).toBe('Move to')

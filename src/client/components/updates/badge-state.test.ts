@@ -12,7 +12,7 @@ test.each<[UpdateStatus, string | undefined]>([
   [{ type: 'inactive', notifyUser: false }, undefined],
   [{ type: 'inactive', notifyUser: true }, 'Tesselwick can’t update itself'],
   [{ type: 'canceled' }, undefined],
-])('of %j the corner says “%s”', (status, words) => {
+])('for %j the corner shows "%s"', (status, words) => {
   const badge = cornerBadge(status)
   expect(badge && getAriaLabel(badge)).toBe(words)
 })

@@ -7,7 +7,7 @@ const tell = (page: Page, status: UpdateStatus) => page.evaluate(`updater.tell($
 const answer = (page: Page, outcome: InstallOutcome) => page.evaluate(`updater.answerInstall(${JSON.stringify(outcome)})`)
 const corner = (page: Page) => page.locator('[data-part=corner]')
 
-test('the corner tells of an update that the person asked about, or that is ready, and installs it at a press', async () => {
+test('the corner shows an update that the person asked about, or that is ready, and a click installs it', async () => {
   const page = await openScene(import.meta.url, 'Updates', { expectedErrors: /Couldn’t install the update/ })
   const about = page.locator('[data-setting=version]')
   await about.getByText('This version doesn’t update itself.').waitFor()
@@ -60,7 +60,7 @@ test('the corner tells of an update that the person asked about, or that is read
   expect(await page.evaluate('opened')).toEqual(['/release-notes'])
 })
 
-test('the page of release notes begins with what is ready, and with all that is new since the last version', async () => {
+test('the release notes start with the version that is ready, and include everything new since the last one', async () => {
   const page = await openScene(import.meta.url, 'AfterUpdate', {
     file: '../release-notes/release-notes.scenes.tsx',
     expectedErrors: /ERR_|media\.example/,
@@ -90,7 +90,7 @@ test('the page of release notes begins with what is ready, and with all that is 
   expect((await headings())[0]).toBe('Version 9.0.0 is ready to install')
 })
 
-test('release notes that can’t be read are asked for again at a press', async () => {
+test('unreadable release notes can be requested again with a click', async () => {
   const page = await openScene(import.meta.url, 'Away', { file: '../release-notes/release-notes.scenes.tsx', expectedErrors: /ERR_|media/ })
   const again = page.getByRole('alert').getByRole('button', { name: 'Try again' })
   await again.waitFor()

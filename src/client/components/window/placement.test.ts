@@ -17,7 +17,7 @@ test.each<[OpenOptions, Placing, object]>([
   [{ ownTab: true }, on(FRESH), { kind: 'new-page', replacesUp: true }],
   [{}, on(SCREEN), { kind: 'new-page', replacesUp: true }],
   [{}, on(), { kind: 'new-page', replacesUp: false }],
-])('a page asked for with %j while %j is up', (options, placing, placement) => {
+])('a page requested with %j while %j is selected', (options, placing, placement) => {
   expect(pagePlacementOf(options, placing)).toEqual(placement)
 })
 
@@ -42,7 +42,7 @@ test.each<[string, OpenOptions, Placing & { isChatOnScreen: boolean }, object]>(
   ['/files', { ownTab: true }, { ...on(SCREEN), isChatOnScreen: true }, { kind: 'group-own-tab' }],
   ['/files', { ownTab: true }, { ...on(FRESH), isChatOnScreen: true }, { kind: 'group-navigate' }],
   ['/files', {}, { ...on(PAGE), isChatOnScreen: true }, { kind: 'group-navigate' }],
-])('the screen %s asked for with %j while %j', (href, options, placing, placement) => {
+])('the screen %s requested with %j while %j', (href, options, placing, placement) => {
   expect(screenPlacementOf(href, options, placing)).toEqual(placement)
 })
 
@@ -52,6 +52,6 @@ test.each<[OpenOptions, { groupOnScreen?: string; upInOwner?: string }, object]>
   [{ newTab: true }, { groupOnScreen: 'c-1', upInOwner: '/tasks?chat=c-1' }, { kind: 'in-chat', navigatesWindow: true }],
   [{}, { groupOnScreen: 'c-1', upInOwner: '/files' }, { kind: 'in-chat', navigatesWindow: false }],
   [{}, { upInOwner: '/tasks?chat=c-1' }, { kind: 'in-chat', navigatesWindow: true }],
-])('tasks asked for with %j while %j', (options, placing, placement) => {
+])('tasks requested with %j while %j', (options, placing, placement) => {
   expect(tasksPlacementOf('c-1', options, placing)).toEqual(placement)
 })

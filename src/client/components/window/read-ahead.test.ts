@@ -11,7 +11,7 @@ vi.mock('./app-tabs/app-tabs-atom.ts', () => ({
 const ensureTabRouter = vi.hoisted(() => vi.fn<() => never>())
 vi.mock('./tab-routers/use-tab-routers.ts', () => ({ ensureTabRouter }))
 
-test('a tab whose router cannot be made does not keep the window from being drawn, which says what went wrong', async () => {
+test('if a tab’s router cannot be created, the window is still drawn, and says what went wrong', async () => {
   ensureTabRouter.mockImplementation(() => {
     throw new Error('No router')
   })

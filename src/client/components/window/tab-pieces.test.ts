@@ -41,18 +41,18 @@ test.each([
     { view: { screen: 'computer', folder: { display: '/home/me' } }, walked: folder, finder: { selected: [{ path: 'a' }, { path: 'b' }] } },
     { kind: 'folder', path: '~/Tour', hostPath: '/mnt/tour' },
   ],
-] as const)('a tab at %j whose screen says %j stands at %j', (location, facts, expected) => {
+] as const)('a tab at %j whose screen reports %j is at %j', (location, facts, expected) => {
   expect(surfaceLocation(location, facts)).toEqual(expected)
 })
 
-test('a screen that goes takes back only what it said itself', () => {
+test('a screen that is removed only removes its own information', () => {
   const [first, second] = [{ screen: 'home' }, { screen: 'apps' }]
   const said = putSurface(putSurface({}, 'tab', 'view', first), 'tab', 'view', second)
   expect(dropSurface(said, 'tab', 'view', first)).toBe(said)
   expect(dropSurface(said, 'tab', 'view', second)).toEqual({})
 })
 
-test('back goes through the page, the screen and the visits, and from a site out into its tab', () => {
+test('back goes through the page, the screen and earlier visits, and from a site out into its tab', () => {
   const tab: ScreenTab = { id: 'a', kind: 'screen', href: '/files', history: { entries: ['/new-tab', '/files'], index: 1 } }
   const visited = { ...tab, history: { entries: ['/files'], index: 0 }, past: [{ id: 'b', kind: 'screen' as const, href: '/new-tab' }] }
   const back = (...of: Parameters<typeof stepStackOf>) => stepOf(stepStackOf(...of), 'back')

@@ -57,6 +57,6 @@ test.each([
   ['nothing of the top folder', '/files?root=/', 'Computer', undefined],
   ['nothing of recent files', '/files?root=recents:', 'Recents', undefined],
   ['nothing of a place', '/apps', 'Apps', undefined],
-])('a tab’s tooltip tells %s', (_, address, title, crumbs) => {
+])('a tab’s tooltip shows %s', (_, address, title, crumbs) => {
   expect(folderCrumbs(address, title, '/home/me')).toBe(crumbs)
 })

@@ -14,7 +14,7 @@ const drop = (page: Page, onto: string, names: readonly string[]) =>
 const opened = (page: Page) =>
   page.evaluate(() => window.windowDrops.dropped.splice(0).map((item) => (item as { hostPath: string }).hostPath))
 
-test('files that are dropped where nothing else wants them open, in their order', async () => {
+test('files dropped where nothing else accepts them are opened, in order', async () => {
   const page = await openScene(import.meta.url, 'Around')
   expect(await drop(page, 'Anywhere', ['b.txt', 'made here', 'a.txt'])).toBe(true)
   await expect.poll(() => opened(page)).toEqual(['/home/b.txt', '/home/a.txt'])

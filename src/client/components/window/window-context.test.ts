@@ -10,7 +10,7 @@ test.each([
     { newTab: true, behind: true },
   ],
   [{ newTab: true, newWindow: true }, { newWindow: true }],
-])('of an open with %j its surface passes on %j', (options, passed) => {
+])('for a request to open %j, its surface passes on %j', (options, passed) => {
   expect(ownPlaceOf(options)).toEqual(passed)
   expect(asksOwnPlace(options)).toBe(passed !== undefined)
 })

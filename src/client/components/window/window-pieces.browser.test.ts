@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
-test('the rail goes to places, and its foot to the settings, by the person’s initials once they are known', async () => {
+test('the rail leads to places, and its bottom to the settings, with the person’s initials once they are known', async () => {
   const page = await openScene(import.meta.url, 'Frame', { size: { width: 1300, height: 800 } })
   await page.getByRole('button', { name: 'Chat' }).click()
   await page.getByRole('button', { name: 'Files' }).click({ button: 'middle' })
@@ -23,7 +23,7 @@ test('the rail goes to places, and its foot to the settings, by the person’s i
   await page.getByRole('button', { name: 'Apps' }).click()
 })
 
-test('the bar leaves the system’s buttons their room at any zoom, and lets go of the window while a menu is open, but not for what stands below it', async () => {
+test('the bar leaves space for the system’s buttons at any zoom, and stops dragging the window while a menu is open, but not for what is below it', async () => {
   const page = await openScene(import.meta.url, 'Frame', { size: { width: 1300, height: 800 } })
   const bar = page.locator('header')
   const region = () => bar.evaluate((element) => getComputedStyle(element).getPropertyValue('app-region'))

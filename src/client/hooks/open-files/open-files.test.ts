@@ -21,7 +21,7 @@ const event = (keys: object = {}) => {
   }
 }
 
-test('a plain click, the command key, Shift and the middle button each open their own way', () => {
+test('a plain click, the command key, Shift and the middle button each open in their own way', () => {
   const ran: string[] = []
   const menus: unknown[] = []
   const destination = (id: string) => ({ id, label: id, run: () => void ran.push(id) })
@@ -55,7 +55,7 @@ test.each<[string, OpenTarget, boolean, string[]]>([
   expect(destinationsOf(target, undefined, services).map(({ id }) => id)).toEqual(ids)
 })
 
-test('what a chat named is copied as its place on this computer, or as it was named', async () => {
+test('a path that a chat named is copied as its path on this computer, or as it was named', async () => {
   const places: Record<string, string> = { 'notes/C#': '/home/me/notes/C#', 'workspace:/a.md': '/w/a.md' }
   const copied = async (path: string, chatId?: string) =>
     copiedValue({ kind: 'path', path, ...(chatId === undefined ? {} : { chatId }) }, path, async (asked) => places[asked]).catch(

@@ -32,7 +32,7 @@ function openList() {
   return { client, take, rows: () => client.getQueryData<ChatListRow[]>(CHAT_LIST_KEY)! }
 }
 
-test('a click stands until the list shows what became of it, whatever came from before', () => {
+test('a click is shown until the list contains its result, whatever arrives from before', () => {
   const { client, rows, take } = openList()
   const archiving = paintChatRow(client, a, { archived: true, project: undefined })
   const naming = paintChatRow(client, a, { title: 'Typed' })
@@ -48,7 +48,7 @@ test('a click stands until the list shows what became of it, whatever came from 
   expect(rows()[0].archived).toBe(false)
 })
 
-test('a click of one run of the list never outlives the next', async () => {
+test('a click during one run of the list never survives the next', async () => {
   const { client, rows, take } = openList()
   // One change is confirmed by a run that this window hasn't read yet, the other by one that it will never read.
   paintChatRow(client, a, { archived: true }).landed({ epoch: 'two', rev: 9 })
@@ -67,14 +67,14 @@ test('a click of one run of the list never outlives the next', async () => {
   await waiting
 })
 
-test('a chat more or less leaves the rows of all others as they were', () => {
+test('adding or removing a chat does not change the rows of the others', () => {
   const before = Array.from({ length: 10 }, (_, index) => row(`${index}`, { holds: { apps: [], files: ['x'], sites: [] } }))
   const after = shareChatList(before, structuredClone(before.toSpliced(1, 1))) as ChatListRow[]
   expect(after.every((one) => before.includes(one))).toBe(true)
   expect(shareChatList(before, structuredClone(before))).toBe(before)
 })
 
-test('the list is read again after failures, more and more rarely, and at once when a change was missed', async () => {
+test('the list is read again after failures, less and less often, and at once if a change was missed', async () => {
   const client = new QueryClient()
   const reads: number[] = []
   let events: ChatListEvent[] = []

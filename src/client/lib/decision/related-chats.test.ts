@@ -7,13 +7,13 @@ test.each([
   [99, [34, 34, 32]],
   [39, [40]],
   [0, [1]],
-])('%i chats are asked about in parts of %j', (count, sizes) => {
+])('%i chats are sent to the model in parts of %j', (count, sizes) => {
   const parts = requestsFor('tax', chats(count))
   expect(parts.map(({ questions }) => Object.keys(questions).length)).toEqual(sizes)
   expect(Object.keys(parts[0].questions)).toContain('meaningful')
 })
 
-test('random keys fit no chat, and a subject those that are sure enough, the best first', () => {
+test('random letters match no chat, and a topic matches those that are certain enough, the best first', () => {
   const answers = { 0: { noul: 0.8 }, 1: { noul: 0.2 }, 2: { noul: 0.95 } }
   expect(fittingChats(['a', 'b', 'c', 'd'], { answers: { ...answers, meaningful: { noul: 0.9 } } })).toEqual(['c', 'a'])
   expect(fittingChats(['a', 'b', 'c'], { answers: { ...answers, meaningful: { noul: 0.1 } } })).toEqual([])

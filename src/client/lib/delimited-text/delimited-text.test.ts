@@ -53,12 +53,12 @@ describe('reading', () => {
     expect(doc).toMatchObject({ eol, values, headerRecord: values.length > 0 ? 0 : -1 })
   })
 
-  test('passes over blank lines for header and rows, but not over a row of empty cells', () => {
+  test('skips blank lines for header and rows, but not a row of empty cells', () => {
     const doc = read('\n  \nh,i\n""\n"",""\n1,2\n\n')
     expect([doc.headerRecord, doc.rowRecords]).toEqual([2, [4, 5]])
   })
 
-  test('counts lines through quoted line breaks', () => {
+  test('counts lines across quoted line breaks', () => {
     const doc = read('h\r\n"a\r\nb\nc"\rd')
     expect([lineOf(doc, 1), lastLineOf(doc, 1, 2), lineOf(doc, 2)]).toEqual([2, 4, 5])
   })
@@ -82,14 +82,14 @@ describe('writing', () => {
     expect([after.headerRecord, after.rowRecords]).toEqual([doc.headerRecord, doc.rowRecords])
   })
 
-  test('grows a short row once for several cells', () => {
+  test('extends a short row once for several cells', () => {
     const text = 'a,b,c,d\n1\n'
     expect(make(text, set(cell(text, 1, 3, 'x'), cell(text, 1, 0, ''), cell(text, 1, 1, 'y')))).toBe('a,b,c,d\n,y,,x\n')
     const open = 'a,b\n"1'
     expect(make(open, set(cell(open, 1, 0, '2'), cell(open, 1, 1, 'y')))).toBe('a,b\n"2",y')
   })
 
-  test('adds a column to rows of every length, and leaves blank lines alone', () => {
+  test('adds a column to rows of every length, and does not change blank lines', () => {
     const text = 'a,b,c\n1,2\n\n1,2,3\r\n"1'
     expect(applySplices(text, spliceAddColumn(read(text), 'n,m'))).toBe('a,b,c,"n,m"\n1,2,,\n\n1,2,3,\r\n"1",,,')
   })
@@ -186,7 +186,7 @@ describe('edits over another version', () => {
       'name,age\nnew,2\n,\n,7\n,\n,\n,\nlast,1\n',
       {},
     ],
-  ])('a change among rows that are alike %s', (_name, theirs, edits, text, notes) => {
+  ])('a change among identical rows %s', (_name, theirs, edits, text, notes) => {
     const replayed = replayEdits(read(theirs), edits, read(alike))
     expect(replayed.doc.text).toBe(text)
     expect(replayed.notes).toEqual({ ...noNotes(), ...notes })
@@ -198,7 +198,7 @@ describe('edits over another version', () => {
     expect(replayEdits(read('h\nnew\na\na\nb\n'), [edit], read(text)).doc.text).toBe('h\nnew\nb\n')
   })
 
-  test('carries a chain of edits through two outside writes', () => {
+  test('keeps a series of edits through two writes by others', () => {
     const first = replayEdits(read(base), [set(cell(base, 2, 1, 'x')), { kind: 'addColumn', name: 'n' }], read(base))
     const again = replayEdits(read(`id,name\n0,o\n${base.slice(8)}`), first.edits, read(base))
     expect(again.doc.text).toBe('id,name,n\n0,o,\n1,a,\n2,x,\n3,c,\n')
@@ -221,7 +221,7 @@ test.each<[string, TableEdit]>([
   ['a new column', { kind: 'addColumn', name: 'n' }],
   ['a new row', { kind: 'insertRow', ref: ref('h,i\n1,2\n3,4', 1), where: 'above' }],
   ['deleted rows', { kind: 'deleteRows', refs: [ref('h,i\n1,2\n3,4', 1), ref('h,i\n1,2\n3,4', 2)] }],
-])('takes back %s, and makes it again', (_name, edit) => {
+])('undoes %s, and redoes it', (_name, edit) => {
   const before = read('h,i\n1,2\n3,4')
   const made = applyEdit(before, edit, noNotes())
   const after = read(made?.text ?? '')
@@ -231,7 +231,7 @@ test.each<[string, TableEdit]>([
   expect(applyEdit(before, redo, noNotes())?.text).toBe(after.text)
 })
 
-test('an empty file gets its first column, which an undo takes back', () => {
+test('an empty file gets its first column, and an undo removes it', () => {
   const before = read('\uFEFF')
   const edit: TableEdit = { kind: 'addColumn', name: 'Column 1' }
   const after = read(make(before.text, edit) ?? '')
@@ -239,7 +239,7 @@ test('an empty file gets its first column, which an undo takes back', () => {
   expect(make(after.text, undoOf(edit, before, after))).toBe(before.text)
 })
 
-test('a last row that stood below a blank line comes back as the last one', () => {
+test('a last row below a blank line is restored as the last one', () => {
   const before = read('h\n\n1\n\n2')
   const edit: TableEdit = { kind: 'deleteRows', refs: [ref(before.text, 4)] }
   const after = read(make(before.text, edit) ?? '')
@@ -247,7 +247,7 @@ test('a last row that stood below a blank line comes back as the last one', () =
   expect(undone.rowRecords.map((record) => undone.values[record])).toEqual([['1'], ['2']])
 })
 
-test('an undo leaves alone what somebody else wrote since', () => {
+test('an undo does not affect what somebody else wrote since', () => {
   const before = read('h,i\n1,2\n')
   const after = read('h,i\nx,2\n')
   const undo = undoOf(set(cell(before.text, 1, 0, 'x')), before, after)
@@ -255,7 +255,7 @@ test('an undo leaves alone what somebody else wrote since', () => {
   expect(withoutOthersChanges(read('h,i\nx,9\n'), undo)).toEqual(undo)
 })
 
-test('a later version reads the same whether from its beginning or from where it differs', () => {
+test('a later version gives the same result when it is read from its beginning or from the first difference', () => {
   const random = seededRandom(7)
   const upTo = (most: number) => Math.floor(random() * most)
   const pieces = ['a', 'bc', ',', ',', '"', '""', '\n', '\n', '\r\n', '\r', ' ', 'x,y\n', '"q,\nr"']
@@ -271,7 +271,7 @@ test('a later version reads the same whether from its beginning or from where it
   }
 })
 
-test('whatever another writer does meanwhile, a value comes into its own row or is told as lost', () => {
+test('whatever another writer does, a value ends up in its own row or is reported as lost', () => {
   const random = seededRandom(11)
   const upTo = (most: number) => Math.floor(random() * most)
   // Values that other rows have too don't identify a row.

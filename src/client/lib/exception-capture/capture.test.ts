@@ -12,7 +12,7 @@ beforeEach(() => {
   sent.length = 0
 })
 
-test('an error is captured once, and a report about it names that capture', async () => {
+test('an error is captured once, and a report about it refers to that capture', async () => {
   const error = new Error('no')
   const [first, second] = await Promise.all([captureOnce(error, { handled: false }), captureOnce(error, { mechanism: 'report' })])
   expect(first).toEqual({ id: 'e1', fingerprint: 'f' })
@@ -20,13 +20,13 @@ test('an error is captured once, and a report about it names that capture', asyn
   expect(sent).toMatchObject([{ context: { handled: false }, error: { value: 'no' } }])
 })
 
-test('plain values have no identity: each is captured', async () => {
+test('plain values have no identity, so each is captured', async () => {
   await captureOnce('text')
   await captureOnce('text')
   expect(sent).toHaveLength(2)
 })
 
-test('a main process that does not answer makes no second failure', async () => {
+test('a main process that does not answer causes no second failure', async () => {
   captureException.mockRejectedValueOnce(new Error('gone'))
   expect(await captureOnce(new Error('no'))).toBeNull()
 })

@@ -9,6 +9,6 @@ test.each([
   ['/Users/ann/Music', 'mac', false],
   ['/Users/ann/Documents-old', 'mac', false],
   ['~/Documents', 'linux', false],
-] as const)('reading %s on %s first has the system ask the person: %s', (path, os, asks) => {
+] as const)('reading %s on %s makes the system ask the person first: %s', (path, os, asks) => {
   expect(macosAsksFirst(path, { home: '/Users/ann', os })).toBe(asks)
 })

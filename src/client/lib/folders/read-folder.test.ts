@@ -84,7 +84,7 @@ test('all readers of a folder share one reading and one stream, which ends when 
   expect(listed()).toBe('a 2,b 1')
 })
 
-test('a tab that comes up again has what changed while it was hidden, and goes on from there', async () => {
+test('a selected tab gets what changed while it was hidden, and continues from there', async () => {
   const { becomes, follow, listed, open, tell } = computer()
   const tab = follow()
   await vi.waitFor(() => expect(listed()).toBe('a 1'))
@@ -98,7 +98,7 @@ test('a tab that comes up again has what changed while it was hidden, and goes o
   expect(open).toHaveLength(1)
 })
 
-test('a change right behind the folder is not lost to it', async () => {
+test('a change directly after the folder is not lost', async () => {
   const { follow, listed, open, tell } = computer()
   follow()
   await vi.waitFor(() => expect(open).toHaveLength(1))
@@ -106,7 +106,7 @@ test('a change right behind the folder is not lost to it', async () => {
   await vi.waitFor(() => expect(listed()).toBe('a 2'))
 })
 
-test('a folder is followed by who comes, or comes back, while it is being read', async () => {
+test('a reader that arrives or returns while the folder is being read follows it too', async () => {
   const { client, follow, listed, open, options, reads, tell } = computer()
   const ahead = client.prefetchQuery(options)
   const tab = follow()
@@ -118,7 +118,7 @@ test('a folder is followed by who comes, or comes back, while it is being read',
   expect([open.length, reads()]).toEqual([1, 1])
 })
 
-test('the top of a very large folder is there before the folder, and goes with it', async () => {
+test('the top of a very large folder arrives before the folder, and is replaced by it', async () => {
   const { becomes, follow, listed, onTop, tell, top } = computer()
   const told: unknown[] = []
   onTop(() => told.push(top()))
@@ -132,14 +132,14 @@ test('the top of a very large folder is there before the folder, and goes with i
   await vi.waitFor(() => expect(top()).toBeUndefined())
 })
 
-test('a reading ahead leaves no stream', async () => {
+test('reading in advance leaves no stream', async () => {
   const { client, listed, open, options } = computer()
   await client.prefetchQuery(options)
   expect(listed()).toBe('a 1')
   await vi.waitFor(() => expect(open).toHaveLength(0))
 })
 
-test('what begins with a change is no folder', async () => {
+test('a stream that starts with a change is not a folder', async () => {
   const { becomes, client, open, options } = computer()
   becomes(patch(file('a')))
   await expect(client.fetchQuery(options)).rejects.toThrow("A folder's live listing sent no folder first")

@@ -8,7 +8,7 @@ const claim = (given: Partial<SlotClaim> = {}): SlotClaim => ({
   ...given,
 })
 
-test('the highest place shows a page, and of two on one layer the later one', () => {
+test('the highest surface shows a page, and of two on the same layer the later one', () => {
   const claims: [string, SlotClaim][] = [
     ['pane', claim({ since: 1 })],
     ['look', claim({ layer: 1 })],
@@ -26,13 +26,13 @@ test.each([
   expect(shownStyles(claim({ bottomRadius })).container.borderRadius).toBe(borderRadius)
 })
 
-test('a page with a size of its own stands in the middle, and shrinks to what its place holds', () => {
+test('a page with its own size is centred, and shrinks to fit its surface', () => {
   const at = (width: number, height: number) => shownStyles(claim({ renderedSize: { width, height } })).element
   expect(at(800, 600)).toMatchObject({ left: '100px', top: '50px', width: '800px', scale: '1' })
   expect(at(2000, 700)).toMatchObject({ left: '0px', top: '175px', width: '2000px', scale: '0.5' })
 })
 
-test('a page out of sight is shrunk into the window, and no larger than that can draw', () => {
+test('a hidden page is shrunk into the window, and not larger than that can draw', () => {
   const window = { width: 800, height: 600 }
   const budget = largestDrawableSize(window)
   expect([parkedSize({ width: 9000, height: 600 }, budget), parkedSize(undefined, budget)]).toEqual([

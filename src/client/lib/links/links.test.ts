@@ -31,6 +31,6 @@ test.each<[string, string | undefined, object | undefined]>([
   expect(openTargetOfHref(href, folder)).toEqual(target)
 })
 
-test('an address that no program wrote names no path, and a drive is no scheme', () => {
+test('an address that no program wrote names no path, and a drive is not a scheme', () => {
   expect([hostPathOfHref('a%zz.md', '/home'), runsScript('d:\\data'), runsScript('data')]).toEqual([undefined, false, false])
 })

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { createPageTitles } from './page-titles.ts'
 
-test('links to one page share what is known of its title, for as long as one of them is drawn', async () => {
+test('links to the same page share its title, as long as one of them is drawn', async () => {
   const signals: AbortSignal[] = []
   const titles = createPageTitles((url) => async (signal) => {
     signals.push(signal)

@@ -7,7 +7,7 @@ vi.mock('../window-logger.ts', () => ({ logger: { error: () => {} } }))
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('pulls that wait are read once, and one that is asked for during a read reads again', async () => {
+test('waiting reads are combined into one, and one requested during a read reads again', async () => {
   const errors: string[] = []
   const queue = createDiskQueue({ label: 'notes.txt', onError: (detail) => errors.push(detail) })
   const gate = Promise.withResolvers<void>()
@@ -46,7 +46,7 @@ function saving(save: (queue: SaveQueue) => Promise<void> | void = () => {}) {
   return { queue, saves, told }
 }
 
-test('typing without a pause is saved all the same', async () => {
+test('text is saved even if the person types without a pause', async () => {
   const { queue, saves } = saving()
   for (let at = 0; at <= SAVE_MAX_WAIT_MS; at += 100) {
     queue.schedule()
@@ -61,7 +61,7 @@ test('typing without a pause is saved all the same', async () => {
   queue.cancel()
 })
 
-test('leaving saves at once what was typed, also during a save, and does not go on for ever', async () => {
+test('leaving saves typed text at once, even during a save, and does not continue forever', async () => {
   const { queue, saves } = saving((own) => own.schedule())
   queue.schedule()
   await queue.flush()
@@ -72,7 +72,7 @@ test('leaving saves at once what was typed, also during a save, and does not go 
   expect(still.saves).toEqual([])
 })
 
-test('what could not be saved is tried again by the person, and when they leave', async () => {
+test('a failed save is repeated when the person asks for it, and when they leave', async () => {
   let isFull = true
   const { queue, saves, told } = saving(() => {
     if (isFull) throw new Error('The disk is full')

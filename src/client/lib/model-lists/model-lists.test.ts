@@ -37,7 +37,7 @@ const big = [
 const list = (models: AIGatewayModel[], showAll = false, connectionId = 'work') =>
   rowsForConnection({ connectionId, models, showAll }).map(words)
 
-test('a long list folds to what is recommended, and unfolds below it without moving it', () => {
+test('a long list is folded to the recommended models, and unfolds below them without moving them', () => {
   const folded = list(big)
   expect(folded).toEqual(['# Recommended', 'beta', 'zeta 2', 'show-all'])
   expect(list(big, true)).toEqual([
@@ -56,9 +56,9 @@ test.each([
   ['none is', [model('b', { tags: ['default'] }), model('a')], ['b', 'a']],
   ['only older ones are left', [model('old', { tags: ['legacy'] })], ['# Older versions', 'old']],
   ['there are newer and older ones', [model('old', { tags: ['legacy'] }), model('new')], ['# Latest', 'new', '# Older versions', 'old']],
-])('a list stands whole where %s', (_, models, rows) => expect(list(models)).toEqual(rows))
+])('a list is shown completely if %s', (_, models, rows) => expect(list(models)).toEqual(rows))
 
-test('our own connection comes first and is led by its automatic model', () => {
+test('the app’s own connection comes first and starts with its automatic model', () => {
   const models = [...big, auto, ours('image')]
   expect(connectionsOf(models).map(({ id, name }) => [id, name])).toEqual([
     ['ours', 'Tesselwick'],
@@ -67,7 +67,7 @@ test('our own connection comes first and is led by its automatic model', () => {
   expect(list(models, false, 'ours')).toEqual(['Auto', 'image'])
 })
 
-test('a search goes over all connections, and over their names where there are several', () => {
+test('a search covers all connections, and their names if there are several', () => {
   const models = [...big, auto]
   expect(searchConnections({ models, query: 'alph 10', withConnection: true })).toMatchObject([
     { type: 'header', label: 'openai', provider: 'openai' },
@@ -77,7 +77,7 @@ test('a search goes over all connections, and over their names where there are s
   expect(searchConnections({ models, query: 'tesselwick', withConnection: false })).toEqual([])
 })
 
-test('the main model is suggested first: the one set already, else the one that suits most people', () => {
+test('the main model is suggested first: the current one, or else the one that suits most people', () => {
   expect(recommendedModel(big, big[2].uri)?.name).toBe('alpha 10')
   expect(recommendedModel([...big, auto], undefined)?.name).toBe('Auto')
   expect(recommendedModel([], undefined)).toBeUndefined()
@@ -93,7 +93,7 @@ test('the main model is suggested first: the one set already, else the one that 
   expect(groups('alpha')).toEqual([['openai', 'alpha 10', 'alpha 9']])
 })
 
-test('of all that OpenAI serves, what can talk is offered', () => {
+test('of everything that OpenAI offers, only chat models are listed', () => {
   const ids = [
     'gpt-5',
     'gpt-image-2',
@@ -110,7 +110,7 @@ test('of all that OpenAI serves, what can talk is offered', () => {
   expect(chatModels(listed).map(({ canonicalId }) => canonicalId)).toEqual(['gpt-5', 'gpt-5-codex'])
 })
 
-test('of all that other servers hold, what can talk is offered', () => {
+test('of everything that other servers have, only chat models are listed', () => {
   const silent = ['nomic-embed-text:latest', 'BAAI/bge-m3', 'all-minilm:22m', 'black-forest-labs/FLUX.1-schnell', 'distil-whisper', 'veo-3']
   const silentOfGoogle = [
     'gemini-3-pro-image-preview',

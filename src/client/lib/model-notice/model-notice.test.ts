@@ -30,14 +30,14 @@ const EXPECTED: Record<keyof typeof modelStatusScenarios, Told> = {
   'no models': ['No models available', 'Add a provider'],
 }
 
-test.each(Object.entries(modelStatusScenarios))('a chat’s model that is in the state “%s” says so, with a way out', (name, input) => {
+test.each(Object.entries(modelStatusScenarios))('a chat’s model in the state "%s" says so, with a way to continue', (name, input) => {
   const notice = noticeFor(readModelStatus(input))
   const told = notice ? [notice.text, ...[notice.secondary, notice.action].flatMap((action) => action?.label ?? [])] : []
   expect(told).toEqual(EXPECTED[name as keyof typeof EXPECTED])
   expect(notice?.dismissible ?? false).toBe(notice?.tone === 'offer')
 })
 
-test('a model is not called gone while something that may serve it is asked', () => {
+test('a model does not count as gone while a provider that may have it is being asked', () => {
   const { catalog, modelURI } = modelStatusScenarios['key removed']
   if (!catalog) throw new Error('The scene has a catalog')
   const home = { displayName: 'Home', id: 'home' as (typeof catalog.waiting)[number], isOff: false, type: 'anthropic' as const }
@@ -50,7 +50,7 @@ test('a model is not called gone while something that may serve it is asked', ()
   expect(readModelStatus({ catalog, modelURI: undefined }).kind).toBe('loading')
 })
 
-test('a person is moved to what is closest to the model that is gone', () => {
+test('a person gets the model that is closest to the one that is gone', () => {
   const source = { canonicalId: 'gpt-5', providerConfigId: 'work' as never }
   const [newer, same, elsewhere] = [
     listedModel('gpt-6', { config: 'work' }),

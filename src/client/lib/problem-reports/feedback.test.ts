@@ -8,7 +8,7 @@ const writeup = { title: 'The model refused', text: 'Status: 400' }
 const begun = (request: Partial<Parameters<typeof feedbackReport>[0]> = {}) =>
   newFeedbackDraft(feedbackReport({ surface: 'menu', ...request }))
 
-test('another request joins the draft that waits, but one about another chat only asks which is meant', () => {
+test('another request is added to the waiting draft, but if it is about another chat, the person is asked which one is meant', () => {
   const sent = () => {}
   const draft = begun({ chatId: 'a', writeup, tag: 'first' })
   const same = withRequest(draft, feedbackReport({ chatId: 'a', onSent: sent, surface: 'card', tag: 'second', writeup: { ...writeup } }))
@@ -22,7 +22,7 @@ test('another request joins the draft that waits, but one about another chat onl
   expect(withRequest(begun(), other)).toMatchObject({ chatId: 'b', offered: undefined })
 })
 
-test('a key or a chat that a provider repeated goes nowhere', () => {
+test('a key or a chat that a provider repeated is never sent', () => {
   const key = `sk-proj-${'a1B2c3D4'.repeat(6)}`
   const refused = JSON.stringify({ model: 'm', messages: [{ role: 'user', content: 'My debts' }] })
   const told = { title: `Incorrect key ${key}`, text: JSON.stringify({ message: `Incorrect API key provided: ${key} for ${refused}` }) }
@@ -31,7 +31,7 @@ test('a key or a chat that a provider repeated goes nowhere', () => {
   expect([key, 'debts'].filter((each) => sent.includes(each))).toEqual([])
 })
 
-test('feedback is called by its note, else by its write-up, else by what it is about', () => {
+test('feedback is named by its note, or else by its description, or else by its subject', () => {
   const long = 'a'.repeat(400)
   expect(
     [
@@ -48,7 +48,7 @@ test('feedback is called by its note, else by its write-up, else by what it is a
   ])
 })
 
-test('all parts go in their order, less those that are switched off', () => {
+test('all parts are sent in order, except those that are switched off', () => {
   const item = (kind: FeedbackItem['kind']): FeedbackItem => ({ id: kind, kind, label: '', files: [], bytes: 0 })
   const described: DescribedFeedback = {
     actions: item('actions'),

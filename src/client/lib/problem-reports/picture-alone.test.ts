@@ -8,7 +8,7 @@ const drawn = () =>
     .withExif(told)
     .withXmp('<x>Nora Reed</x>')
 
-test('a picture goes as it looks, without where it was taken and by whom', async () => {
+test('a picture is sent as it looks, without its place and author', async () => {
   for (const [type, file] of [
     ['image/jpeg', await drawn().withMetadata({ orientation: 6 }).withExifMerge(told).jpeg().toBuffer()],
     ['image/jpeg', await drawn().jpeg({ progressive: true }).toBuffer()],

@@ -3,7 +3,7 @@ import { PROJECT_ICONS, searchProjectIcons } from './project-icons.ts'
 
 const found = (query: string) => searchProjectIcons(query).map(({ name }) => name)
 
-test('icons are found by the beginnings of their words, the best fit first', () => {
+test('icons are found by the beginnings of their words, the best match first', () => {
   expect(found('travels')).toEqual([])
   expect(found('Travel pla')).toEqual(['plane'])
   expect(found('game')[0]).toBe('gamepad')

@@ -30,27 +30,24 @@ test.for([
   { name: 'its surface', phase: 'signing-in', end: 'drop', result: undefined, signInsEnded: 1 },
   { name: 'its surface during the check', phase: 'checking', end: 'drop', result: undefined, signInsEnded: 0 },
   { name: 'the next start', phase: 'signing-in', end: 'start', result: undefined, signInsEnded: 1 },
-] as const)(
-  'an attempt that is ended by $name ends once, and what comes of it later is dropped',
-  async ({ end, phase, result, signInsEnded }) => {
-    const { attempts, flow, givenUp } = scripted()
-    const ended = flow.start()
-    attempts[0].setPhase(phase)
-    expect(flow.phase()).toBe(phase)
-    void flow[end]()
-    expect(await ended).toEqual(result)
-    expect([attempts[0].signal.aborted, givenUp()]).toEqual([true, signInsEnded])
-    const after = flow.phase()
-    expect(after).toBe(end === 'start' ? 'signing-in' : undefined)
-    // An answer and a phase that arrive late.
-    attempts[0].setPhase('checking')
-    attempts[0].answer.resolve(READY)
-    await attempts[0].answer.promise
-    expect(flow.phase()).toBe(after)
-  },
-)
+] as const)('an attempt that is ended by $name ends once, and later results are ignored', async ({ end, phase, result, signInsEnded }) => {
+  const { attempts, flow, givenUp } = scripted()
+  const ended = flow.start()
+  attempts[0].setPhase(phase)
+  expect(flow.phase()).toBe(phase)
+  void flow[end]()
+  expect(await ended).toEqual(result)
+  expect([attempts[0].signal.aborted, givenUp()]).toEqual([true, signInsEnded])
+  const after = flow.phase()
+  expect(after).toBe(end === 'start' ? 'signing-in' : undefined)
+  // An answer and a phase that arrive late.
+  attempts[0].setPhase('checking')
+  attempts[0].answer.resolve(READY)
+  await attempts[0].answer.promise
+  expect(flow.phase()).toBe(after)
+})
 
-test('an attempt ends with its answer, and one that throws as failed; then nothing waits', async () => {
+test('an attempt ends with its answer, and one that throws ends as failed', async () => {
   const { attempts, flow } = scripted()
   const [first, heard] = [flow.start(), [] as (ConnectPhase | undefined)[]]
   flow.subscribe(() => heard.push(flow.phase()))

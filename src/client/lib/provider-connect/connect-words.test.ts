@@ -12,13 +12,13 @@ test.for([
   [at(4, 9), 'tomorrow at 9:05 AM'],
   [at(6, 9), 'Friday at 9:05 AM'],
   [at(11, 9), 'March 11'],
-] as const)('a plan that is spent says when it begins anew: %s', ([resets, words]) => {
+] as const)('an exhausted plan says when it renews: %s', ([resets, words]) => {
   expect(plain(usageLimitReason('claude', resets.toISOString(), NOW))).toBe(
     `Your Claude plan hit its limit, and Claude says it resets ${words}.`,
   )
 })
 
-test('a sign-in that failed tells what helps where that is known, and only then', () => {
+test('a failed sign-in only says what helps if that is known', () => {
   const offline = { kind: 'failed', isForPerson: true, message: "Grok can't be reached right now." } as const
   const odd = { kind: 'failed', message: 'ECONNRESET at 0x1' } as const
   expect([connectLine(offline, 'grok'), connectToast(offline, 'grok')?.description]).toEqual(
@@ -29,7 +29,7 @@ test('a sign-in that failed tells what helps where that is known, and only then'
   expect(connectNote(odd, 'grok')).toBe(undefined)
 })
 
-test('Claude Code’s download counts from nothing', () => {
+test('Claude Code’s download is counted from the start', () => {
   const downloading = (received: number, total: number) =>
     claudeWaitingLine({ kind: 'not-installed', canInstall: true, finishing: true, install: { state: 'downloading', received, total } })
   expect([downloading(0, 0), downloading(50, 100)]).toEqual([0, 50].map((share) => `Getting Claude Code ready, ${share}% done`))
@@ -62,7 +62,7 @@ test.for([
   expect(told).toBe(expected)
 })
 
-test('what is said of a stop stays true: over the reply box as of now, in the transcript as of then', () => {
+test('the explanation of a stop stays true, for now above the reply box, and for then in the transcript', () => {
   const message = failed('claude-account', LIMIT, { resets_at: at(4, 9).getTime() / 1000 })
   const stop = lastPlanAccountStop({ isAgentRunning: false, messages: [message] })!
   expect(plain(planAccountNoteText(stop, NOW))).toBe('Your Claude plan is out of usage until tomorrow at 9:05 AM.')

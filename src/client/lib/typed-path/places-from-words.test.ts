@@ -21,11 +21,11 @@ test.each([
   ['..\\..\\..\\', onWindows, 'C:\\'],
   ['~\\x', onWindows, 'C:\\Users\\Ann\\x'],
   ['D:\\a', onWindows, 'D:\\a'],
-])('%j typed over a folder is %3$s', (written, where, path) => {
+])('%j typed above a folder is %3$s', (written, where, path) => {
   expect(typedHostPath(written, where)).toBe(path)
 })
 
-test('dots never lead above a root, and a backslash in a name stays one', () => {
+test('dots never lead above a root, and a backslash in a name is kept', () => {
   expect(['/../../a', '/a/../..', 'C:\\..\\b\\', '\\\\nas\\team\\..\\..\\x', '/a\\b/../c'].map(resolveDots)).toEqual([
     '/a',
     '/',
@@ -45,7 +45,7 @@ test.each([
   expect(pathQuery(typed, over)).toEqual({ folder, lead, prefix })
 })
 
-test('entries come with folders first and numbers by value, hidden ones only when asked for', () => {
+test('entries are sorted with folders first and numbers by value, and hidden ones are only included on request', () => {
   const entry = (name: string, kind: 'folder' | 'file' = 'file') => ({ name, kind })
   const entries = [entry('a10'), entry('a2'), entry('ba', 'folder'), entry('.a'), entry('ab', 'folder')]
   const names = (prefix: string) => matchEntries(prefix, entries).map(({ name }) => name)
@@ -57,7 +57,7 @@ const pages = [
   { url: 'https://news.test/choir', title: 'Spring tour' },
 ]
 
-test('a site’s own name is completed before a page of it', () => {
+test('a site’s own name is completed before one of its pages', () => {
   expect(['exa', 'www.EXA', 'example.test/d', 'a b', 'www.', 'zz'].map((typed) => addressCompletion(typed, pages))).toEqual([
     'mple.test',
     'mple.test',
@@ -70,7 +70,7 @@ test('a site’s own name is completed before a page of it', () => {
   expect(matchPages('example', pages)).toEqual([pages[0]])
 })
 
-test('names are found at their start, at a word, anywhere and by their letters, in that order', () => {
+test('names are matched at their start, at a word, anywhere and by their letters, in that order', () => {
   const items = ['my-plan', 'explanation', 'planner', 'pair lantern', 'zoo'].map((name) => ({ name }))
   const found = matchNames('plan', items, ({ name }) => name).map(({ name }) => name)
   expect(found.slice(0, 3)).toEqual(['planner', 'my-plan', 'explanation'])
@@ -113,6 +113,6 @@ test.each([
     { kind: 'failed', path: '\\\\nas\\x', code: 'UNKNOWN' },
     'Tesselwick couldn’t open “\\\\nas\\x”. The network share it’s on isn’t answering.',
   ],
-] as const)('%o is told as "%s"', (located, notice) => {
+] as const)('%o is shown as "%s"', (located, notice) => {
   expect(missedPathNotice(located, '/home/ann')).toBe(notice)
 })

@@ -29,14 +29,14 @@ test.each([
   expect(found(line, 'win32')).toEqual(paths)
 })
 
-test('a pasted path is quoted only when a word behind it would cut it short', () => {
+test('a pasted path is only quoted if the next word would become part of it', () => {
   expect(pathToQuote('/home/ann/My files', 'linux')?.shown).toBe('/home/ann/My files')
   expect(['/home/ann/My files/a.txt', '/home/ann', 'My files', '/home/ann/a\n/b c'].map((text) => pathToQuote(text, 'linux'))).toEqual(
     Array(4).fill(undefined),
   )
 })
 
-test('words are read as the system reads them', () => {
+test('arguments are parsed like the system parses them', () => {
   expect(typedPathOf('"/home/ann/a b/"', 'linux')).toEqual({
     typed: '"/home/ann/a b/"',
     written: '/home/ann/a b/',
@@ -49,12 +49,12 @@ test('words are read as the system reads them', () => {
   expect(typedPathOf('/notes/plan', 'darwin')?.alsoSearch).toBe(true)
 })
 
-test('a line falls into its paths and the words between, and a label keeps the last names', () => {
+test('a line is split into its paths and the text between them, and a label keeps the last names', () => {
   expect(splitPaths('a "/home/x y" b', 'linux').map(({ text }) => text)).toEqual(['a ', '/home/x y', ' b'])
   expect(shortPathLabel('/Users/ann/Documents/2027/Spring tour/Budget.xlsx')).toBe('/Users/…/Spring tour/Budget.xlsx')
 })
 
-test.each(['/a/b ', '"', '~/a ', '/home/a/b c', '(', '/', '/home/x/'])('a long line of %j is read in no time', (piece) => {
+test.each(['/a/b ', '"', '~/a ', '/home/a/b c', '(', '/', '/home/x/'])('a long line of %j is read quickly', (piece) => {
   const line = piece.repeat(8000 / piece.length)
   const timed = () => {
     const began = workedMs()
@@ -65,7 +65,7 @@ test.each(['/a/b ', '"', '~/a ', '/home/a/b c', '(', '/', '/home/x/'])('a long l
   expect(Math.min(...Array.from({ length: 5 }, timed))).toBeLessThan(100)
 })
 
-test('a path is drawn as a folder’s unless it names a file by its ending', () => {
+test('a path is drawn as a folder, unless its extension names a file', () => {
   const folders = ['~/Choir/Scores', '/srv/data/', 'C:\\Choir', '~/Choir/Tour 2027', '/opt/app-1.2']
   expect([...folders, '~/Choir/plan.md'].filter(readsAsFolder)).toEqual(folders)
 })

@@ -7,7 +7,7 @@ import { debugPages } from './pages.ts'
 const openControls = (options?: SceneOptions) =>
   openScene(import.meta.url, 'Controls', { expectedErrors: /Failed to load resource/, ...options })
 
-test('every control of the kit has a name for a screen reader', async () => {
+test('every basic control has a name for a screen reader', async () => {
   const page = await openControls()
   await page.getByRole('button', { name: 'Popover' }).waitFor()
   const { count, unnamed } = await unnamedControls(page)
@@ -15,7 +15,7 @@ test('every control of the kit has a name for a screen reader', async () => {
   expect(unnamed).toEqual([])
 })
 
-test('what a control opens bears its name', async () => {
+test('what a control opens has its name', async () => {
   const page = await openControls()
   for (const [control, panel] of [
     [page.getByRole('button', { name: 'Popover' }), page.getByRole('dialog', { name: 'Popover' })],
@@ -28,7 +28,7 @@ test('what a control opens bears its name', async () => {
   }
 })
 
-test('the row that the keys come to in a long select stands clear of its arrows', async () => {
+test('the selected row in a long select is not covered by its arrows', async () => {
   const page = await openControls({ size: { width: 900, height: 600 } })
   await page.getByRole('combobox', { name: 'Month' }).press('Enter')
   await page.getByRole('option', { name: 'Month 1', exact: true }).waitFor()
@@ -42,7 +42,7 @@ test('the row that the keys come to in a long select stands clear of its arrows'
   await expect.poll(isUncovered).toBe(true)
 })
 
-test('a long dialog is read with the keys', async () => {
+test('a long dialog can be scrolled by keyboard', async () => {
   const page = await openControls()
   await page.getByRole('button', { name: 'Long dialog' }).press('Enter')
   const body = page.locator('[data-slot=dialog-body]')
@@ -54,7 +54,7 @@ test('a long dialog is read with the keys', async () => {
   await expect.poll(() => body.count()).toBe(0)
 })
 
-test('with less motion nothing waits for an animation', async () => {
+test('with reduced motion, nothing waits for an animation', async () => {
   const page = await openControls({ reducedMotion: true })
   await page.getByRole('button', { name: 'Worked for 1 minute' }).click()
   const text = page.getByText('Counted who has signed up')
@@ -68,7 +68,7 @@ test('with less motion nothing waits for an animation', async () => {
   expect(moving).toBe(0)
 })
 
-test('a page of developers shows the state that was asked for, on its tab', async () => {
+test('a debug page shows the requested state, on its tab', async () => {
   const page = await openScene(import.meta.url, 'Questions')
   const isInView = (id: string) =>
     page.locator(`[data-debug-state="${id}"]`).evaluate((element) => {
@@ -92,7 +92,7 @@ test('a page of developers shows the state that was asked for, on its tab', asyn
   expect(await notices.locator('[data-debug-state=ready]').getByText('No row.').count()).toBe(1)
 })
 
-test('every state that can be searched for is drawn on its page and tab', async () => {
+test('every state in the search is drawn on its page and tab', async () => {
   const page = await openScene(import.meta.url, 'Any', { expectedErrors: /Failed to load resource/ })
   for (const { states = [], tabs = [undefined], to } of debugPages) {
     for (const tab of tabs) {

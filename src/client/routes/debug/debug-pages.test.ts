@@ -6,7 +6,7 @@ import { debugPageTitle } from './page-labels.ts'
 import { DEBUG_SCREENS } from './page-screens.tsx'
 import { debugPageAt, debugPages, getDebugPage } from './pages.ts'
 
-test('a page is found by its address, with or without a slash at the end, and names the tabs on it', () => {
+test('a page is found by its address, with or without a slash at the end, and names its tabs', () => {
   const [page] = debugPages
   expect([page.to, `${page.to}/`].map(debugPageAt)).toEqual([page, page])
   expect(['/debug', '/debug/', '/debug/nowhere'].map(debugPageAt)).toEqual([undefined, undefined, undefined])
@@ -14,7 +14,7 @@ test('a page is found by its address, with or without a slash at the end, and na
   expect(() => getDebugPage('nowhere')).toThrow('Unknown debug page: nowhere')
 })
 
-test('every listed page can be drawn, and its states and tabs are told apart', () => {
+test('every listed page can be drawn, and its states and tabs have different names', () => {
   expect(debugPages.map(({ to }) => to).toSorted()).toEqual(Object.keys(DEBUG_SCREENS).toSorted())
   expect(new Set(debugPages.map(({ id }) => id)).size).toBe(debugPages.length)
   for (const { states = [], tabs = [] } of debugPages) {
@@ -29,11 +29,11 @@ test.each([
   ['note pick', 'Picked a choice, with a note', 1],
   ['  ANS ', 'Several answered', 1],
   ['ans', 'Several questions', 0],
-])('the words "%s" find "%s": %i', (words, value, found) => {
+])('the search "%s" finds "%s": %i', (words, value, found) => {
   expect(matchesWords(value, words)).toBe(found)
 })
 
-test('a page shows the tab that was asked for, else that of the state, else its first', () => {
+test('a page shows the requested tab, or else that of the state, or else its first', () => {
   const page = { tabs: [{ id: 'one', label: '' }, { id: 'two', label: '' }], states: [{ id: 'late', label: '', tab: 'two' }] } // prettier-ignore
   const tabs = [{ tab: 'one', state: 'late' }, { tab: 'gone', state: 'late' }, { state: 'gone' }, {}].map((search) =>
     debugTabOf(page, search),
@@ -42,7 +42,7 @@ test('a page shows the tab that was asked for, else that of the state, else its 
   expect(debugTabOf({}, { tab: 'one' })).toBe('')
 })
 
-test('an address says what to bring forward', () => {
+test('an address says which state to show', () => {
   const search = { alone: true, state: 'a b', tab: 'two' }
   expect(readDebugSearch(debugHref('/debug/x', search).replace('/debug/x', ''))).toEqual(search)
   expect(debugHref('/debug/x')).toBe('/debug/x')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
-test('an address brings a state into view or draws it alone, and Back finds the page where it was left', async () => {
+test('an address scrolls to a state or shows it alone, and Back restores the page’s position', async () => {
   const page = await openScene(import.meta.url, 'Page')
   const scroller = page.locator('[data-scroll-restoration-id]')
   const offset = () => scroller.evaluate(({ scrollTop }) => Math.round(scrollTop))

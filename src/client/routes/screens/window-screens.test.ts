@@ -19,7 +19,7 @@ test.each<[string, object]>([
   ['/extensions', { kind: 'screen', screen: 'extensions' }],
   ['/activity', { kind: 'screen', screen: 'activity' }],
   ['/release-notes', { kind: 'newTab' }],
-])('%s stands at %j', (href, location) => {
+])('%s is at %j', (href, location) => {
   const names = { appsBySlug: { mail: { title: 'Mail', name: 'mail', site: 'mail.test' } }, chatTitles: { [CHAT]: 'Plans' } }
   expect(screenLocation(href, names)).toEqual(location)
 })
@@ -45,7 +45,7 @@ test('every screen has a title', () => {
   ])
 })
 
-test('a project goes by its id or its name while it is in use', () => {
+test('a project is addressed by its id or its name while it exists', () => {
   const projects = [{ id: 'a', name: 'b' }, { id: 'b', name: 'x' }, { id: 'c', name: 'old', retired: true }] // prettier-ignore
   expect(['b', 'x', 'old'].map((name) => projectOfLink(projects, name)?.id)).toEqual(['b', 'b', undefined])
 })

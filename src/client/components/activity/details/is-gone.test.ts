@@ -16,6 +16,6 @@ test.each([
   ['its folder can’t be read', '/home/ann/a.md', failed('FILE_SYSTEM_ERROR'), false],
   ['its folder is shown in part', '/home/ann/a.md', listing({ truncated: true }), false],
   ['it is a drive', '/', listing({ path: '/' }), false],
-])('whether something is gone where %s', (_, path, read, gone) => {
+])('whether something is gone if %s', (_, path, read, gone) => {
   expect(isGone(path, read)).toBe(gone)
 })

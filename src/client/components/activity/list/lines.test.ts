@@ -3,7 +3,7 @@ import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log
 import type { Entry } from '../timeline/timeline.ts'
 import { activityLines, standsFor } from './lines.ts'
 
-test('neighbours that read the same are one line with its count, of one day and one place alone', () => {
+test('neighbouring equal entries become one line with a count, but only from the same day and place', () => {
   const opened = (path: string, at: number): Entry => ({
     kind: 'action',
     id: String(at),

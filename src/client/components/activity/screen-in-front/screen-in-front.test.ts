@@ -28,11 +28,11 @@ test.each<[Partial<Parameters<typeof screenActionOf>[0]>, unknown]>([
   [{ href: '/tasks/ses_01JAAAAAAAAAAAAAAAAAAAAAAA' }, { kind: 'screen', name: 'Tasks' }],
   [{ href: '/activity' }, null],
   [{}, null],
-])('the log keeps %j as %j', (inFront, action) => {
+])('the log stores %j as %j', (inFront, action) => {
   expect(screenActionOf({ ...named, ...inFront })).toEqual(action)
 })
 
-test('where an error was shown is told without titles', () => {
+test('the place of an error is recorded without titles', () => {
   const shown = [
     { href: `/chats/${CHAT}` },
     { view: { kind: 'screen', screen: 'task', task: { title: 'Compare' } } },
@@ -56,7 +56,7 @@ test.each<[string, [string | null, ms: number][], string[]]>([
   ['after a file it is told again', [['A', 100], [null, 100], ['A', 100]], ['A', 'A']], // prettier-ignore
   ['each that stays is told', [['A', 100], ['B', 100], ['A', 100]], ['A', 'B', 'A']], // prettier-ignore
   ['seen again, it waits no longer', [['A', 60], ['A', 40]], ['A']], // prettier-ignore
-])('a screen in front: %s', (_, seen, told) => {
+])('the screen in front: %s', (_, seen, told) => {
   const settled: string[] = []
   const settler = createScreenSettler<string>({ delayMs: 100, onSettled: (value) => settled.push(value) })
   for (const [value, ms] of seen) {
@@ -69,7 +69,7 @@ test.each<[string, [string | null, ms: number][], string[]]>([
   expect(settled).toEqual(told)
 })
 
-test('a chat that gets its name while it is in front is told once, by the newest name', () => {
+test('a chat that gets its title while it is in front is recorded once, with the newest title', () => {
   const settled: string[] = []
   const settler = createScreenSettler<{ id: string; title: string }>({
     delayMs: 100,

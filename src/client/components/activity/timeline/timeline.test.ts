@@ -28,7 +28,7 @@ const listed = (logs: Parameters<typeof timelineOf>[0]) => {
   return { rows: entries.map(told), waitingOn }
 }
 
-test('what one log may still put between rows is held back until it is read', () => {
+test('rows wait if another log may still have entries between them', () => {
   const actions = log([file(9), file(3)])
   expect(listed({ actions, requests: log([]) })).toEqual({ rows: [], waitingOn: ['requests'] })
   expect(listed({ actions, requests: log([request(8), request(5)]) })).toEqual({ rows: [`${at(9)}#0`, 'r8+r5'], waitingOn: ['requests'] })
@@ -39,7 +39,7 @@ test('what one log may still put between rows is held back until it is read', ()
   expect(listed({ actions: log([], true), requests: log([], true) })).toEqual({ rows: [], waitingOn: [] })
 })
 
-test('read in any pages, the rows keep their ids and their order', () => {
+test('however the pages are loaded, rows keep their ids and their order', () => {
   const capped: PersonAction = { kind: 'capped', of: 'folder', dropped: 3, at: at(40) }
   // Many at the same time, across several pages.
   const actions = [capped, ...Array.from({ length: 40 }, (_, place) => file(40 - Math.floor(place / 4), `/${place}`))]
@@ -67,7 +67,7 @@ test('read in any pages, the rows keep their ids and their order', () => {
 const modelName = (id: string | null) => (id === null ? '' : 'Opus')
 const words = { trash: 'Trash' }
 
-test('a search finds rows that hold all of its words, also in paths that are not shown', () => {
+test('a search finds rows that contain all of its words, even in paths that are not shown', () => {
   const actions = [file(9, '/home/ann/Choir/Letter.docx'), { kind: 'page', url: 'https://www.coach.test/a', at: at(8) } as const]
   const { entries } = timelineOf({ actions: log<PersonAction>(actions, true), requests: log([request(7)], true) })
   const find = (q: string, show?: 'ai' | 'files' | 'pages') =>

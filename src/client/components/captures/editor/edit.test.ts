@@ -6,7 +6,7 @@ const BUTTON = element('button', 10, 10, 20, 10)
 const TOOLBAR = element('toolbar', 0, 0, 100, 40)
 const WINDOW = element('window', 0, 0, 800, 600)
 
-test('the elements under a point come from the smallest outward, each place once', () => {
+test('the elements under a point are sorted from the smallest outwards, each place once', () => {
   const wrapper = { ...BUTTON, label: 'wrapper' }
   const elements = [WINDOW, TOOLBAR, wrapper, BUTTON, element('elsewhere', 31, 10, 5, 5)]
   expect(elementsAt(elements, { x: 30, y: 20 }).map(({ label }) => label)).toEqual(['wrapper', 'toolbar', 'window'])

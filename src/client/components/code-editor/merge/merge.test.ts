@@ -26,7 +26,7 @@ function changed(dice: Dice, text: string, lineBreak: string): string {
   return lines.join(lineBreak)
 }
 
-test.each(['\n', '\r\n'])('the changes between any two texts make the second of the first (%j)', (lineBreak) => {
+test.each(['\n', '\r\n'])('the changes between two texts turn the first into the second (%j)', (lineBreak) => {
   const dice = createDice(7)
   for (let round = 0; round < 3000; round++) {
     const first = someLines(dice, 12).join(lineBreak)
@@ -38,7 +38,7 @@ test.each(['\n', '\r\n'])('the changes between any two texts make the second of 
   }
 })
 
-test('two writers who go on from one text end with the same one, whoever is taken in first', () => {
+test('two writers who start from the same text end with the same one, in either order', () => {
   const dice = createDice(11)
   for (let round = 0; round < 3000; round++) {
     const base = someLines(dice, 12).join('\n')
@@ -64,7 +64,7 @@ test.each([
   expect(result.theirsOnScreen.apply(ours.apply(Text.of(['0123456789']))).toString()).toBe(merged)
 })
 
-test('a line in a text of more different lines than are compared one by one', () => {
+test('a line in a text with too many differences to compare them one by one', () => {
   const lines = Array.from({ length: 70_000 }, (_, index) => `line ${index}`)
   const changes = changesBetween(lines.join('\n'), lines.toSpliced(35_000, 0, 'new').join('\n'), '\n')
   const ranges: number[][] = []
@@ -81,7 +81,7 @@ test.each([
   ['one\r\ntwo\r\nadded by a program\n', false, '\r\n'],
   ['one\rtwo', false, '\n'],
   ['', false, '\n'],
-])('%j keeps its form', (text, bom, lineBreak) => {
+])('%j keeps its format', (text, bom, lineBreak) => {
   const { body, ...form } = textForm(text)
   expect(form).toEqual({ bom, lineBreak })
   expect(fileText({ ...form, body: Text.of(body.split(lineBreak)).sliceString(0, Infinity, lineBreak) })).toBe(text)
@@ -93,13 +93,13 @@ test.each([
   ['the same text', BASE, 'v1', 'one and a half\ntwo\n'],
   ['a text that was changed since', 'zero\r\none\r\nTWO\r\n', 'v2', 'zero\none and a half\nTWO\n'],
   ['one that has them after all', 'zero\r\none and a half\r\ntwo\r\n', 'v2', undefined],
-])('edits that were left unsaved find their place in %s', (_, now, version, expected) => {
+])('unsaved edits find their place in %s', (_, now, version, expected) => {
   const doc = Text.of(now.split('\r\n'))
   const changes = changesLeft({ ...left, base: BASE }, doc, { text: now, version })
   expect(changes?.apply(doc).toString()).toBe(expected)
 })
 
-test('edits to a text that nobody knows any more come as they were typed', () => {
+test('edits to a text that no longer exists are restored as they were typed', () => {
   const doc = Text.of(['a', 'longer line', 'b'])
   const changes = changesLeft(left, doc, { text: '', version: 'v2' })
   expect(changes?.apply(doc).toString()).toBe('a\nlonger line\n and a half\nb')

@@ -16,7 +16,7 @@ const doc = (...lines: Parameters<typeof node>[2][]) =>
   )
 const HOSTILE = ['a [b] \\ c', '[/x](skill:x)', '[x](https://x.test)', '</dictated> &amp; <', '\\', ']', '(', ' ', '/tmp', '🎵 é']
 
-test('any document reads back as it was written', () => {
+test('any document is read back as it was written', () => {
   let seed = 7
   const pick = <Item>(items: readonly Item[]): Item => items[(seed = (seed * 48271) % 2147483647) % items.length]
   const pieces = [
@@ -34,22 +34,22 @@ test('any document reads back as it was written', () => {
   }
 })
 
-test.each(['', 'a\n', '\n\nb', '[Mail](mailto:a@x.test)', '[/a](skill:b)'])('the text %j stays as it is', (text) => {
+test.each(['', 'a\n', '\n\nb', '[Mail](mailto:a@x.test)', '[/a](skill:b)'])('the text %j does not change', (text) => {
   expect(promptTextFromDoc(promptDocFromText(text))).toBe(text)
 })
 
-test('a link whose words were dictated in part is one link, and dictated blanks are plain ones', () => {
+test('a link with partly dictated text is one link, and dictated spaces are ordinary ones', () => {
   const line = [promptSchema.text('two ', [link('https://x.test')]), promptSchema.text('words', [dictated, link('https://x.test')])]
   expect(promptTextFromDoc(doc([...line, promptSchema.text(' ', [dictated])]))).toBe('[two words](https://x.test) ')
 })
 
-test('a pasted slash and name becomes the skill that answers to it', () => {
+test('a pasted slash command becomes the skill with that name', () => {
   const skills = [{ id: 'mine:weekly', aliases: ['week'], qualifiedName: 'weekly' }]
   const pasted = promptDocFromPastedText('use /week, not /other', skills)
   expect(pasted).toEqual(doc([...textNodes('use '), node('skill', { name: 'mine:weekly' }), ...textNodes(', not /other')]))
 })
 
-test('dictated words follow what is written, each line marked', () => {
+test('dictated text follows the existing text, with each line marked', () => {
   const state = EditorState.create({ doc: promptDocFromText('Hello') })
   const written = state.apply(appendDictated(state, ' one\ntwo\n\nthree ')).doc
   expect(promptTextFromDoc(written)).toBe('Hello <dictated>one</dictated>\n<dictated>two</dictated>\n\n<dictated>three</dictated>')

@@ -18,12 +18,12 @@ test.each([
   ['/a/b', undefined],
   ['/a ', undefined],
   ['[/x](skill:x)/', undefined],
-])('the slash word at the end of %j', (text, range) => {
+])('the slash command at the end of %j', (text, range) => {
   const found = slashRangeAt(at(text))
   expect(found && { query: found.query, atStart: found.atStart }).toEqual(range)
 })
 
-test('the menu steps round, stays closed while nothing is typed, and opens again with the next letter', () => {
+test('the selection wraps around, and the closed menu opens again with the next letter', () => {
   const state = at('/a')
   const told = (menu: typeof CLOSED, meta: SlashMenuMeta) => nextSlashMenu(menu, state.tr.setMeta(slashMenuKey, meta), state)
   const open = nextSlashMenu(CLOSED, state.tr.insertText('a'), state)
@@ -34,7 +34,7 @@ test('the menu steps round, stays closed while nothing is typed, and opens again
   expect(nextSlashMenu(closed, state.tr.insertText('b'), state).menu?.query).toBe('a')
 })
 
-test('a match in the name of a skill’s source finds the skill and marks nothing in its name', () => {
+test('a match in the name of a skill’s source finds the skill, and marks nothing in its name', () => {
   const skill = { id: 'team:plan', name: 'plan', qualifiedName: 'team:plan', aliases: [], description: 'Plans a week' }
   expect(matchSkills([skill], 'team')).toEqual([{ skill, nameRanges: undefined, descriptionRanges: undefined }])
   expect(matchSkills([skill], 'plan')[0].nameRanges).toEqual([0, 4])
@@ -46,7 +46,7 @@ test('the composer’s actions keep their order', () => {
   expect(matchComposerActions(actions, 'file').map(({ action }) => action.label)).toEqual(['Add a file', 'File'])
 })
 
-test('a path at the end of a message calls no skill that only tells of such files', () => {
+test('a path at the end of a message selects no skill that only describes such files', () => {
   const skill = { id: 'tidy', name: 'tidy', qualifiedName: 'tidy', aliases: [], description: 'Clears tmp folders' }
   const offered = (text: string) => menuEntries(slashRangeAt(at(text))!, { skills: [skill] }).length
   expect(['/tmp', 'save it in /tmp', 'now /tid', 'now /'].map(offered)).toEqual([1, 0, 1, 1])

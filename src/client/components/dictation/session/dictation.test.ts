@@ -81,7 +81,7 @@ function speak({ access = ['granted'], answers = [TEXT], length = 2000, open = a
   }
 }
 
-test('what was heard live lands at Stop, with what was recorded before the stream had opened', async () => {
+test('live text is inserted at Stop, including what was recorded before the stream had opened', async () => {
   const { begin, capture, dictation, did, isIn, say } = speak()
   await begin({ microphone: { deviceId: 'old', label: 'Desk' } })
   capture.onChunk(new Blob(['1']))
@@ -101,7 +101,7 @@ test.each<[string, (DictationEvent | undefined)[], string]>([
   ['lost', [{ type: 'open', id: 'one' }, final('Hello'), { type: 'lost' }, undefined], 'The rest will appear when you stop'],
   ['unavailable', [{ type: 'unavailable', failure: { kind: 'connection' } }, undefined], 'Your words will appear when you stop'],
   ['ended too early', [{ type: 'open', id: 'one' }, final('Hello'), ended('idle'), undefined], 'The rest will appear when you stop'],
-])('a live stream that is %s costs no words', async (_, events, line) => {
+])('a live stream that is %s loses no text', async (_, events, line) => {
   const { begin, dictation, landed, say } = speak()
   await begin()
   await say(...events)
@@ -110,7 +110,7 @@ test.each<[string, (DictationEvent | undefined)[], string]>([
   expect(landed()).toEqual(['landed All of it'])
 })
 
-test('the service’s limit ends the take, and its words land', async () => {
+test('the service’s limit ends the recording, and its text is inserted', async () => {
   const { begin, did, isIn, say } = speak()
   await begin()
   await say({ type: 'open', id: 'one' }, final('Hello'), ended('limit'), undefined)
@@ -118,7 +118,7 @@ test('the service’s limit ends the take, and its words land', async () => {
   expect(did.slice(-3)).toEqual(['landed Hello', 'told limit', 'released'])
 })
 
-test('a recording that could not be turned into text is sent again when asked, until the next one', async () => {
+test('a failed recording can be sent again, until the next one', async () => {
   const failed = { ok: false, failure: { kind: 'connection' } } as const
   const { begin, dictation, did, landed, retry } = speak({ answers: [failed, failed, TEXT, failed] })
   await begin()
@@ -148,7 +148,7 @@ test.each<[string, Given, string[]]>([
     ['without Gone', 'told microphone-busy'],
   ],
   ['open for a moment alone', { length: 100 }, ['without Gone', 'from default', 'cue start', 'cue stop', 'told too-short', 'released']],
-])('a microphone that is %s brings a notice and no words', async (_, given, expected) => {
+])('a microphone that is %s shows a notice and gives no text', async (_, given, expected) => {
   const { begin, dictation, did, say } = speak(given)
   await begin({ microphone: { deviceId: 'gone', label: 'Gone' } })
   if (given.length) await say({ type: 'open', id: 'one' }, final('Hello'))
@@ -157,7 +157,7 @@ test.each<[string, Given, string[]]>([
   expect(dictation.view()).toEqual({ phase: { kind: 'idle' } })
 })
 
-test('a take that is thrown away while the microphone opens leaves it closed', async () => {
+test('a recording canceled while the microphone opens leaves it closed', async () => {
   const opening = Promise.withResolvers<void>()
   const { begin, dictation, did, isIn } = speak({ open: () => opening.promise })
   const begun = begin({ isSilent: true })
@@ -169,7 +169,7 @@ test('a take that is thrown away while the microphone opens leaves it closed', a
   expect(dictation.view().phase.kind).toBe('idle')
 })
 
-test('who turns out to be logged out is told, and the recording ends', async () => {
+test('if the person turns out to be signed out, they are told, and the recording ends', async () => {
   const { begin, dictation, did, say } = speak()
   await begin({ isSilent: true })
   await say({ type: 'unavailable', failure: { kind: 'signed-out' } })

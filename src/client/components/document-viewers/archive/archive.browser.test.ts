@@ -8,7 +8,7 @@ declare global {
   }
 }
 
-test('an archive is walked by keyboard, and stays open as it was while it is written anew', async () => {
+test('an archive can be browsed by keyboard, and keeps its open folders while it is rewritten', async () => {
   const page = await openScene(import.meta.url, 'Archive')
   let bytes = Buffer.alloc(0)
   await page.route('https://files.test/**', (route) => {

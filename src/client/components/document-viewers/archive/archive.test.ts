@@ -9,14 +9,14 @@ const linesOf = (top: ArchiveFolder, ...open: string[]) =>
     ({ depth, node }) => `${' '.repeat(depth)}${node.name}${node.kind === 'folder' ? `/ ${node.fileCount} ${node.size}` : ''}`,
   )
 
-test('an archive is drawn as its folders, without those that hold only one other', () => {
+test('an archive is shown by its folders, without those that only contain another one', () => {
   const top = treeOf('project/file10', 'project/file2', 'project/src/b/x', 'project//src/a', 'project/docs/y', '/')
   expect(top.path).toBe('project/')
   expect(linesOf(top, 'project/src/')).toEqual(['docs/ 1 10', 'src/ 2 20', ' b/ 1 10', ' a', 'file2', 'file10'])
   expect([treeOf('a/b/c/one.txt').path, treeOf('a/one', 'two').path]).toEqual(['a/b/c/', ''])
 })
 
-test('folders in folders without end are walked all the same', () => {
+test('endlessly nested folders can still be browsed', () => {
   const deep = 'a/'.repeat(30_000)
   const top = treeOf('top', `${deep}one`, `${deep}two`)
   expect([top.fileCount, linesOf(top)]).toEqual([3, ['a/ 2 20', 'top']])
@@ -33,7 +33,7 @@ test.each([
   ['as usual', {}],
   ['with the long fields of large archives', { zip64: true }],
   ['behind a program that unpacks it', { before: 'MZ program' }],
-])('the files of a zip are listed %s', async (_name, options) => {
+])('the files in a zip archive are listed %s', async (_name, options) => {
   const { list } = await zipOf(['empty/', 'Straße/ü.txt', 'b'], options)
   expect(await list()).toEqual({
     isCut: false,
@@ -44,7 +44,7 @@ test.each([
   })
 })
 
-test('what is no zip, or half of one, is refused', async () => {
+test('files that are not zip archives, or are incomplete, are refused', async () => {
   const { bytes } = await zipOf(['a', 'b'])
   const read = (whole: Uint8Array) => readMembers(whole.length, async (start, end) => whole.subarray(start, end))
   await expect(read(bytes.subarray(0, 60))).rejects.toThrow('not a zip')

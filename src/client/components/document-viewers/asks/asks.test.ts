@@ -7,7 +7,7 @@ import { pagesLabel } from './locate-in-markup.ts'
 import { markdownCell } from './markdown-cell.ts'
 import { stepAskMarks } from './step-ask-marks.ts'
 
-test('a mark keeps its number where its words were deleted, and goes with its ask', () => {
+test('a mark keeps its number if its text is deleted, and disappears with its comment', () => {
   const marks = [
     { id: 'a', from: 2, to: 6, n: 1 },
     { id: 'b', from: 8, to: 9, n: 2 },
@@ -28,13 +28,13 @@ test.each([
   [String.raw`C:\new`, String.raw`C:\new`],
 ])('%j is one cell of a Markdown table', (text, cell) => expect(markdownCell(text)).toBe(cell))
 
-test('a place is named from its first page on, and words are found again where they are nearest', () => {
+test('a place is named from its first page on, and text is found again at the closest match', () => {
   expect([pagesLabel('page', 3), pagesLabel('slide', 2, 1)]).toEqual(['page 3', 'slides 1-2'])
   expect(findQuote('one two one', 'one', 9)).toEqual({ from: 8, to: 11 })
   expect(findQuote('one two', 'three', 0)).toBeUndefined()
 })
 
-test('asks go with one message only, and come back when it could not be sent', () => {
+test('comments are sent with one message only, and come back if it could not be sent', () => {
   const store = createStore()
   const destination = { kind: 'draft', draftId: 'd' } as const
   const ask: StagedAsk = { id: 'a', createdAt: 1, path: '/home/ann/tour.ts', target: 'line 2', instruction: '  ', excerpt: '', destination }

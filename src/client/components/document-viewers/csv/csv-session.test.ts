@@ -45,7 +45,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
   return { hostPath, onDisk: () => readFileSync(hostPath, 'utf8'), screen, session, set }
 }
 
-test('one changed cell changes one stretch on disk, and an opened file nothing', async () => {
+test('one changed cell changes one place on disk, and opening a file changes nothing', async () => {
   const writes: unknown[] = []
   const text = '\uFEFFname;"q"\r\n"a,b",1\n\nlast,"2"'
   const { onDisk, session, set } = await open(text, {
@@ -69,7 +69,7 @@ test('one changed cell changes one stretch on disk, and an opened file nothing',
   expect(onDisk()).toBe(text.replace('"2"', '"3"'))
 })
 
-test('an undo that another writer left no cell for says so, and one that finds its cell says nothing', async () => {
+test('an undo reports if another writer has removed its cell, and otherwise nothing', async () => {
   const { hostPath, onDisk, screen, session, set } = await open('task,state\na,open\nb,open\na,done\n')
   set(1, 1, 'done')
   await session.flush()
@@ -85,7 +85,7 @@ test('an undo that another writer left no cell for says so, and one that finds i
   expect([onDisk(), screen.stayed]).toEqual([theirs, 1])
 })
 
-test('another writer’s change comes in under the edits that are not saved yet', async () => {
+test('another writer’s change is added below unsaved edits', async () => {
   const { hostPath, onDisk, screen, session, set } = await open('id,name\n1,a\n2,b\n')
   set(2, 1, 'mine')
   writeFileSync(hostPath, 'id,name\n1,a\n2,theirs\n3,new\n')
@@ -98,7 +98,7 @@ test('another writer’s change comes in under the edits that are not saved yet'
   expect(screen.lit).toEqual(['3:0', '3:1'])
 })
 
-test('a person edits while a program rewrites the file: neither loses a cell', async () => {
+test('a person edits while a program rewrites the file, and neither loses a cell', async () => {
   const rows = Array.from({ length: 40 }, (_, row) => `${row},,x\n`).join('')
   const { hostPath, onDisk, screen, session, set } = await open(`id,mine,theirs\n${rows}`)
   let isOver = false

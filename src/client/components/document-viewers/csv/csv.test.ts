@@ -24,7 +24,7 @@ test.each([
   expect([table.columns.map(({ name }) => name), table.rows]).toEqual([names, rows])
 })
 
-test('lines of JSON become a table of what their objects hold', () => {
+test('lines of JSON become a table of their objects’ fields', () => {
   const { columns, rows } = parseJsonLines('{"a":1,"b":"x"}\n\n{"b":null,"__proto__":[2]}\r\n7\n{"cut')
   expect(columns.map(({ name }) => name)).toEqual(['a', 'b', '__proto__', 'value'])
   expect(rows).toEqual([
@@ -46,7 +46,7 @@ test.each([
   expect(blockLabel({ rows, columns }, names, 6)).toBe(label)
 })
 
-test('quotes a block as a Markdown table, with its lines if it is one run', () => {
+test('quotes a block as a Markdown table, with its line numbers if the lines are consecutive', () => {
   const doc = parseCsv('a|b,c\n1,"x\ny"\n2\n3,z', ',')
   const columns = [{ name: 'a|b' }, { name: 'c' }]
   expect(quoteBlock(doc, { rows: [0, 1], columns: [0, 1] }, columns)).toEqual({

@@ -10,7 +10,7 @@ const texts = (page: Page, column: number) =>
       .map((cell) => cell.textContent),
   )
 
-test('a large table is scrolled, sorted, filtered and copied, though the window has only some of its rows', async () => {
+test('a large table can be scrolled, sorted, filtered and copied, although the window only has some of its rows', async () => {
   const page = await openScene(import.meta.url, 'Tables')
   await page.evaluate(() => window.tables.open(330_000))
   await page.locator('#cell-0-0').waitFor()

@@ -13,7 +13,7 @@ const whole = (stretches: Iterable<{ names: readonly string[]; rows: readonly (r
   return { count: read.length, names, rows }
 }
 
-test('a table reads the same stretch by stretch as in one go', () => {
+test('a table read in parts is the same as one read at once', () => {
   const lines = Array.from(
     { length: ROWS },
     (_, row) => `${row};"a;\r\n""${row}""";${row % 7 ? '' : 'x'.repeat(row % 300)}${row === 20_000 ? ';more' : ''}`,
@@ -29,7 +29,7 @@ test('a table reads the same stretch by stretch as in one go', () => {
   expect(whole(readDelimited('a.csv', open)).rows).toEqual(parseDelimited('a.csv', open).rows)
 })
 
-test('lines of JSON read the same stretch by stretch as in one go', () => {
+test('lines of JSON read in parts are the same as those read at once', () => {
   const text = Array.from({ length: ROWS }, (_, row) => JSON.stringify({ id: row, ...(row > 20_000 && { late: null }) })).join('\n')
   const { columns, rows } = parseJsonLines(text)
   const read = whole(readJsonLines(text))
@@ -37,7 +37,7 @@ test('lines of JSON read the same stretch by stretch as in one go', () => {
   expect(read.rows).toEqual(rows)
 })
 
-test('rows are sorted with their blank cells last, and filtered', () => {
+test('rows are sorted with blank cells last, and filtered', () => {
   const rows = ['b', '', '10', '9', null, 'B', '9'].map((value) => [value, 'Same'])
   const sorted = (isDescending: boolean) => arrangeRows(rows, { sort: { column: 0, isDescending }, words: '' })
   expect(sorted(false)).toEqual([3, 6, 2, 0, 5, 1, 4])

@@ -46,7 +46,7 @@ async function makeMedia(page: Page) {
 const states = (page: Page) =>
   page.evaluate(() => Array.from(document.querySelectorAll<HTMLMediaElement>('video, audio'), ({ paused }) => (paused ? 'still' : 'plays')))
 
-test('one player plays at a time, keys from outside reach the first, and what is taken away lets its file go', async () => {
+test('only one player plays at a time, media keys control the first, and a removed one releases its file', async () => {
   const page = await openScene(import.meta.url, 'Players')
   const media = await makeMedia(page)
   expect(await page.evaluate(() => window.players.toggle())).toBe(false)
@@ -72,7 +72,7 @@ test('one player plays at a time, keys from outside reach the first, and what is
   await expect.poll(() => gone!.evaluate((audio) => [(audio as HTMLAudioElement).paused, audio.hasAttribute('src')])).toEqual([true, false])
 })
 
-test('the next version of a recording goes on where the person was', async () => {
+test('the next version of a recording continues at the same position', async () => {
   const page = await openScene(import.meta.url, 'Players')
   const { film, song } = await makeMedia(page)
   const copyOf = (address: string) => page.evaluate(async (url) => URL.createObjectURL(await (await fetch(url)).blob()), address)
@@ -91,7 +91,7 @@ test('the next version of a recording goes on where the person was', async () =>
   expect(await states(page)).toEqual(['still', 'plays'])
 })
 
-test('a film asks for the pictures of its timeline once the pointer is over it', async () => {
+test('a video only loads its timeline pictures once the pointer is over it', async () => {
   const page = await openScene(import.meta.url, 'Players')
   const media = await makeMedia(page)
   await page.mouse.move(5, 700)

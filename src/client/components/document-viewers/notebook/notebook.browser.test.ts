@@ -30,7 +30,7 @@ async function openNotebook(options?: SceneOptions) {
 }
 const cells = (page: Page) => page.getByRole('region', { name: 'Cells' })
 
-test('a notebook from anywhere asks for nothing, runs nothing and shows no other file', async () => {
+test('a hostile notebook requests nothing, runs nothing and shows no other file', async () => {
   // The browser reports event handlers even in markup that is only parsed.
   const { page, write } = await openNotebook({ expectedErrors: /inline event handler/ })
   const evil = 'https://evil.test'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 import { pdfOf } from './pdf-file.fixture.ts'
 
-test('a PDF is drawn and searched from the app’s own files alone, and its next version opens on the same page', async () => {
+test('a PDF is drawn and searched with only the app’s own files, and its next version opens on the same page', async () => {
   const page = await openScene(import.meta.url, 'Pdfs')
   const outside: string[] = []
   page.on('request', (request) => {
@@ -43,7 +43,7 @@ test('a PDF is drawn and searched from the app’s own files alone, and its next
   expect(new Set(outside)).toEqual(new Set(['files.test']))
 })
 
-test('after a page that is too large to be drawn, the next PDF opens as ever, and keeps what is selected at a right click', async () => {
+test('after a page that is too large to draw, the next PDF opens normally, and a right-click keeps the selection', async () => {
   const page = await openScene(import.meta.url, 'Pdfs')
   const open = (lines: string[], size?: string) =>
     page.evaluate(
@@ -71,7 +71,7 @@ test('after a page that is too large to be drawn, the next PDF opens as ever, an
 test.each([
   ['no PDF', 'nothing'],
   ['a PDF without pages', pdfOf([])],
-])('%s says so in its place', async (_name, file) => {
+])('%s shows an explanation', async (_name, file) => {
   const page = await openScene(import.meta.url, 'Pdfs', { expectedErrors: /PdfOpenError|could not be opened/ })
   const url = `data:application/pdf;base64,${btoa(file)}`
   await page.evaluate((address) => (window as unknown as { openPdf(url: string): void }).openPdf(address), url)

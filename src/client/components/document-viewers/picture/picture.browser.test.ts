@@ -47,7 +47,7 @@ const spotOf = (before: Awaited<ReturnType<typeof boxOf>>, after: Awaited<Return
   y: after.y + ((at.y - before.y) / before.height) * after.height,
 })
 
-test('the spot under the pointer stays there, whatever zooms, also where the picture leaves room beside it', async () => {
+test('zooming keeps the point under the pointer in place, even if the picture is smaller than its pane', async () => {
   const page = await openPictures()
   await page.evaluate(() => window.picture.zoom(1.5))
   await open(page, 'wide.png')
@@ -83,7 +83,7 @@ test('the spot under the pointer stays there, whatever zooms, also where the pic
   }
 })
 
-test('a press that travels moves the picture, also beyond the pane, and is no click', async () => {
+test('dragging moves the picture, even beyond the pane, and does not count as a click', async () => {
   const page = await openPictures({ size: { width: 640, height: 480 } })
   await open(page, 'wide.png')
   const fitted = await boxOf(page)
@@ -108,7 +108,7 @@ test('a press that travels moves the picture, also beyond the pane, and is no cl
   await expect.poll(async () => Math.round((await boxOf(page)).width)).toBe(4000)
 })
 
-test('two fingers zoom between them, and lifting them is no click', async () => {
+test('two fingers zoom around the point between them, and lifting them is not a click', async () => {
   const page = await openPictures()
   await open(page, 'other.png')
   const fitted = await boxOf(page)
@@ -124,7 +124,7 @@ test('two fingers zoom between them, and lifting them is no click', async () => 
   expect(Math.abs(spotOf(fitted, pinched, { x: 550, y: 400 }).x - 550)).toBeLessThan(1)
 })
 
-test('drawings fill their shape, small pictures keep their size, and one that cannot be read has its preview or says so', async () => {
+test('vector drawings fill the space, small pictures keep their size, and an unreadable one shows its preview or an explanation', async () => {
   const page = await openPictures({ theme: 'dark' })
   await open(page, 'drawing.svg')
   const drawing = await boxOf(page)
@@ -140,7 +140,7 @@ test('drawings fill their shape, small pictures keep their size, and one that ca
   await expect.poll(() => page.evaluate(() => window.picture.failed)).toEqual(['broken.png'])
 })
 
-test('the picture before stays in sight until the next one is there', async () => {
+test('the previous picture stays visible until the next one is there', async () => {
   const page = await openPictures()
   await open(page, 'wide.png')
   let send = () => {}
@@ -161,7 +161,7 @@ test('the picture before stays in sight until the next one is there', async () =
   await expect.poll(() => page.evaluate(() => document.images.length)).toBe(1)
 })
 
-test('a picture of very many pixels is moved as a copy, and shows its own where it rests', async () => {
+test('a huge picture is moved as a smaller copy, and becomes sharp when it rests', async () => {
   const page = await openPictures()
   await open(page, 'large.jpg')
   expect(await picture(page).evaluate((drawn: HTMLCanvasElement) => drawn.width)).toBeLessThan(4000)
@@ -176,7 +176,7 @@ test('a picture of very many pixels is moved as a copy, and shows its own where 
   expect(await page.locator('canvas').count()).toBe(0)
 })
 
-test('a picture that is written anew stays as it is looked at, and a half of one counts only once nothing follows', async () => {
+test('a rewritten picture keeps the view, and an incomplete one only counts if nothing follows', async () => {
   const page = await openPictures()
   await page.route(/version=(2|4)$/, (route) => route.fulfill({ body: 'half', contentType: 'image/png' }))
   await open(page, 'wide.png')
@@ -193,7 +193,7 @@ test('a picture that is written anew stays as it is looked at, and a half of one
   await expect.poll(() => page.evaluate(() => window.picture.failed), { timeout: 8000 }).toEqual(['wide.png'])
 })
 
-test('a picture whose pane is put away comes back as closely as it was looked at', async () => {
+test('a picture whose pane was hidden comes back with the same zoom', async () => {
   const page = await openPictures()
   for (const name of ['wide.png', 'large.jpg']) {
     await open(page, name)

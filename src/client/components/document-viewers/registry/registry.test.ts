@@ -25,7 +25,7 @@ test.each([
   expect(richViewName({ fileType, filename, hasPage: false })).toBe(name)
 })
 
-test('a PDF that explains its failure by itself is not reported', () => {
+test('a PDF that explains its own failure is not reported', () => {
   const open = (reason: string) => new PdfOpenError({ code: 4, details: '', reason })
   expect([open('password'), open('other'), new Error('x')].map(viewerErrorReport)).toEqual([undefined, { pdfErrorCode: 4 }, {}])
   expect([describeViewerError(open('password')), describeViewerError()]).toEqual([
@@ -34,7 +34,7 @@ test('a PDF that explains its failure by itself is not reported', () => {
   ])
 })
 
-test('of a text without end only the beginning is read, in whole letters', async () => {
+test('only the beginning of an endless text is read, in complete characters', async () => {
   const bytes = new TextEncoder().encode('€')
   let at = 0
   const endless = new ReadableStream({ pull: (stream) => stream.enqueue(bytes.slice(at % 3, (at++ % 3) + 1)) })

@@ -16,7 +16,7 @@ test.each([
   expect(relativeTargets(part, tag(target))).toBe(tag(relative))
 })
 
-test('addresses outside the workbook stay as they are', () => {
+test('addresses outside the workbook do not change', () => {
   const outside = `<Relationships>${tag('/a', ' TargetMode="External"')}</Relationships>`
   expect(relativeTargets('_rels/.rels', outside)).toBe(outside)
 })
@@ -24,7 +24,7 @@ test('addresses outside the workbook stay as they are', () => {
 const sheet = { maxUsedCol: 2, maxUsedRow: 9, workbookSheetIndex: 1 } as Parameters<typeof selectedRange>[0]['activeSheet']
 const at = (row: number, col: number) => ({ col, row })
 
-test('a selection is read from its first to its last used cell, whichever way it was drawn', async () => {
+test('a selection is read from its first to its last used cell, in whatever direction it was made', async () => {
   const range = selectedRange({ activeCell: null, activeSheet: sheet, selection: { start: at(20, 1), end: at(8, 5) } })
   expect(range).toEqual({ firstCol: 1, firstRow: 8, lastCol: 2, lastRow: 9 })
   expect(selectedRange({ activeCell: at(30, 0), activeSheet: sheet, selection: null })).toBeUndefined()
@@ -35,7 +35,7 @@ test('a selection is read from its first to its last used cell, whichever way it
   ])
 })
 
-test('only what reads as a number or a date stands on the right', () => {
+test('only numbers and dates are aligned on the right', () => {
   expect(['37,096.00', '€ 5', '(12)', '12 %', '2026-03-01', '14:30', '1,200 EUR'].filter((value) => !isNumber(value))).toEqual([])
   expect(['', 'B12', 'Person 3', '3 singers', '-'].filter(isNumber)).toEqual([])
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
-test('a document is zoomed by steps and levels, fitted again, and tells the page being read', async () => {
+test('a document can be zoomed by steps and levels, and fitted again, and shows the current page', async () => {
   const page = await openScene(import.meta.url, 'Document', { size: { width: 632, height: 600 } })
   const bar = page.getByRole('toolbar')
   const level = bar.getByRole('button', { name: 'Zoom level' })
@@ -27,7 +27,7 @@ test('a document is zoomed by steps and levels, fitted again, and tells the page
   expect(await bar.getByRole('textbox').count()).toBe(0)
 })
 
-test('the levels inside a menu open by a press and not by the pointer passing', async () => {
+test('the levels inside a menu open with a click and not by hovering', async () => {
   const page = await openScene(import.meta.url, 'Document')
   await page.getByRole('button', { name: 'More' }).click()
   const row = page.getByRole('menuitem', { name: '%' })

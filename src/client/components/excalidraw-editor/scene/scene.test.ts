@@ -35,7 +35,7 @@ const TEXTS = {
   'by hand': '\uFEFF{\r\n\t"elements" : [ {"id":"a", "x":1.0,"width":3 } ,\r\n\t\t{"x":2, "id": "b","width":3}\r\n\t],"mine": [1, 2]}\r\n',
 }
 
-test.each(Object.entries(TEXTS))('a drawing %s stays as it is until it is drawn on, and then only the moved element changes', (_, text) => {
+test.each(Object.entries(TEXTS))('a drawing %s is unchanged until somebody draws, and then only the moved element changes', (_, text) => {
   const scene = read(text)
   expect(sceneText(scene, drawn(scene))).toBe(text)
   const [a, b, ...others] = scene.elements
@@ -48,7 +48,7 @@ test.each(Object.entries(TEXTS))('a drawing %s stays as it is until it is drawn 
   expect(written).not.toHaveProperty('angle')
 })
 
-test('elements are added, removed and put in another order where they stand, and what the canvas does not show stays', () => {
+test('elements are added, removed and reordered in place, and those that the canvas does not show stay', () => {
   const scene = read(TEXTS.indented)
   const [a, b, text] = scene.elements
   const elements = [moved(a, { isDeleted: true }), text, box('new'), b].filter((element) => element !== undefined)
@@ -67,7 +67,7 @@ test('elements are added, removed and put in another order where they stand, and
   expect(JSON.parse(sceneText(read(fileOf([box('a')])), drawn(read(''), []))).elements).toEqual([])
 })
 
-test('an empty file is written once something is drawn, with the pictures that are shown', () => {
+test('an empty file is written once something is drawn, with the visible pictures', () => {
   const scene = read(' \n')
   expect(sceneText(scene, drawn(scene))).toBe(' \n')
   const files = { photo: { id: 'photo', dataURL: 'data:image/png;base64,' }, gone: { id: 'gone' } }
@@ -89,7 +89,7 @@ test('an empty file is written once something is drawn, with the pictures that a
   })
 })
 
-test('elements without an id of their own keep one name, which the file learns when something is bound to them', () => {
+test('elements without an id keep one, which is saved when something is bound to them', () => {
   const raw = { type: 'rectangle', width: 4 }
   const scene = read(fileOf([raw, raw, box('a'), box('a')]))
   const [first = '', second, , again = ''] = ids(scene.elements)
@@ -102,7 +102,7 @@ test('elements without an id of their own keep one name, which the file learns w
   expect(saved.ownIds).toContain(first)
 })
 
-test('what is no whole drawing is none, and a later text shares what did not change', () => {
+test('an incomplete drawing does not count, and a later text reuses what has not changed', () => {
   expect(['{"elements": [', '[]', 'null', 'x'].map((text) => readScene(text, restore))).toEqual([
     undefined,
     undefined,
@@ -177,7 +177,7 @@ test.each([
   },
 )
 
-test('a change that met one of the same version is saved, and so is a deletion', () => {
+test('a change is saved even if another one has the same version, and so is a deletion', () => {
   const base = read(fileOf([box('a'), box('b')]))
   const theirs = read(fileOf([box('a', { x: 9, version: 6 }), box('b', { x: 9, version: 6 })]), base)
   const ours = [box('a', { x: 3, version: 6, versionNonce: 8 }), deleted('b')]

@@ -75,13 +75,13 @@ test.each<[OperatingSystem, string, string | undefined]>([
   expect(listingCommandOf(press(keys, os), os)?.type).toBe(type)
 })
 
-test('menus write the keys of each system', () => {
+test('menus show the shortcuts of each system', () => {
   const { copyPath, cut, open, rename, trash } = listingKeys('mac')
   expect([copyPath, cut, open, rename, trash]).toEqual(['⌥⌘C', undefined, '⌘O', '↩', '⌘⌫'])
   expect([listingKeys('windows').trash, listingKeys('linux').copyPath, listingKeys('linux').cut]).toEqual(['Delete', undefined, 'Ctrl+X'])
 })
 
-describe('an arrow over ten tiles in rows of four', () => {
+describe('an arrow key on ten tiles in rows of four', () => {
   const entries = Array.from({ length: 10 }, (_, index) => ({ path: String(index) }))
   const placeOf = (path: string) => ({ left: (Number(path) % 4) * 100, top: Math.floor(Number(path) / 4) * 120 })
   test.each<[boolean, string | null, 'up' | 'down' | 'left' | 'right', string | undefined]>([
@@ -103,7 +103,7 @@ describe('an arrow over ten tiles in rows of four', () => {
   })
 })
 
-test('typed letters land on the name that was meant, also after a slip', () => {
+test('typing finds the intended name, even after a mistake', () => {
   const entries = ['cherry', 'Apple', 'banana'].map((name) => ({ name }))
   let state = NO_TYPE_AHEAD
   const type = (char: string, now: number) => {
@@ -120,7 +120,7 @@ test('typed letters land on the name that was meant, also after a slip', () => {
   ])
 })
 
-test('a second Shift-click replaces the span of the first and leaves what was picked beside it', () => {
+test('a second Shift-click replaces the range of the first and keeps the rest of the selection', () => {
   const order = ['a', 'b', 'c', 'd', 'e', 'f']
   const picked = toggleSelected(selectOnly('f'), 'a')
   const first = extendSelected(picked, 'd', order)
@@ -146,16 +146,16 @@ test.each([
   [['a/'], 'b'],
   [['b', 'c'], null],
   [['elsewhere'], null],
-])('with %o gone, %s is selected', (removed, next) => {
+])('if %o are gone, %s is selected', (removed, next) => {
   expect(rowAfterRemoving(['a/', 'a/x', 'b', 'c'], removed)).toBe(next)
 })
 
-test('the preview shown longest ago gives way', () => {
+test('the preview shown longest ago is removed', () => {
   const shown = ['a', 'b', 'a', 'c'].reduce((pool, path) => admitPreview(pool, path, 2), NO_PREVIEWS)
   expect([shown.paths, shown.clock]).toEqual([['a', 'c'], 4])
 })
 
-test('a rename saves a trimmed new name, gives a failed one back as typed, and ends with its row', () => {
+test('renaming saves a trimmed new name, keeps a failed one as typed, and ends with its row', () => {
   const nameOf = (path: string) => (path === 'a' ? 'a.txt' : null)
   const run = (...events: RenameEvent[]) =>
     events.reduce((step, event) => renameStep(step.state, event), { state: RENAME_IDLE, effects: [] } as ReturnType<typeof renameStep>)
@@ -182,7 +182,7 @@ test('a rename saves a trimmed new name, gives a failed one back as typed, and e
   expect(renameStep(saving, start).state).toBe(saving)
 })
 
-test('folders are made on the way to a file, and are as old as the newest thing in them', () => {
+test('folders are created for a file’s path, and are as old as the newest file in them', () => {
   const dated = { kind: 'file', path: 'a/b/c.txt', updatedAt: '2026-01-02T00:00:00Z' } as const
   const { children, files, folders } = buildFileSystemIndex<FileSystemItem>([dated, { kind: 'folder', path: '/z/' }])
   expect(Array.from(folders.values(), ({ name, path, updatedAt }) => [name, path, updatedAt])).toEqual([
@@ -203,7 +203,7 @@ test('a file is found by its path, whatever it is called, and listed once', () =
   expect(children.get('')?.map(({ name }) => name)).toEqual(['F', 'a9', 'a10', 'b', 'plan.txt'])
 })
 
-test('the newest and the largest come first where the person sorts by them, and last where they do so again', () => {
+test('the newest and the largest come first when sorting by them, and last after a second click', () => {
   const directions = (['updatedAt', 'size', 'name'] as const).map((key) => {
     const first = sortChosen(key, { key: 'kind', direction: 'desc' })
     return [first.direction, sortChosen(key, first).direction]
@@ -215,7 +215,7 @@ test('the newest and the largest come first where the person sorts by them, and 
   ])
 })
 
-test('sizes sort with folders below empty files, and ties go by name in either direction', () => {
+test('folders are sorted below empty files, and equal sizes by name in either direction', () => {
   const items: FileSystemItem[] = [
     { kind: 'file', path: 'b', size: 0 },
     { kind: 'folder', path: 'f' },
@@ -266,7 +266,7 @@ test.each([
   expect(sizeGroupOf({ kind: 'file', size }).label).toBe(label)
 })
 
-test('a small scroll keeps the window of drawn rows', () => {
+test('scrolling a little does not change which rows are drawn', () => {
   const at = (before: { start: number; end: number }, offset: number) =>
     virtualRangeAt({ before, itemStride: 25, length: 500, offset, overscan: 8 })
   const first = at({ start: 0, end: 16 }, 0)
@@ -275,7 +275,7 @@ test('a small scroll keeps the window of drawn rows', () => {
   expect(at(first, 200)).toEqual({ start: 0, end: 36 })
 })
 
-test('a listing shows what is wanted of a folder, in the wanted order, and the row being named keeps its place in it', () => {
+test('a listing shows the selected part of a folder in the selected order, and a row being renamed keeps its place', () => {
   const dated = (name: string, day: number, more = {}): FileSystemItem & { hidden?: boolean } => ({
     kind: 'file',
     path: name,

@@ -44,7 +44,7 @@ test('no name is clipped in any view, at any width and zoom', async () => {
   expect(clipped).toEqual([])
 })
 
-test('20,000 files scroll through each view with few of them drawn, all of them there in the frame that shows them', async () => {
+test('20,000 files can be scrolled in each view with few of them drawn, and each frame is complete', async () => {
   const page = await openScene(import.meta.url, 'Many')
   for (const view of VIEWS) {
     await page.evaluate((wanted) => window.look({ view: wanted }), view)
@@ -73,7 +73,7 @@ test('20,000 files scroll through each view with few of them drawn, all of them 
   }
 })
 
-test('rows stay where they are and as they are while many others come', async () => {
+test('rows keep their place and state while many others appear', async () => {
   const page = await openScene(import.meta.url, 'Some')
   const path = 'Note 00300 of the long tour through Flanders.txt'
   for (const view of ['list', 'table', 'columns'] as const) {
@@ -94,7 +94,7 @@ test('rows stay where they are and as they are while many others come', async ()
   }
 })
 
-test('a table unfolds folders in their place, by keys and pointer', async () => {
+test('a table expands folders in place, by keyboard and mouse', async () => {
   const page = await open('Tour', 'table')
   await item(page, 'Photos of the hall/').click()
   await page.keyboard.press('ArrowRight')
@@ -114,7 +114,7 @@ test('a table unfolds folders in their place, by keys and pointer', async () => 
   expect(await page.getByText('You may not look into this folder.').count()).toBe(1)
 })
 
-test('a column is made wider by pointer and by keys, and other columns are shown from the head', async () => {
+test('a column can be widened by mouse and by keyboard, and others are shown from the header', async () => {
   const page = await open('Tour', 'table')
   const edge = page.getByRole('separator', { name: 'Width of Kind' })
   const width = async () => Number(await edge.getAttribute('aria-valuenow'))
@@ -136,7 +136,7 @@ test('a column is made wider by pointer and by keys, and other columns are shown
   expect(await page.getByRole('columnheader', { name: 'Created' }).getAttribute('aria-sort')).toBe('descending')
 })
 
-test('columns lead into folders and back by keys, with what is known of a file at their end', async () => {
+test('the keyboard moves through columns into folders and back, with information about the file at the end', async () => {
   const page = await open('Tour', 'columns')
   await item(page, 'Photos of the hall/').click()
   expect(await page.getByRole('listbox').count()).toBe(2)
@@ -148,7 +148,7 @@ test('columns lead into folders and back by keys, with what is known of a file a
   expect(await selected(page)).toEqual(['Photos of the hall/'])
 })
 
-test('the gallery shows the selected file on its stage and keeps the last ones alive', async () => {
+test('the gallery shows the selected file and keeps the last ones loaded', async () => {
   const page = await open('Tour', 'gallery')
   const stage = page.locator('[data-file-system-stage] > :not([inert])')
   await item(page, 'Poster draft.jpg').click()
@@ -161,7 +161,7 @@ test('the gallery shows the selected file on its stage and keeps the last ones a
   expect(await picture?.evaluate((one, other) => one === other, again)).toBe(true)
 })
 
-test('a screen reader hears what each view is, its groups and how much there is', async () => {
+test('a screen reader is told each view, its groups and the number of entries', async () => {
   const page = await open('Tour', 'table')
   expect(await page.getByRole('treegrid', { name: 'Tour 2027' }).getAttribute('aria-rowcount')).toBe('16')
   await page.evaluate(() => window.look({ view: 'list' }))

@@ -24,24 +24,24 @@ describe('dates', () => {
     [at(2025, 11, 18, 16, 2), 'Dec 18, 2025, 4:02 PM', '12/18/25'],
     [undefined, '--', '--'],
     ['soon', '--', '--'],
-  ])('%s reads as its day', (value, wide, short) => {
+  ])('%s is shown as its day', (value, wide, short) => {
     const plain = (text: string) => text.replaceAll('\u202F', ' ')
     expect([formatListDate(value), formatShortListDate(value)].map(plain)).toEqual([wide, short])
   })
 
-  test('the time is told under a heading that names the day', () => {
+  test('under a heading with the day, only the time is shown', () => {
     expect(formatShortListDate(at(2026, 1, 28, 7, 0), { isDayNamed: true })).toMatch(/^7:00/)
   })
 })
 
-test('a folder has no size, and a program that is a folder neither', () => {
+test('folders have no size, and neither do programs that are folders', () => {
   const [folder, file] = entriesOf('a/', 'b.txt')
   expect(listCellText({ ...folder, size: 4096 }, 'size')).toBe('--')
   expect(listCellText(file, 'size')).toBe('--')
   expect(listCellText({ ...file, size: 0 }, 'size')).toBe('0 bytes')
 })
 
-test('short of room, the kind goes first, then the size, then the date; what was made wide by hand gives way before', () => {
+test('if space is short, the kind is hidden first, then the size, then the date, after columns widened by hand have shrunk', () => {
   const keys = (room: number, widths = {}) => fittingColumns(['updatedAt', 'kind', 'size'], { room, widths }).map(({ key }) => key)
   expect([700, 600, 450, 300].map((room) => keys(room))).toEqual([['updatedAt', 'kind', 'size'], ['updatedAt', 'size'], ['updatedAt'], []])
   const squeezed = fittingColumns(['updatedAt', 'kind', 'size'], { room: 700, widths: { updatedAt: 400 } })
@@ -49,7 +49,7 @@ test('short of room, the kind goes first, then the size, then the date; what was
   expect(squeezed.reduce((sum, { width }) => sum + width, 248)).toBeCloseTo(700)
 })
 
-test('the columns lead from the first folder to what is selected', () => {
+test('the columns lead from the first folder to the selection', () => {
   const trail = (selectedPath: string | null, columnsFrom = 'a/', folder = 'a/b/', isSeveral = false) => {
     const { active, isStanding, paths } = columnsTrailOf({ columnsFrom, folder, isSeveral, selectedPath })
     return [paths.join(' '), active, isStanding]
@@ -62,7 +62,7 @@ test('the columns lead from the first folder to what is selected', () => {
   expect(trail('a/c/', '', '', true)).toEqual([' a/', 'a/', true])
 })
 
-test('tiles fill lines, each group begins one, and a box touches what it meets', () => {
+test('tiles fill rows, each group starts a new one, and a box selects what it touches', () => {
   expect([0, 100, 132, 239, 240, 348].map(iconColumnsOf)).toEqual([1, 1, 1, 2, 2, 3])
   const entries = entriesOf('a.pdf', 'b.pdf', 'c.pdf', 'd.mp3')
   const grid = iconGridOf(entries, 2)
@@ -80,7 +80,7 @@ test('tiles fill lines, each group begins one, and a box touches what it meets',
   ])
 })
 
-test('a table shows what unfolded folders hold, why one cannot be read, and that one is being read', () => {
+test('a table shows the content of expanded folders, why one cannot be read, and that one is loading', () => {
   const index = buildFileSystemIndex([
     { kind: 'folder', path: 'a/' },
     { kind: 'file', path: 'a/inner.txt' },
@@ -107,7 +107,7 @@ test('a table shows what unfolded folders hold, why one cannot be read, and that
   ])
 })
 
-test('a preview counts what a folder is known to hold', () => {
+test('a preview counts the known content of a folder', () => {
   const index = buildFileSystemIndex([
     { kind: 'file', path: 'a/b.txt' },
     { kind: 'folder', path: 'c/' },

@@ -5,7 +5,7 @@ import { eachInOneAct } from './one-act.ts'
 
 const refused = (code: string) => new ORPCError(code, { defined: true })
 
-test('many things are done a few at a time, as one act; one that fails ends it only if all would fail', async () => {
+test('many files are handled a few at a time as one action, and a failure only ends it if all would fail', async () => {
   for (const [error, isEnd] of [
     [refused('FILE_SYSTEM_ERROR'), false],
     [refused('STORAGE_ERROR'), true],

@@ -5,7 +5,7 @@ import { createFolderItems, withoutGone } from './folder-items.ts'
 const file = (name: string, size = 1): ComputerEntry => ({ kind: 'file', name, path: `/d/${name}`, createdAt: 0, modifiedAt: 1.5, size })
 const head = { kind: 'listing', path: '/d', display: '/d', total: 3, truncated: false } as const
 
-test('of a folder that changes, only the rows that changed are made anew, and addresses only for rows that are drawn', () => {
+test('if a folder changes, only changed rows are created again, and only drawn rows get addresses', () => {
   let previews = 0
   const previewOf = ({ path }: ComputerEntry) => ({ url: `at:${path}:${++previews}` })
   const itemsOf = createFolderItems({ glyphOf: () => undefined, previewOf })
@@ -18,7 +18,7 @@ test('of a folder that changes, only the rows that changed are made anew, and ad
   expect([previews, b.url, b.url, b.updatedAt]).toEqual([0, 'at:/d/b:1', 'at:/d/b:1', '1970-01-01T00:00:00.001Z'])
 })
 
-test('a folder that was looked into has no row once the one around it lists it no longer', () => {
+test('an expanded folder disappears once its parent no longer lists it', () => {
   const folder = (name: string): ComputerEntry => ({ kind: 'folder', name, path: `/${name}`, createdAt: 0, modifiedAt: 0 })
   const holding = (...names: string[]): FolderListing => ({ ...head, entries: names.map(folder) })
   const home = [

@@ -38,7 +38,7 @@ function pageWith(selectedItems: readonly ListingEntry[], more: Partial<FilesPag
   return { done, page, services }
 }
 
-test('a menu on one of several picked rows is of them all, on another row of that alone, and without one of the folder', () => {
+test('a menu on one of several selected rows applies to all of them, on another row only to that, and without a row to the folder', () => {
   const { done, page, services } = pageWith([letter, list])
   const group = menuActionsFor(page, list, services)
   expect([group.group, group.onRename, group.onQuickLook, group.opensOutside, group.pin]).toEqual([
@@ -62,14 +62,14 @@ test('a menu on one of several picked rows is of them all, on another row of tha
   ])
 })
 
-test('a menu leaves out picked rows that a search has hidden', () => {
+test('a menu leaves out selected rows that a search has hidden', () => {
   const menuOf = (...picked: ListingEntry[]) => menuActionsFor(pageWith(picked).page, letter, pageWith([]).services)
   expect([menuOf(letter, hidden, list).group, menuOf(letter, hidden).group]).toEqual([[letter, list], undefined])
   const toolbarOf = (...picked: ListingEntry[]) => overflowActionsFor(pageWith(picked).page, pageWith([]).services)
   expect([toolbarOf(hidden).item, toolbarOf(hidden, letter).item]).toEqual([undefined, letter])
 })
 
-test('rows open in tabs in their order, files beside the folder on screen, and only the first may come to the front', () => {
+test('rows open in tabs in order, files next to the folder on screen, and only the first may be selected', () => {
   const { done, page, services } = pageWith([])
   openInTabs(page, [letter, music], { behind: false }, services)
   expect(done).toEqual([
@@ -82,6 +82,6 @@ test.each([
   [[letter, list], '2 items'],
   [[hidden, letter], 'letter.txt'],
   [[], 'tour'],
-])('with %j picked, Ask names “%s”', (selected, named) => {
+])('with %j selected, Ask names "%s"', (selected, named) => {
   expect(askTitle(pageWith(selected).page)).toBe(`Ask about “${named}”`)
 })

@@ -14,7 +14,7 @@ const clash = (path: string, replaceable = true): Clash => ({
   with: { by: 'entry', identity: null, kind: 'file' },
 })
 
-test('an answer for all leaves out only what can’t be replaced', () => {
+test('an answer for all only leaves out what cannot be replaced', () => {
   const asked = { answers: {}, at: 0, clashes: [clash('a'), clash('b'), clash('c', false), clash('d')] }
   const after = (answer: ClashAnswer, toAll: boolean, from: typeof asked = asked) => answerClashes(from, answer, toAll)
   expect(after('skip', false)).toEqual({ answers: { a: 'skip' }, at: 1 })
@@ -24,7 +24,7 @@ test('an answer for all leaves out only what can’t be replaced', () => {
   expect(after('skip', false, { ...asked, ...replaced })).toEqual({ answers: { ...replaced.answers, c: 'skip' }, at: 4 })
 })
 
-test('says what was placed, and where the replaced things are', () => {
+test('says what was placed, and where the replaced files are', () => {
   const placed = (...all: string[]) =>
     all.map((one, index) => ({
       how: one.startsWith('m') ? ('moved' as const) : ('copied' as const),
@@ -44,7 +44,7 @@ test('says what was placed, and where the replaced things are', () => {
   for (const [how, skipped, message] of cases) expect(placedMessage('Tour', placed(...how), skipped)).toBe(message)
 })
 
-test('knows the ransomware protection by its whole answer alone', () => {
+test('recognises the ransomware protection only by its complete answer', () => {
   const blocked = (data: unknown, code = 'WINDOWS_PROTECTION') => protectionOf(new ORPCError(code, { data }))
   expect(blocked({ folder: 'C:\\A', programs: ['x.exe', 3] })).toEqual({ folder: 'C:\\A', programs: ['x.exe'] })
   expect([blocked({ folder: 'C:\\A' }), blocked(null), blocked({ folder: 'C:\\A', programs: [] }, 'UNKNOWN'), protectionOf('no')]).toEqual(
@@ -52,7 +52,7 @@ test('knows the ransomware protection by its whole answer alone', () => {
   )
 })
 
-test('a folder named by a menu is meant by one paste, and not for long', () => {
+test('a folder chosen in a menu applies to one paste, and not for long', () => {
   let now = 0
   const target = createPasteTarget({ now: () => now })
   target.name('Tour/')
@@ -62,7 +62,7 @@ test('a folder named by a menu is meant by one paste, and not for long', () => {
   expect(target.take()).toBeNull()
 })
 
-test('the looks of the folders that were set last are kept', () => {
+test('the layouts of recently used folders are stored', () => {
   const look = { sort: { direction: 'asc', key: 'size' } } as const
   let looks: FolderLooks = {}
   for (let folder = 0; folder < KEPT_LOOKS; folder++) looks = withLook(looks, `/${folder}`, look)

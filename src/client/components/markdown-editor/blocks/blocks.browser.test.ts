@@ -32,7 +32,7 @@ const BLOCKS = [
   ['divider', 'Below', '---\n\nBelow'],
 ]
 
-test('every kind of block comes by a slash, and is written as plain Markdown', async () => {
+test('every kind of block can be inserted with a slash, and is written as plain Markdown', async () => {
   const { onDisk, page } = await write('Start\n\nEnd\n')
   for (const [name, words] of BLOCKS) {
     await line(page, 'End').click()
@@ -46,7 +46,7 @@ test('every kind of block comes by a slash, and is written as plain Markdown', a
   await expect.poll(onDisk).toBe(`Start\n\n${BLOCKS.map(([, , markdown]) => markdown).join('\n\n')}\n\nEnd\n`)
 })
 
-test('blocks are turned and moved by their handle, the toolbar and keys, and undo takes each step back', async () => {
+test('blocks can be converted and moved by their handle, the toolbar and the keyboard, and undo reverts each step', async () => {
   const start = 'First\n\nSecond\n\n- one\n- two\n  - deep\n- three\n\nLast\n'
   const { onDisk, page } = await write(start)
   const press = async (...keys: string[]) => {
@@ -81,7 +81,7 @@ test('blocks are turned and moved by their handle, the toolbar and keys, and und
   await expect.poll(onDisk).toBe(start)
 })
 
-test('what floats over a document stays in view at every edge of a narrow, zoomed pane', async () => {
+test('floating elements stay visible at every edge of a narrow, zoomed pane', async () => {
   const { page } = await write(Array.from({ length: 30 }, (_, index) => `Line ${index} of some words`).join('\n\n'))
   await page
     .locator('[data-find-surface]')

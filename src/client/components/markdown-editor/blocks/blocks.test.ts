@@ -47,7 +47,7 @@ test.each<[text: string, kind: BlockKind, becomes: string]>([
   ['> a^\n>\n> b', 'bullet', '- a\n- b'],
   ['> [!WARNING]\n> Hot^', 'text', 'Hot'],
   ['a ^', 'quote', '> a'],
-])('%j turned into %s', (text, kind, becomes) => {
+])('%j converted to %s', (text, kind, becomes) => {
   write(text)
   turnInto(page, target(), kind)
   expect(written()).toBe(becomes)
@@ -57,7 +57,7 @@ test.each<[text: string, near: number, becomes: string]>([
   ['one\n\n1. a\n2. b^\n3. c', 5, 'one\n\n1. b\n2. a\n3. c'],
   ['1. a\n2. b^\n\nx\n\n- c', 0, '1. b\n2. a\n\nx\n\n- c'],
   ['x\n\n1. a\n2. b^', 0, '1. b\n\nx\n\n1. a'],
-])('an item of %j that is dropped beside a list belongs to it', (text, near, becomes) => {
+])('an item of %j that is dropped next to a list belongs to it', (text, near, becomes) => {
   write(text)
   moveTo(page, target(), near)
   expect(written()).toBe(becomes)
@@ -67,13 +67,13 @@ test.each<[text: string, kind: BlockKind, becomes: string]>([
   ['a^a\n\n# b\n\n- c^c\n  - deep', 'bullet', '- aa\n- b\n- cc\n  - deep'],
   ['a^a\n\nbb\n\n***\n\nc^c', 'quote', '> aa\n>\n> bb\n\n---\n\n> cc'],
   ['- a\n- b^b\n- c^c\n- d', 'quote', '- a\n\n> bb\n>\n> cc\n\n- d'],
-])('the selected blocks of %j turned into %s', (text, kind, becomes) => {
+])('the selected blocks of %j converted to %s', (text, kind, becomes) => {
   write(text)
   turnAllInto(page, selectedBlocks(view.state), kind)
   expect(written()).toBe(becomes)
 })
 
-test('blocks change places with the caret in them, copies with their own selves, and the last item takes its list away', () => {
+test('moved blocks keep the caret, copies get their own ids, and the last item removes its list', () => {
   write('a\n\nb^b\n\nc')
   expect(moveBlocks(page, [target()], 1)).toBe(true)
   expect(moveBlocks(page, [target()], 1)).toBe(false)
@@ -91,7 +91,7 @@ test('blocks change places with the caret in them, copies with their own selves,
   expect(view.state.doc.childCount).toBe(1)
 })
 
-test('a selection picks items of one list, and whole blocks beyond', () => {
+test('a selection includes items of one list, and complete blocks beyond it', () => {
   const picked = () => selectedBlocks(view.state).map(({ node }) => node.textContent)
   write('- a\n- b^b\n- c^c\n- d')
   expect(picked()).toEqual(['bb', 'cc'])

@@ -41,7 +41,7 @@ Half $$\\frac12$$ costs $5 and $6.
 <!-- kept -->
 `
 
-test('only the block that is edited is written, with all that its fence, picture or formula said', async () => {
+test('only the edited block is written, with everything in its fence, picture or formula', async () => {
   const headless = await headlessEditor([codeBlockWithInfo, formulas, imageTagsPlugin, imageWithWidth].flat())
   const { editor, view } = headless
   const sync = createDocSync(editor)
@@ -86,7 +86,7 @@ test('only the block that is edited is written, with all that its fence, picture
   `)
 })
 
-test('words are marked although the mark would begin or end at a tag or a picture', async () => {
+test('text can be formatted even if the format would begin or end at a tag or a picture', async () => {
   const headless = await headlessEditor([imageTagsPlugin, imageWithWidth].flat())
   const { editor, view } = headless
   const sync = createDocSync(editor)
@@ -98,7 +98,7 @@ test('words are marked although the mark would begin or end at a tag or a pictur
   expect(sync.splicedBody(disk)).toBe('Press <kbd>K</kbd> **now**![a](a.png)here\n')
 })
 
-test('languages stand in the order in which they are looked for', () => {
+test('languages are sorted by how often they are needed', () => {
   expect(
     rank('')
       .slice(0, 3)
@@ -117,7 +117,7 @@ test('languages stand in the order in which they are looked for', () => {
   expect(LANGUAGES.map(fenceWordOf).filter((word) => /\s/.test(word))).toEqual([])
 })
 
-test('HTML tells what it leaves open, and is drawn without anything that runs or loads', () => {
+test('unclosed HTML is recognised, and drawn without anything that runs or loads', () => {
   expect(balance('<details><summary>x</summary>')).toEqual({ closes: [], opens: [{ name: 'details', attributes: '' }] })
   expect(balance('</details>')).toEqual({ closes: ['details'], opens: [] })
   expect(balance('<div a=">"><br><img src=x/><p></div></b>')).toEqual({ closes: ['b'], opens: [] })

@@ -17,7 +17,7 @@ it.each<[text: string, place: string, typed: string, becomes: string]>([
   ['me@old.example', 'old', '-er', '<me@old-er.example>'],
   ['See [the site](https://old.example)', 'site', ' and more', 'See [the site](https://old.example) and more'],
   ['See [the site](https://old.example)', 'the', ' old', 'See [the old site](https://old.example)'],
-])('%j with more behind %s: %s', (text, place, typed, becomes) => {
+])('%j followed by more %s: %s', (text, place, typed, becomes) => {
   show(editor.parse(text))
   for (const [i, letter] of typed.split('').entries()) {
     const at = view.state.doc.textContent.indexOf(place) + place.length + 1 + i
@@ -26,7 +26,7 @@ it.each<[text: string, place: string, typed: string, becomes: string]>([
   expect(editor.serialize(view.state.doc.children).trim()).toBe(becomes)
 })
 
-it('forgets an address of which only the beginning is left', () => {
+it('forgets an address if only its beginning is left', () => {
   show(editor.parse('https://old.example'))
   for (let end = 20; end > 9; end--) view.dispatch(view.state.tr.delete(end - 1, end))
   for (const [i, letter] of 'new.example'.split('').entries()) view.dispatch(view.state.tr.insertText(letter, 9 + i))
@@ -37,7 +37,7 @@ it.each([
   ['https://old.example', 'https://old.example', '[our site](https://old.example)'],
   ['See [the old page](a.md).', 'old page', 'See [the our site](a.md).'],
   ['See [the old page](a.md) now', 'page now', 'See [the old](a.md) our site'],
-])('the words of %j that are replaced stay a link', (text, words, becomes) => {
+])('the text of %j that is replaced stays a link', (text, words, becomes) => {
   show(editor.parse(text))
   const from = view.state.doc.textContent.indexOf(words) + 1
   view.dispatch(view.state.tr.setSelection(TextSelection.create(view.state.doc, from, from + words.length)))

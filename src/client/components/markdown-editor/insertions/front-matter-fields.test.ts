@@ -31,7 +31,7 @@ draft: true
 ---
 `
 
-test('one changed property leaves every other line as it was', () => {
+test('changing one property keeps every other line as it was', () => {
   for (const { key } of propertiesOf(FRONT_MATTER)) {
     const before = valuesOf(FRONT_MATTER)
     for (const value of [
@@ -63,13 +63,13 @@ test('one changed property leaves every other line as it was', () => {
   )
 })
 
-test('line breaks are kept, and what is new stands last', () => {
+test('line breaks are kept, and new properties come last', () => {
   expect(setFrontMatterField('---\r\ntitle: a\r\nx: b\r\n---\r\n', 'title', '#1')).toBe('---\r\ntitle: "#1"\r\nx: b\r\n---\r\n')
   expect(setFrontMatterField('---\ntitle: a\n---\n', 'date', 'today')).toBe('---\ntitle: a\ndate: today\n---\n')
   expect(setFrontMatterField('', 'title', 'a')).toBe('---\ntitle: a\n---\n')
 })
 
-test('rows show values as words, and change by their place', () => {
+test('rows show values as text, and are changed by their position', () => {
   expect(propertiesOf(FRONT_MATTER)).toEqual([
     { key: 'title', kind: 'text', value: 'A plan' },
     { key: 'odd key', kind: 'text', value: '1.10' },
@@ -87,7 +87,7 @@ test('rows show values as words, and change by their place', () => {
   expect(removeProperty('---\na: b\n---\n', 0)).toBe('')
 })
 
-test('a property of several parts is changed as it is written, and never into what breaks the others', () => {
+test('a property with several parts is edited in its source form, and never in a way that breaks others', () => {
   const nested = '---\r\ntitle: a\r\nauthor:\r\n  name: Maren\r\n  town: Ghent\r\nx: 1\r\n---\r\n'
   expect(sourceOfProperty(nested, 1)).toBe('author:\n  name: Maren\n  town: Ghent')
   expect(setPropertySource(nested, 1, 'author:\n  name: Ann\n')).toBe('---\r\ntitle: a\r\nauthor:\r\n  name: Ann\r\nx: 1\r\n---\r\n')
@@ -95,7 +95,7 @@ test('a property of several parts is changed as it is written, and never into wh
     expect(setPropertySource(nested, 1, broken)).toBeUndefined()
 })
 
-test('what two writers change in different properties is all there', () => {
+test('if two writers change different properties, both changes are kept', () => {
   const ours = setFrontMatterField(removeProperty(FRONT_MATTER, 5), 'title', 'Ours')
   const theirs = setFrontMatterField(setFrontMatterField(FRONT_MATTER, 'tags', 'theirs'), 'new', 'x')
   const both = mergeFrontMatter(FRONT_MATTER, ours, theirs)

@@ -8,7 +8,7 @@ import { resolveImageSrc } from './resolve-image-src.ts'
 
 const FOLDER = '/home/maren/tour/'
 
-test('an image tag is a picture only when it says no more than that', () => {
+test('an image tag only counts as a picture if it contains nothing else', () => {
   const small = { alt: '', src: 'a.png', title: '', width: 300 }
   expect(imageOfTag(' <img src="a.png" width=300px /> ')).toEqual(small)
   expect(imageOfTag("<IMG width='300' src=a.png>")).toEqual(small)
@@ -26,7 +26,7 @@ test('an image tag is a picture only when it says no more than that', () => {
   expect(imageOfTag(tagOfImage(odd))).toEqual(odd)
 })
 
-test('pictures come from this computer or the text itself, never from the web', () => {
+test('pictures are loaded from this computer or the text itself, never from the web', () => {
   const path = (address: string) => decodeURIComponent(resolveImageSrc(address, FOLDER)).replace(/^.*computer-file/, '')
   expect(path('../a b.png')).toBe('/home/maren/a b.png')
   expect(path('/etc/a.png')).toBe('/etc/a.png')
@@ -44,7 +44,7 @@ test('pictures come from this computer or the text itself, never from the web', 
     expect(path(address)).not.toMatch(/x\.example\/a\.png$|^https?:|text\/html/)
 })
 
-test('an address from a root may count from any folder above the document', () => {
+test('an address that starts with a slash may be relative to any folder above the document', () => {
   expect(placesOfHref('/docs/a%20b.md', FOLDER)).toEqual(
     ['', '/home/maren/tour', '/home/maren', '/home'].map((place) => `${place}/docs/a b.md`),
   )
@@ -65,7 +65,7 @@ const schema = new Schema({
   marks: { strong: {}, link: { attrs: { href: {} } } },
 })
 
-test('placed files stand apart, and links are found through the styles of their words', () => {
+test('inserted files are separated, and links are recognised despite their formatting', () => {
   const placed = [true, false, true, true].map((image, index) => ({ image, name: `${index}`, src: `${index}` }))
   const words = nodesFor(schema, placed).map((node) => node.text ?? 'image')
   expect(words).toEqual(['image', ' ', '1', ' ', 'image', 'image'])
@@ -80,7 +80,7 @@ test('placed files stand apart, and links are found through the styles of their 
   expect(linkedPaths(doc, FOLDER)[0]).toEqual({ from: 5, to: 13, places: [`${FOLDER}a.md`] })
 })
 
-test('what is pasted without a name gets one that says when', () => {
+test('pasted files without a name get one with the time', () => {
   const at = new Date(2026, 2, 2, 9, 5, 3)
   expect(pastedName('image/jpeg', at)).toBe('Pasted image 20260302090503.jpg')
   expect(pastedName('image/svg+xml', at)).toBe('Pasted image 20260302090503.svg')
@@ -88,7 +88,7 @@ test('what is pasted without a name gets one that says when', () => {
   expect(pastedName('application/pdf', at)).toBe('Pasted file 20260302090503.pdf')
 })
 
-test('what comes out of a terminal keeps its columns, and Markdown is read as such', () => {
+test('terminal output keeps its columns, and Markdown is recognised', () => {
   for (const text of [
     '$ ls\nplan.md',
     'maren@desk:~/tour$ git status\nOn branch main',

@@ -113,7 +113,7 @@ test.each([
   ['as it is', NOTES],
   ['from Windows', `\uFEFF${NOTES.replaceAll('\n', '\r\n')}`],
   ['without a last line break', NOTES.trimEnd()],
-])('a document %s that is only looked at is not written, and a letter changes its block alone', async (_, text) => {
+])('a document %s is not written when it is only read, and typing only changes its own block', async (_, text) => {
   const { live, onDisk, type, writes } = await open(text)
   await live.pull()
   await live.flush()
@@ -123,7 +123,7 @@ test.each([
   expect(onDisk()).toBe(text.replace('three', 'three!'))
 })
 
-test('what another program writes joins what is typed, and both are saved', async () => {
+test('another program’s changes are merged with typed text, and both are saved', async () => {
   const { external, hostPath, live, onDisk, type, written } = await open(NOTES)
   type('two ', 'typed ')
   await written(NOTES.replace('# One', '# The one').replace('* four', '* four\n* five'))
@@ -138,7 +138,7 @@ test('what another program writes joins what is typed, and both are saved', asyn
   expect(onDisk()).toContain('FIVE')
 })
 
-test('in one paragraph the person’s words win, and the notice says so', async () => {
+test('within a paragraph the person’s text wins, and the notice says so', async () => {
   const { external, live, onDisk, type, written } = await open(NOTES)
   type('two ', 'typed ')
   await written(NOTES.replace('two', 'zwei').replace('One', 'Eins'))
@@ -147,7 +147,7 @@ test('in one paragraph the person’s words win, and the notice says so', async 
   expect(onDisk()).toBe(NOTES.replace('two ', 'two typed ').replace('One', 'Eins'))
 })
 
-test('properties that both set stay the person’s, and new ones are shown to who does not edit them', async () => {
+test('properties that both changed keep the person’s value, and new ones are shown to somebody who is not editing them', async () => {
   const { external, frontMatter, live, onDisk, written } = await open(NOTES)
   await written(NOTES.replace('title: Notes', 'title: Theirs'))
   expect(frontMatter).toEqual(['---\ntitle: Theirs\n---\n'])
@@ -162,7 +162,7 @@ test('properties that both set stay the person’s, and new ones are shown to wh
   expect(frontMatter.slice(1)).toEqual([])
 })
 
-test('a program that had not read the last save does not take it back', async () => {
+test('a program that had not read the last save does not undo it', async () => {
   const { live, onDisk, type, written } = await open(NOTES)
   type('two ', 'typed ')
   live.setFrontMatter('---\ntitle: Mine\n---\n')
@@ -172,7 +172,7 @@ test('a program that had not read the last save does not take it back', async ()
   expect(onDisk()).toBe(NOTES.replace('two ', 'two typed ').replace('title: Notes', 'title: Mine').replace('four', 'vier'))
 })
 
-test('a program that writes the whole text anew right after a save has its way', async () => {
+test('a program that rewrites the whole text right after a save is respected', async () => {
   const { live, onDisk, type, written } = await open(NOTES)
   type('two ', 'typed ')
   await live.flush()
@@ -181,7 +181,7 @@ test('a program that writes the whole text anew right after a save has its way',
   expect(onDisk()).toBe('All is new.\n\nReally.\n')
 })
 
-test('what cannot be saved is kept, and goes back into the file around what others wrote since', async () => {
+test('unsaved edits are kept, and restored in the file around what others wrote since', async () => {
   const write = () => Promise.reject(new Error('ENOSPC: no space left'))
   const full = await open(NOTES, { write })
   full.type('two ', 'typed ')
@@ -197,7 +197,7 @@ test('what cannot be saved is kept, and goes back into the file around what othe
   expect(left && next.live.placeLeft(left)).toBeUndefined()
 })
 
-test('a text that cannot be read is told once, and does not hold up the next one', async () => {
+test('an unreadable text is reported once, and does not delay the next one', async () => {
   const { hostPath, live, onDisk, statuses, type, writes } = await open(NOTES)
   writeFileSync(hostPath, `${NOTES}${UNREADABLE}`)
   type('two ', 'typed ')

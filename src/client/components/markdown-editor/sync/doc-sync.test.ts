@@ -80,7 +80,7 @@ describe('saving', () => {
     ['line feeds', MIXED],
     ['carriage returns', MIXED.replaceAll('\n', '\r\n')],
     ['a byte order mark', `\uFEFF${MIXED.replace(/^---[^]*?---\n/, '')}\n\n`],
-  ])('changes the one word that the person changed, with %s', (_, text) => {
+  ])('changes only the word that the person changed, with %s', (_, text) => {
     expect(open(text).saved()).toBe(text)
     const words = [
       'tour',
@@ -108,14 +108,14 @@ describe('saving', () => {
     }
   })
 
-  it.each(['x', '*', '\\'])('changes one place in a long paragraph full of backslashes when %s is typed there', (typed) => {
+  it.each(['x', '*', '\\'])('changes one place in a long paragraph full of backslashes if %s is typed there', (typed) => {
     const words = (count: number) => 'snake\\_case, \\[a\\] \\- and some more '.repeat(count)
     const { saved } = open(`${words(200)}here ${words(300)}end\n`)
     type(typed, 'here')
     expect(saved()).toBe(`${words(200)}here${typed} ${words(300)}end\n`)
   })
 
-  it('gives back to the letter what was saved and is taken back, also around what others wrote since', () => {
+  it('restores exactly what was saved when it is undone, even around what others wrote since', () => {
     const { sync, disk } = open(MIXED)
     const before = editor.view.state.doc
     let state = disk
@@ -229,7 +229,7 @@ describe('saving', () => {
   })
 })
 
-it('numbers an item again that was dragged out of its list and back, with a save between', () => {
+it('renumbers an item that was dragged out of its list and back, with a save in between', () => {
   const { disk, saved, sync } = open('1. a\n2. b\n\nc\n')
   const { doc } = editor.view.state
   const [start, end] = [placeOf('b', 'before') - 2, placeOf('b') + 2]
@@ -334,7 +334,7 @@ describe('merging', () => {
     ],
     ['front matter alone', FILE, () => {}, `---\na: b\n---\n${FILE}`, ['one', 'two', 'three', 'four', 'five'], 0, 'merged the agent edit'],
     ['a changed definition', 'a [r]\n\n[r]: x\n', () => {}, 'a [r]\n\n[r]: y\n', ['a r'], 0, 'merged the agent edit'],
-  ])('takes in %s', (_, text, edit, theirs, blocks, conflicts, result) => {
+  ])('accepts %s', (_, text, edit, theirs, blocks, conflicts, result) => {
     const { sync, disk, saved } = open(text)
     edit()
     const merged = sync.merge(disk, theirs, '2', () => {})
@@ -350,7 +350,7 @@ describe('merging', () => {
     ['a table without rows', '|a|b|\n|-|-|\n'],
     ['quotes and lists in each other, thousands deep', `${'> '.repeat(4000)}a\n\n${'- '.repeat(4000)}b\n`],
     ['thousands of marks in one line', `${'['.repeat(30_000)}\n\n${'*a '.repeat(10_000)}b\n`],
-  ])('takes in %s without writing it in another way', (_, theirs) => {
+  ])('accepts %s without changing its formatting', (_, theirs) => {
     const { disk, saved, sync } = open(FILE)
     const text = FILE.replace('three', theirs)
     const { next } = sync.merge(disk, text, '2', () => {})
@@ -363,7 +363,7 @@ describe('merging', () => {
     ['gets another address', 'see [site][r] more\n\na\n\n[r]: a.md\n', 'a.md', 'b.md'],
     ['goes', 'see [site][r] more\n\na\n\n[r]: a.md\n', '\n[r]: a.md\n', ''],
     ['comes', '* see[^1] more\n* b\n\nc\n', 'c\n', 'c\n\n[^1]: Note.\n'],
-  ])('leaves a reference as it is written in a paragraph that the person is in, when its definition %s', (_, text, from, to) => {
+  ])('does not change a reference in the paragraph that the person is editing when its definition %s', (_, text, from, to) => {
     const { disk, saved, sync } = open(text)
     type('!', 'more')
     const theirs = text.replace(from, to)
@@ -372,7 +372,7 @@ describe('merging', () => {
     expect(conflicts).toBe(0)
   })
 
-  it('changes no more than the words that differ, and tells where', () => {
+  it('only changes the text that differs, and reports where', () => {
     const { sync, disk } = open(FILE)
     const tagged: unknown[] = []
     const { flashes } = sync.merge(disk, FILE.replace('three', 'thrice'), '2', (tr, ranges) =>
@@ -383,7 +383,7 @@ describe('merging', () => {
   })
 })
 
-it('tells the lines of the file that a selection comes from', () => {
+it('finds the lines in the file that belong to a selection', () => {
   const text = '---\na: b\n---\n# T\n\none\ntwo three\n\n- four\n- five\n\nsix\n'
   const { sync, disk } = open(text)
   const lines = (from: string, to: string, more = 0) => {
@@ -403,7 +403,7 @@ it.each([
   ['goes', '[site]: b.md\n', ''],
   ['comes', '[other]: d.md', '[other]: d.md\n[far]: e.md'],
   ['comes above another of its name', 'Near', '[Site]: z.md\n\nNear'],
-])('reads what refers to a definition anew when that %s, and little else', (_, before, after) => {
+])('only parses again what uses a definition when that %s', (_, before, after) => {
   const rest = Array.from({ length: 30 }, (_, i) => `Words ${i}, [of][other] [them].`).join('\n\n')
   const text = `Near [one][site].\n\n${rest}\n\n* [Far]\n* [site]\n\n${rest}\n\nThe [last][SITE] one.\n\n[site]: b.md\n[other]: d.md\n\nEnd.\n`
   const { disk, sync } = open(text)

@@ -7,7 +7,7 @@ import { randomEdit, randomMarkdown, seeded } from './random-documents.fixture.t
 /** Enough to find a fault that affects one document in fifty, in a few seconds. */
 const DOCUMENTS = 50
 
-it('saves random edits of random files with every other byte as it was, and reads them back', async () => {
+it('saves random edits of random files without changing any other byte, and reads them back', async () => {
   const { editor, show, view } = await headlessEditor()
   const sync = createDocSync(editor)
   for (let seed = 0; seed < DOCUMENTS; seed++) {

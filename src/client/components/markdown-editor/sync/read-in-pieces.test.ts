@@ -18,7 +18,7 @@ it.each([
   ['a definition at the end', 1, '[a][b]\n\n'],
   ['a comment', 1, '<!--\n\n# not a heading\n\n-->\n'],
   ['Windows line ends', 3, 'a\r\n\r\n## b\r\n\r\nc\r\n'],
-])('reads a long text in pieces as it would at once: %s', (name, pieces, part) => {
+])('parses a long text in pieces with the same result as at once: %s', (name, pieces, part) => {
   const text = `${`# One\n\n${part}\n${words}\n\n`.repeat(3)}${name.startsWith('a definition') ? '[b]: /c\n' : ''}`
   let reads = 0
   const tree = readInPieces(text, (piece) => (reads++, parser.parse(piece)))
@@ -26,7 +26,7 @@ it.each([
   expect(reads).toBe(pieces)
 })
 
-it('reads random documents in pieces as it would at once', () => {
+it('parses random documents in pieces with the same result as at once', () => {
   for (let seed = 0; seed < 6; seed++) {
     const random = seeded(seed)
     const text = Array.from({ length: 3 }, () => `# Next\n\n${randomMarkdown(random, 5)}\n\n${words}\n\n`).join('')

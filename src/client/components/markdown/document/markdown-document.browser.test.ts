@@ -44,7 +44,7 @@ test('the outline follows the reader and leads to every heading, at any zoom', a
   expect(await alone.boundingBox()).toEqual(before)
 })
 
-test('find walks through a document’s text, and leaves its outline out', async () => {
+test('find goes through a document’s text, and leaves its outline out', async () => {
   const page = await openScene(import.meta.url, 'Handbook', { size: { width: 900, height: 700 } })
   await entry(page, 'The concert').waitFor({ state: 'attached' })
   expect(await page.evaluate(() => window.handbook.find())).toBe(true)

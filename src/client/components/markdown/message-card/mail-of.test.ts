@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { mailtoHref } from '../../links/mail-link.tsx'
 import { mailOf } from './mail-of.ts'
 
-test('a drafted message goes to the mail program with everybody whom it is for', () => {
+test('a drafted message is passed to the mail program with all recipients', () => {
   const message = parseMessage('To: Ann <ann@x.test>, b@x.test\nCc: Carl <c@x.test>\nBcc: d@x.test\nSubject: Hi there\n\nHello')
   const { email, ...parts } = mailOf(message, message.body)!
   expect(mailtoHref(email, parts)).toBe('mailto:ann@x.test,b@x.test?subject=Hi%20there&body=Hello&cc=c%40x.test&bcc=d%40x.test')

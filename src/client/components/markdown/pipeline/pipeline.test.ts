@@ -14,7 +14,7 @@ test.each([
   ['[1](see the note)', undefined],
   ['[a](https://a.example/b c)', undefined],
   ['[a](b.md) and (c d.md)', undefined],
-])('%j gets its destinations bracketed', (text, expected = text) => {
+])('the destinations in %j get brackets', (text, expected = text) => {
   expect(bracketPathLinkDestinations(text)).toBe(expected)
 })
 
@@ -38,7 +38,7 @@ describe('addresses', () => {
   })
 })
 
-test('front matter keeps the indentation by which it nests', () => {
+test('front matter keeps the indentation that defines its structure', () => {
   const [block] = readMarkdown('---\na:\n  b: 1\n---\n\nText', false).blocks
   expect(textOfNode(blockTree(block, {}))).toBe('a:\n  b: 1')
 })

@@ -15,7 +15,7 @@ test.each([
   ['list with space in it', many((index) => `- Stop ${index}\n\n  The coach waits.\n\n  - at the school\n\n`)],
   ['table', `| Stop | Price |\n| --- | --- |\n${many((index) => `| **Ghent** ${index} | € ${index}<br>each |\n`)}`],
   ['quote', many((index) => `> The coach *${index}* was late.\n>\n`)],
-])('of one long %s that arrives, only the end is read and drawn anew', (_, text) => {
+])('of a long %s that is arriving, only the end is parsed and drawn again', (_, text) => {
   let known = new Set<RootContent>()
   let most = 0
   const reading = arriving(text, seeded(3), ({ tree }) => {
@@ -32,12 +32,12 @@ test.each([
 const nodesOf = (node: Root | RootContent): RootContent[] =>
   'children' in node ? node.children.flatMap((child) => [child, ...nodesOf(child)]) : []
 
-test('a number that begins an item in the middle of a paragraph is read as it is in the whole text', () => {
+test('a number that starts an item in the middle of a paragraph is parsed as in the whole text', () => {
   const text = '- Stops\n  - 2. then Ghent\n\n    for lunch\n  - Bruges\n  - Ostend\n  - 3. home\n'
   for (let seed = 1; seed <= 20; seed++) expect(drawn(arriving(text, seeded(seed)))).toBe(drawnWhole(text))
 })
 
-test('blocks in blocks come to what the whole text draws, wherever they were cut', { timeout: 60_000 }, () => {
+test('nested blocks have the same result as the whole text, wherever they were cut', { timeout: 60_000 }, () => {
   for (let seed = 1; seed <= 60; seed++) {
     const random = seeded(seed * 7919)
     const text = nestedBlocks(random)

@@ -13,13 +13,13 @@ beforeAll(async () => {
 })
 
 describe('a text that arrives in pieces', () => {
-  test('comes to what the whole text draws, wherever it was cut', () => {
+  test('has the same result as the whole text, wherever it was cut', () => {
     const expected = drawnWhole(SAMPLE_REPLY)
     expect(drawn(readMarkdown(SAMPLE_REPLY, false))).toBe(expected)
     for (let seed = 1; seed <= 40; seed++) expect(drawn(arriving(SAMPLE_REPLY, seeded(seed)))).toBe(expected)
   })
 
-  test('comes to what a short text draws that is read in one go', () => {
+  test('has the same result as a short text that is parsed at once', () => {
     const text =
       '# Plan\n\nOne **two**\n\n- a\n\n  b\n- c\n\n| A | B |\n| - | - |\n| x | 1 |\n\n```ts title="a"\nlet a\n```\n\n> End [a] [^1]\n\n---\n'
     const once = readMarkdown(text, false)
@@ -27,7 +27,7 @@ describe('a text that arrives in pieces', () => {
     expect(drawn(once)).toBe(drawn(arriving(text, seeded(1))))
   })
 
-  test('keeps its blocks as they stand while it grows', () => {
+  test('keeps its blocks unchanged while it grows', () => {
     const text = Array.from(
       { length: 30 },
       (_, index) => `Paragraph ${index} with **weight**[^1].\n\n<img src="data:,">\n\n- one\n- two\n\n`,
@@ -40,7 +40,7 @@ describe('a text that arrives in pieces', () => {
     expect(changed).toBe(0)
   })
 
-  test('draws what names a link once for its definition, not for each letter of the address', () => {
+  test('redraws references once for their definition, not for each letter of the address', () => {
     const text = `${'See [the offer][hostel].\n\n'.repeat(20)}The end.\n\n`
     const definition = '[hostel]: https://hostel.example/offers/34\n'
     let reading = readMarkdown(text, true)
@@ -54,7 +54,7 @@ describe('a text that arrives in pieces', () => {
     expect(reading.blocks[0].references?.links[0].url).toBe('https://hostel.example/offers/34')
   })
 
-  test('is cut the same as at once, with any line ends', () => {
+  test('is cut in the same way as at once, with any line breaks', () => {
     for (const text of [
       SAMPLE_REPLY,
       SAMPLE_REPLY.replaceAll('\n', '\r\n'),
@@ -69,7 +69,7 @@ describe('a text that arrives in pieces', () => {
   })
 })
 
-test.each(['12 34 56\n', '\n', '<p "', '[1]\n'])('a long text of nothing but %j does not hold up the window', (piece) => {
+test.each(['12 34 56\n', '\n', '<p "', '[1]\n'])('a long text consisting only of %j does not block the window', (piece) => {
   const text = piece.repeat(200_000 / piece.length)
   const began = workedMs()
   readMarkdown(`${text} b`, true, readMarkdown(text, true))
@@ -88,7 +88,7 @@ test.each([
   ['$$\na\n\nb', ['$$\na\n\nb']],
   ['```\n$$\n```\n\na\n\nb', ['```\n$$\n```\n\n', 'a\n\n', 'b']],
   ['It cost $$ once.\n\nNow less.', ['It cost $$ once.\n\n', 'Now less.']],
-])('%j falls into its blocks', (text, blocks) => {
+])('%j is split into its blocks', (text, blocks) => {
   expect(splitMarkdownBlocks(text)).toEqual(blocks)
 })
 
@@ -102,7 +102,7 @@ test.each([
   ['So\n\n$$\nx = \\frac{', 'So\n\n'],
   ['$$\nx\n$$', '$$\nx\n$$'],
   ['a\n[b]: https://b.ex', 'a\n'],
-])('of %j arriving, %j is drawn', (source, drawnSoFar) => {
+])('while %j arrives, %j is drawn', (source, drawnSoFar) => {
   expect(withoutHalfWritten(source)).toBe(drawnSoFar)
 })
 
@@ -114,7 +114,7 @@ test.each([
   ['```\na\n~~~', true],
   ['> ```\n> a\n> ```', false],
   ['```', true],
-])('%j is a fence that is open: %s', (source, isOpen) => {
+])('%j is an open fence: %s', (source, isOpen) => {
   const node = { position: { start: { offset: 0 }, end: { offset: source.length } } }
   expect(isFenceOpen(source, node)).toBe(isOpen)
   expect(isFenceOpenerArriving(source, node)).toBe(source === '```')

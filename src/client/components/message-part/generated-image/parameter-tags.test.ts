@@ -9,6 +9,6 @@ test.each([
   [['high'], []],
   [null, []],
   [undefined, []],
-])('the options of %j are told in a word each', (parameters, told) => {
+])('the options of %j are each shown in a word', (parameters, told) => {
   expect(extractParameterTags(parameters).map(({ label, value }) => `${label}: ${value}`)).toEqual(told)
 })

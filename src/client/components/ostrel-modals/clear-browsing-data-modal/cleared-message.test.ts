@@ -11,6 +11,6 @@ test.each<[Partial<ClearedChoice>, string]>([
   [{ history: true }, 'Cleared your history.'],
   [{ siteData: true }, 'Cleared cookies and site data.'],
   [{ cache: true, range: 'day' }, 'Cleared cached files.'],
-])('the person reads what was cleared: %o', (choice, message) => {
+])('the person is told what was deleted: %o', (choice, message) => {
   expect(clearedMessage({ ...NOTHING, ...choice })).toBe(message)
 })

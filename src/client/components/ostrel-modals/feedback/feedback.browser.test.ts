@@ -19,7 +19,7 @@ const unsent = (page: Page) =>
   page.evaluate((key) => Object.values((kept[key] ?? {}) as Record<string, { note: string }>).map(({ note }) => note), UNSENT_FEEDBACK_KEY)
 const arrived = (page: Page) => page.evaluate(() => sent.map(({ items, note }) => [note, items.map(({ id }) => id)]))
 
-test('what is sent before it could be seen goes whole or not at all, and each of two on their way is kept until it has arrived itself', async () => {
+test('feedback sent before it could be seen is sent completely or not at all, and each of two is kept until it has arrived', async () => {
   const page = await openScene(import.meta.url, 'Feedback', { expectedErrors })
   await page.clock.install()
   await page.evaluate(() => {
@@ -80,7 +80,7 @@ test('what is sent before it could be seen goes whole or not at all, and each of
   ])
 })
 
-test('pictures are pasted up to four, the rest is named, and without a service it all becomes a file', async () => {
+test('up to four pictures can be pasted, others are named, and without a service everything becomes a file', async () => {
   const page = await openScene(import.meta.url, 'Feedback', { expectedErrors })
   await page.evaluate(() => void (main.hasService = false))
   await write(page, 'See')

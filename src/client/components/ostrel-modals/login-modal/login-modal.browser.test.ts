@@ -18,7 +18,7 @@ const completed = (page: Page) => page.evaluate(() => (globalThis as Scene).comp
 const pressBack = (page: Page) => page.evaluate(() => (globalThis as Scene).pressBack())
 const asked = (page: Page) => page.evaluate(() => (globalThis as Scene).accounts.asked)
 
-test('the log-in that took another one’s place is the one that hears of the sign-in, once', async () => {
+test('only the sign-in dialog that replaced another one is told about the sign-in, once', async () => {
   const page = await openScene(import.meta.url, 'Closed')
   await open(page, 'first', { tesselwickOnly: true })
   const dialog = page.getByRole('dialog', { name: 'Log in to Tesselwick' })
@@ -31,7 +31,7 @@ test('the log-in that took another one’s place is the one that hears of the si
   expect(await completed(page)).toEqual(['second'])
 })
 
-test('a log-in that is declined says so and stays, one that is closed while it waits is given up, and the next begins anew', async () => {
+test('a refused sign-in says so and stays, one closed while it waits is canceled, and the next starts over', async () => {
   const page = await openScene(import.meta.url, 'Closed')
   await open(page, 'it', { tesselwickOnly: true, reason: 'dictation' })
   const button = page.getByRole('button', { name: 'Continue with Google' })
@@ -58,7 +58,7 @@ test('a log-in that is declined says so and stays, one that is closed while it w
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 })
 
-test('an account is connected from the sheet by keyboard alone; given up while its plan is tried, nothing has happened', async () => {
+test('an account can be connected by keyboard alone, and canceling while its plan is checked changes nothing', async () => {
   const page = await openScene(import.meta.url, 'Closed')
   await open(page, 'it')
   const dialog = page.getByRole('dialog', { name: 'Add a provider' })

@@ -8,7 +8,7 @@ const answer = (page: Page, given: Partial<Answers>) =>
   page.evaluate((next) => void Object.assign((globalThis as unknown as { answers: Answers }).answers, next), given)
 const calls = (page: Page) => page.evaluate(() => (globalThis as unknown as { calls: [string, Record<string, unknown>][] }).calls.splice(0))
 
-test('a report of an error goes as it was shown, from the keyboard alone, and only once', async () => {
+test('a report of an error is sent as it was shown, by keyboard alone, and only once', async () => {
   const page = await openScene(import.meta.url, 'Reports', { expectedErrors })
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key)
@@ -48,7 +48,7 @@ test('a report of an error goes as it was shown, from the keyboard alone, and on
   expect(await calls(page)).toEqual([])
 })
 
-test('with the person’s leave an error goes by itself, and one that does not arrive can be sent by hand', async () => {
+test('with the person’s permission an error is sent automatically, and a failed one can be sent by hand', async () => {
   const page = await openScene(import.meta.url, 'Reports', { expectedErrors })
   await answer(page, { refusal: 'We couldn’t be reached' })
   await page.evaluate(() => (globalThis as unknown as { sendAutomatically(): void }).sendAutomatically())
@@ -59,7 +59,7 @@ test('with the person’s leave an error goes by itself, and one that does not a
   await page.getByRole('dialog').waitFor()
 })
 
-test('a crash shows what was kept of it, and a condition asks for the person’s words first', async () => {
+test('a crash shows its stored details, and a condition asks for the person’s description first', async () => {
   const page = await openScene(import.meta.url, 'Reports', { expectedErrors })
   const dialog = page.getByRole('dialog')
   await page.getByRole('button', { name: 'Condition' }).click()
@@ -88,7 +88,7 @@ test('a crash shows what was kept of it, and a condition asks for the person’s
   ])
 })
 
-test('where there is nobody to send it to, the report becomes a file, and the dialog says what to do with it', async () => {
+test('without a service the report becomes a file, and the dialog says what to do with it', async () => {
   const page = await openScene(import.meta.url, 'Reports', { expectedErrors })
   await answer(page, { hasService: false, saved: '' })
   await page.getByRole('button', { name: 'Crash' }).click()

@@ -11,7 +11,7 @@ test('a search finds shortcuts by their own words, which it marks, and by their 
   expect(matchShortcuts(entries, 'zqx')).toEqual([])
 })
 
-test('the guide lists what this build, system and person have', () => {
+test('the guide lists the shortcuts of this build, system and person', () => {
   const labels = (...given: Parameters<typeof shortcutEntries>) => shortcutEntries(...given).map(({ label }) => label)
   expect(labels('windows', false)).not.toContain('Quit')
   expect(labels('mac', false)).toContain('Quit')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
-test('"?" opens the guide where nobody types or is asked something, and each opening begins anew', async () => {
+test('"?" opens the guide unless somebody is typing or answering a question, and each opening starts over', async () => {
   const page = await openScene(import.meta.url, 'OverAField')
   const guide = page.getByRole('dialog', { name: 'Keyboard shortcuts' })
   await page.getByLabel('Words').press('?')

@@ -9,7 +9,7 @@ const change = (page: Page, state: Parameters<ScriptedAccounts['change']>[0]) =>
   page.evaluate((next) => (globalThis as Scene).accounts.change(next), state)
 const row = (page: Page, text: string) => page.getByRole('dialog').getByRole('listitem').filter({ hasText: text })
 
-test('an account whose plan isn’t allowed yet is signed in to again, that one and no other, and signed out of', async () => {
+test('the person can sign in again to an account whose plan is not allowed yet, only to that one, and sign out of it', async () => {
   const page = await openScene(import.meta.url, 'Providers')
   await change(page, {
     chatgpt: [
@@ -36,7 +36,7 @@ test('an account whose plan isn’t allowed yet is signed in to again, that one 
   expect(await row(page, 'robin@example.com').count()).toBe(1)
 })
 
-test('a Claude sign-in takes the code from another device, and says how much of the plan is used', async () => {
+test('a Claude sign-in accepts the code from another device, and shows the usage of the plan', async () => {
   const page = await openScene(import.meta.url, 'Providers')
   await page.getByRole('button', { name: 'Continue with Claude' }).click()
   await change(page, { claude: { kind: 'signed-out', signingIn: true, signInLink: 'https://claude.test/sign-in' } })
@@ -78,6 +78,6 @@ test.for([
     'Claude Code didn’t install: The disk is full.',
   ],
   [{ kind: 'signed-out', expired: true }, 'You’re signed out. Continue with Claude to sign in again.'],
-] as const)('the Claude account’s line tells what is under way, then how it stands: %o', ([status, line]) => {
+] as const)('the Claude account’s line shows the current action, then its state: %o', ([status, line]) => {
   expect(lineOf(status)).toBe(line)
 })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
-test('an experiment is turned on by its switch, which goes back when that can’t be stored', async () => {
+test('an experiment is switched on, and switched back if that cannot be saved', async () => {
   const page = await openScene(import.meta.url, 'FeatureSwitches')
   const ring = page.getByRole('switch', { name: 'Context ring' })
   expect(await ring.isChecked()).toBe(false)

@@ -8,9 +8,9 @@ test.each([
   ['the one in effect', 'default', { option: 'default', baseUrl: '' } as const, { address: 'x' }],
   ['another one', 'staging', at, { pending: 'staging', address: 'x' }],
   ['the custom one in effect, to change its address', 'custom', at, { pending: 'custom', address: 'https://here.example' }],
-])('picking %s', (_, picked, current, after) => expect(pickServer(picked, current, { pending: 'local', address: 'x' })).toEqual(after))
+])('selecting %s', (_, picked, current, after) => expect(pickServer(picked, current, { pending: 'local', address: 'x' })).toEqual(after))
 
-test('an address of another kind is not stored', () => {
+test('an address of another kind is not saved', () => {
   expect(serverForOption('custom', ' https://a.example ')).toEqual({ server: { custom: 'https://a.example' } })
   expect(['', 'a.example', 'file:///etc'].map((address) => serverForOption('custom', address))).toEqual([undefined, undefined, undefined])
   expect(serverForOption('default', '')).toEqual({})

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { toLogLines } from './to-log-lines.ts'
 
-test('the last lines of a log tell how bad they are', () => {
+test('the last lines of a log show how serious they are', () => {
   expect(toLogLines(Array.from({ length: 5000 }, (_, line) => `${line}`).join('\n'))).toMatchObject({ length: 4000, 0: { text: '1000' } })
   const lines = [
     '[2026] [ERROR] (rpc) x',

@@ -5,7 +5,7 @@ import { groupMemories } from './group-memories.ts'
 const at = (day: number, hour: number, minute = 0) => new Date(2026, 2, day, hour, minute).getTime()
 const memory = (name: string, moment: number, chat?: string) => ({ name, at: moment, ...(chat && { chat: chat as ChatId }) })
 
-test('memories stand under the chat and the day that they were saved in, in their order', () => {
+test('memories are listed in order below their chat and the day on which they were saved', () => {
   const groups = groupMemories([
     memory('past midnight', at(12, 0, 1), 'tour'),
     memory('before midnight', at(11, 23, 59), 'tour'),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
-test('a link leads to one memory of a thousand, which is forgotten by keyboard and brought back', async () => {
+test('a link leads to one memory of a thousand, which can be deleted and restored by keyboard', async () => {
   const page = await openScene(import.meta.url, 'Linked', { reducedMotion: true })
   await page.getByRole('button', { name: 'The memory in a reply' }).click()
   const more = (name: string) => page.getByRole('button', { name: `More for ${name}`, exact: true })

@@ -3,7 +3,7 @@ import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 const open = (target: object) => `open(${JSON.stringify(target)})`
 
-test('settings are found by their words, by their page, and by what they mean once the words find nothing', async () => {
+test('settings are found by their words, by their page, and by meaning if the words find nothing', async () => {
   const page = await openScene(import.meta.url, 'Closed')
   await page.evaluate(open({ kind: 'page', tab: 'General' }))
   const field = page.getByRole('combobox', { name: 'Search settings' })
@@ -41,7 +41,7 @@ test('settings are found by their words, by their page, and by what they mean on
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
 })
 
-test('a link lights its row, each time it is followed, also while Settings is open elsewhere', async () => {
+test('a link highlights its row every time, even if Settings is already open elsewhere', async () => {
   const page = await openScene(import.meta.url, 'Closed')
   await page.evaluate(open({ kind: 'page', tab: 'Providers' }))
   await page.getByRole('dialog', { name: 'Providers' }).waitFor()

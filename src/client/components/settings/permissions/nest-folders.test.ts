@@ -10,7 +10,7 @@ const PLACES = [
   { id: 'drives', paths: ['/Volumes'] },
 ]
 
-test('a folder stands under the innermost place that holds it', () => {
+test('a folder is listed below the innermost place that contains it', () => {
   const folders = [
     `${HOME}/Projects`,
     `${HOME}/Library/Mobile Documents/com~apple~CloudDocs/Tour`,

@@ -3,7 +3,7 @@ import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 const HOME = '/Users/sam'
 
-test('levels are set and folders removed by keyboard alone, and a folder that macOS closes says so', async () => {
+test('levels can be set and folders removed by keyboard alone, and a folder that macOS blocks says so', async () => {
   const page = await openScene(import.meta.url, 'Permissions')
   const calls = () => page.evaluate(() => Reflect.get(globalThis, 'calls') as unknown[])
   const access = (name: string) => page.getByRole('combobox', { name: `Access for ${name}` })
@@ -52,7 +52,7 @@ test('levels are set and folders removed by keyboard alone, and a folder that ma
   expect((await calls()).at(-2)).toMatchObject(['takeBack', {}])
 })
 
-test('permissions that can’t be read are told, and a reset brings the page back', async () => {
+test('unreadable permissions are reported, and a reset restores the page', async () => {
   const page = await openScene(import.meta.url, 'Permissions')
   await page.getByRole('combobox').first().waitFor()
   await page.evaluate('damage()')

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ListedSkill } from '../../../../../main/runtimes/skills/procedures.ts'
 import { groupSkills } from './group-skills.ts'
 
-test('skills of one maker stand together with every folder that they lie in, the person’s own first', () => {
+test('skills of one maker are listed together with all their folders, the person’s own first', () => {
   const skill = (source: string, path: string) => ({ name: path.split('/').at(-1), path, source }) as ListedSkill
   const groups = groupSkills([
     skill('agents', '/home/sam/.config/agents/skills/weave'),

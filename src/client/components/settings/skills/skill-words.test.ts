@@ -10,4 +10,4 @@ test.each([
 test.each([
   ['Reads PDF files. Use it when the user gives you one, e.g. a bill. Works offline.', 'Reads PDF files. Works offline.'],
   ['Use when the user asks for figures.', 'Use when the user asks for figures.'],
-])('of %j a person reads %j', (description, summary) => expect(skillSummary(description)).toBe(summary))
+])('for %j a person reads %j', (description, summary) => expect(skillSummary(description)).toBe(summary))

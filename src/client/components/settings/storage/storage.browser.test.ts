@@ -15,7 +15,7 @@ const row = (page: Page, name: string) =>
 const REFUSED = { kind: 'refused', reason: 'unwritable' }
 const MOVABLE = { contents: 'new', path: '/disk/Tesselwick', verdict: { kind: 'movable' } }
 
-test('a folder is opened or moved after a question, and whatever comes of it is told and leaves the page usable', async () => {
+test('a folder is opened or moved after a question, and every result is shown and keeps the page usable', async () => {
   const page = await openScene(import.meta.url, 'Storage')
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   const told = (words: string) => page.getByText(words).first().waitFor()
@@ -62,7 +62,7 @@ test('a folder is opened or moved after a question, and whatever comes of it is 
   expect((await callsOf(page, 'move')).at(-1)).toEqual(['move', { create: false, path: '/disk' }])
 })
 
-test('a workspace is switched to, added, made and deleted, and a refusal is told in its own words', async () => {
+test('a workspace can be opened, added, created and deleted, and a refusal is shown in its own words', async () => {
   const page = await openScene(import.meta.url, 'Storage')
   for (const [name, why] of [
     ['Home', 'Open here'],

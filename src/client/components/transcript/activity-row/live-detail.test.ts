@@ -14,14 +14,14 @@ test.each([
   expect(liveDetail(label, { explanation }, step)).toBe(words)
 })
 
-test('a row is at the call that runs, not at one that waits behind it', () => {
+test('a row shows the running call, not one that waits behind it', () => {
   const [done, waits] = [{ status: 'done' }, { status: 'queued' }] as const
   expect(currentStep([done, command, waits])).toBe(command)
   expect(currentStep([command, done].map((step) => ({ ...step, status: 'done' as const })))).toMatchObject({ status: 'done' })
   expect(currentStep([])).toBeUndefined()
 })
 
-test('lines that are counted up are not rolled in one by one', () => {
+test('a line with a counter is not animated for each number', () => {
   expect(rollKeyOf('Write the table · 2 lines')).toBe(rollKeyOf('Write the table · 1 line'))
   expect(rollKeyOf('Read chapter 2')).not.toBe(rollKeyOf('Read chapter 1'))
 })

@@ -10,6 +10,6 @@ test.each([
   [{ error: down, provider: 'anthropic', until: new Date(0) }, 'Anthropic can’t be reached', 'trying again'],
   [{ error: down, provider: 'ollama', until: new Date(61_000) }, 'Ollama doesn’t answer', 'trying again in 1:01'],
   [{ error: { ...down, statusCode: 503 } }, 'The provider has a problem', 'trying again'],
-])('a wait for a provider is told with its reason and its end: %j', (wait, why, next) => {
+])('waiting for a provider is shown with its reason and its end: %j', (wait, why, next) => {
   expect(waitWords(wait, 0)).toEqual({ why, next })
 })

@@ -2,7 +2,7 @@ import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openChat } from '../../../../../tests/browser/open-chat.ts'
 
-test('questions are answered in any order, go back together, and hand the keyboard on', async () => {
+test('questions can be answered in any order, are sent together, and pass the focus on', async () => {
   const { box, page } = await openChat()
   const card = page.locator('[data-slot=question-card]')
   const answers = () => page.evaluate(() => window.main.answers)
@@ -36,7 +36,7 @@ test('questions are answered in any order, go back together, and hand the keyboa
   await expect.poll(() => page.locator('[data-slot=composer-dock]').count()).toBe(0)
 })
 
-test('a question in a small window has one scrollbar, its last answer within reach and its buttons in view', async () => {
+test('a question in a small window has one scrollbar, its last answer can be reached, and its buttons are visible', async () => {
   const { page } = await openChat('Chat', { size: { width: 640, height: 350 } })
   await page.evaluate(() => window.main.asks([window.question('a', 3), window.question('b', 1)]))
   const docked = page.locator('[data-slot=docked-card]')
@@ -66,7 +66,7 @@ test('a question in a small window has one scrollbar, its last answer within rea
   await expect.poll(() => name.evaluate((words) => words.scrollWidth <= words.clientWidth)).toBe(true)
 })
 
-test('a choice’s number pressed in the empty reply box answers the card, and begins a reply when more is typed', async () => {
+test('a choice’s number pressed in the empty reply box answers the card, and starts a reply if more is typed', async () => {
   const { box, page } = await openChat()
   const answers = () => page.evaluate(() => window.main.answers)
   await page.evaluate(() => window.main.asks([window.question('a', 1)]))
@@ -81,7 +81,7 @@ test('a choice’s number pressed in the empty reply box answers the card, and b
   expect((await box.innerText()).trim()).toBe('')
 })
 
-test('several choices are picked from the empty reply box by their numbers, and sent by Return', async () => {
+test('several choices can be selected by number from the empty reply box, and sent with Return', async () => {
   const { box, page } = await openChat()
   await page.evaluate(() => window.main.asks([window.question('a', 2)]))
   await page.getByText('Where do we sing first?').waitFor()
@@ -96,7 +96,7 @@ test('several choices are picked from the empty reply box by their numbers, and 
     .toMatchObject([{ answer: { replies: [{ picked: ['Sint-Pieters'] }, { picked: { length: 2 } }] } }])
 })
 
-test('work that has stopped at a card says so, and a question stands on its card alone', async () => {
+test('work that waits for a card says so, and a question only appears on its card', async () => {
   const { page } = await openChat()
   const waiting = page.locator('[data-slot=message-scroller-content]').getByText('Waiting for your answer')
   const write = (tool: string, input: object) =>
@@ -116,7 +116,7 @@ test('work that has stopped at a card says so, and a question stands on its card
   await expect.poll(() => page.getByText('Where do we sing first?').count()).toBe(1)
 })
 
-test('a permission is given once: a second press is not taken for the next card', async () => {
+test('a permission is given once, and a second click does not apply to the next card', async () => {
   const { page } = await openChat()
   await page.evaluate(() =>
     window.main.asks([window.ask('Scans', { answerable: false }), window.ask('Sheet music'), window.ask('Programme')]),
@@ -135,7 +135,7 @@ test('a permission is given once: a second press is not taken for the next card'
   await page.getByText('You can answer this on Maren’s laptop.').waitFor()
 })
 
-test('an answer that could not be carried out says so on its card, which takes the next one', async () => {
+test('an answer that could not be carried out says so on its card, which accepts the next one', async () => {
   const { page } = await openChat()
   await page.evaluate(() => {
     window.main.refuse('ask-Programme')
@@ -151,7 +151,7 @@ test('an answer that could not be carried out says so on its card, which takes t
   await card.waitFor({ state: 'detached' })
 })
 
-test('a card that opens keeps the end of the transcript in sight, and leaves who reads above alone', async () => {
+test('an opening card keeps the end of the transcript visible, without moving somebody who is reading above', async () => {
   const { page } = await openChat('LongChat')
   const last = page.locator('[data-slot=turn-body]').last()
   const line = page.getByText('Question 232', { exact: true })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 import { openChat } from '../../../../../tests/browser/open-chat.ts'
 
-test('the keys that turn pages read the chat from the reply box, and the words there once they are longer than it', async () => {
+test('Page Up and Down scroll the chat from the reply box, unless its text is longer than the box', async () => {
   const { box, page } = await openChat('LongChat')
   /** The distance to the end, in heights of the view. */
   const below = () =>
@@ -28,7 +28,7 @@ test('the keys that turn pages read the chat from the reply box, and the words t
   expect(await below()).toBeLessThan(0.01)
 })
 
-test('a failure that the agent tries again by itself is told only once it has given up', async () => {
+test('a failure that the agent retries by itself is only shown once it has given up', async () => {
   const { page } = await openChat()
   const failure = page.locator('[data-slot=message-error]')
   await page.evaluate(() => {
@@ -57,7 +57,7 @@ test('a failure that the agent tries again by itself is told only once it has gi
   expect(await waiting.count()).toBe(0)
 })
 
-test('find opens the folds that hold its matches, and leaves the one open in which the reader stands', async () => {
+test('find opens folds with matches, and keeps the one open in which the reader is', async () => {
   const { page } = await openChat()
   await page.keyboard.press('Control+f')
   const row = page.getByRole('search')
@@ -73,7 +73,7 @@ test('find opens the folds that hold its matches, and leaves the one open in whi
 })
 
 test.each(['LongChat', 'LongZoomedChat'])(
-  'in a %s, find reaches what is not loaded, and writes nothing into the transcript',
+  'in a %s, find reaches messages that are not loaded, and writes nothing into the transcript',
   async (scene) => {
     const { page } = await openChat(scene)
     await page.keyboard.press('Control+f')
@@ -114,7 +114,7 @@ test.each(['LongChat', 'LongZoomedChat'])(
   },
 )
 
-test('a transcript that can no longer be read says why under what is there, and goes on from there', async () => {
+test('an unreadable transcript says why below what is there, and continues from there', async () => {
   const { page } = await openChat()
   const write = (words: string) => page.evaluate((text) => window.main.wrote(window.session.agent(text)), words)
   await page.evaluate(() => (window.main.broken.why = 'The disk isn’t responding.'))
@@ -129,7 +129,7 @@ test('a transcript that can no longer be read says why under what is there, and 
   await page.getByText('And since').waitFor()
 })
 
-test('a chat that the list lacks and that cannot be read says so until it can', async () => {
+test('an unlisted chat that cannot be read says so until it can', async () => {
   const page = await openScene(import.meta.url, 'UnlistedChat')
   await page.evaluate(() => {
     window.main.lookup.answer = () => {
@@ -153,7 +153,7 @@ test('a chat that the list lacks and that cannot be read says so until it can', 
   await page.getByRole('textbox', { name: 'Reply' }).waitFor()
 })
 
-test('a chat that goes while it is on screen is called gone after a while, leaves what was written in it, and can be closed', async () => {
+test('a chat that disappears while it is open is reported as gone after a while, keeps unsent text, and can be closed', async () => {
   const page = await openScene(import.meta.url, 'UnlistedChat')
   await page.evaluate(() => window.openTab(true))
   await page.getByRole('textbox', { name: 'Reply' }).fill('About the hall')

@@ -16,7 +16,7 @@ const matchInView = (page: Page) =>
     return box && box.top >= view.top && box.bottom <= view.bottom ? range.startContainer.textContent : undefined
   })
 
-test('at the end of a chat, find comes and goes without moving what is read', async () => {
+test('at the end of a chat, find opens and closes without moving the text', async () => {
   const { page, row } = await openChat()
   const before = await topOf(page, 'Answer 239.')
   for (const shown of [1, 0, 1, 0]) {
@@ -27,7 +27,7 @@ test('at the end of a chat, find comes and goes without moving what is read', as
   }
 })
 
-test('find goes round the whole chat in both directions, and counts the same wherever the reader is', async () => {
+test('find goes through the whole chat in both directions, with the same count wherever the reader is', async () => {
   const { page, row, viewport } = await openChat()
   // Answers 20 and 200 to 209.
   await find(page, 'answer 20', '11 further up')
@@ -51,7 +51,7 @@ test('find goes round the whole chat in both directions, and counts the same whe
   await expect.poll(() => matchInView(page)).toContain('Answer 230.')
 })
 
-test('a match that is drawn because the reader scrolls towards it does not pull the view to itself', async () => {
+test('a match that is drawn because the reader scrolls towards it does not move the view', async () => {
   const { page, viewport } = await openChat()
   await goTo(page, 100)
   await page.keyboard.press('Escape')
@@ -68,7 +68,7 @@ test('a match that is drawn because the reader scrolls towards it does not pull 
   expect(Math.abs(moved)).toBeLessThan(2)
 })
 
-test('Enter right after typing steps to what was typed', async () => {
+test('Enter right after typing finds what was typed', async () => {
   const { page } = await openChat()
   await find(page, 'answer 15', '11 further up')
   await page.keyboard.type('5')
@@ -76,7 +76,7 @@ test('Enter right after typing steps to what was typed', async () => {
   await expect.poll(() => matchInView(page), { timeout: 3000 }).toContain('Answer 155.')
 })
 
-test('a leap to the very top stays there while a far match is drawn', async () => {
+test('a jump to the very top stays there while a distant match is drawn', async () => {
   const { page, viewport } = await openChat('LongUnevenChat')
   await find(page, 'answer 11.', '1 further up')
   await step(page, 'Enter', '1 of 1')
@@ -87,7 +87,7 @@ test('a leap to the very top stays there while a far match is drawn', async () =
   expect(await viewport.evaluate((view) => view.scrollTop)).toBe(0)
 })
 
-test('the first step back lands on the last match of a far turn', async () => {
+test('the first step back goes to the last match of a distant turn', async () => {
   const { page, row } = await openChat('LongUnevenChat')
   await find(page, 'fugue', '3 further up')
   await page.keyboard.press('Shift+Enter')
@@ -96,7 +96,7 @@ test('the first step back lands on the last match of a far turn', async () => {
   expect(await row.textContent()).toBe('3 of 3')
 })
 
-test('find opens folded work near and far, and leaves open the one that the reader stands in', async () => {
+test('find opens folded work near and far, and keeps the one open in which the reader is', async () => {
   const { page } = await openChat('LongUnevenChat')
   await page.getByText('Answer 228.').waitFor({ state: 'attached' })
   await find(page, 'drawer 235', '1 of 1')
@@ -118,7 +118,7 @@ test('find opens folded work near and far, and leaves open the one that the read
   expect(await topOf(page, 'drawer 105')).toBeCloseTo(before!, 0)
 })
 
-test('a step passes over turns whose matches are only the marks of a table', async () => {
+test('a step skips turns that only match the syntax of a table', async () => {
   const { page } = await openChat('LongUnevenChat')
   await page.evaluate(() => window.main.wrote(window.session.user('Is 8 | 0 eight?'), window.session.agent('It is.')))
   await page.getByText('It is.').waitFor()

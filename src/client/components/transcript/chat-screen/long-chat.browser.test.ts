@@ -38,7 +38,7 @@ test.each(SCENES)('in a %s, scrolling far up and down again moves no row, shows 
   expect(seen.drawn).toBeLessThanOrEqual(MOST_DRAWN + 3)
 })
 
-test('from far up, the button and a message that is sent both lead to the end', async () => {
+test('from far up, the button and sending a message both lead to the end', async () => {
   const { page } = await openLongChat()
   const isInView = (words: string) =>
     page.getByText(words).evaluate((element) => {
@@ -65,7 +65,7 @@ test('from far up, the button and a message that is sent both lead to the end', 
   expect(await isInView('And the ferry?')).toBe(true)
 })
 
-test('the reader stays where they are when the turns at the edges of what is drawn are removed', async () => {
+test('the reader’s position stays the same when distant turns are removed from the page', async () => {
   const { page, viewport } = await openLongChat()
   await goTo(page, 100)
   await page.keyboard.press('Escape')
@@ -108,7 +108,7 @@ async function copied(page: Page): Promise<string> {
 const turnsIn = (text: string) => Array.from(text.matchAll(/Answer (\d+)\./g), ([, turn]) => Number(turn))
 const turnsFrom = (first: number, last: number) => Array.from({ length: last - first + 1 }, (_, place) => first + place)
 
-test('a reader at the very top stays at their turn when older ones come', async () => {
+test('a reader at the very top stays at their turn when older ones are loaded', async () => {
   const { page, viewport } = await openShared()
   await page.getByText('Answer 228.').waitFor({ state: 'attached' })
   await viewport.evaluate((view) => {
@@ -122,7 +122,7 @@ test('a reader at the very top stays at their turn when older ones come', async 
   expect(below).toBeLessThan(150)
 })
 
-test('a selection stays while the reader is far from it, and all that it is extended over is copied', async () => {
+test('a selection stays while the reader is far from it, and can be extended and copied completely', async () => {
   const { page, viewport } = await openShared()
   await goTo(page, 100)
   await page.keyboard.press('Escape')
@@ -141,7 +141,7 @@ test('a selection stays while the reader is far from it, and all that it is exte
   expect(await viewport.locator('[data-message-id]').count()).toBeLessThanOrEqual(MOST_DRAWN + 4)
 })
 
-test('the reader keeps their turn when the window gets narrow', async () => {
+test('the reader stays at their turn when the window becomes narrower', async () => {
   const { page } = await openShared()
   await goTo(page, 100)
   await page.keyboard.press('Escape')
@@ -175,7 +175,7 @@ test('when the zoom changes, a reader at the end stays there, and any other at t
   expect((await row.boundingBox())!.y - (await viewport.boundingBox())!.y).toBeCloseTo(0, -0.7)
 })
 
-test('a message above news that is drawn as the reader comes near is not taken for one just sent', async () => {
+test('a message above news that is drawn as the reader comes near does not count as just sent', async () => {
   const { page, viewport } = await openShared('LongUnevenChat')
   await goTo(page, 200)
   await viewport.evaluate((view) => {
@@ -188,7 +188,7 @@ test('a message above news that is drawn as the reader comes near is not taken f
   expect(await page.locator('[data-was-anchored]').count()).toBe(0)
 })
 
-test('Home and End go all the way over turns that were never drawn', async () => {
+test('Home and End go to the ends, past turns that were never drawn', async () => {
   const { page, viewport } = await openShared('LongUnevenChat')
   await goTo(page, 100)
   await viewport.focus()
@@ -202,7 +202,7 @@ test('Home and End go all the way over turns that were never drawn', async () =>
   expect((await room())[0]).toBe(0)
 })
 
-test('all of a chat is selected and copied in its order, also what was never read or drawn', async () => {
+test('the whole chat can be selected and copied in order, including parts that were never loaded or drawn', async () => {
   const { page } = await openShared('LongUnevenChat')
   await page.getByText('Answer 239.').click()
   await page.keyboard.press('Control+a')
@@ -211,7 +211,7 @@ test('all of a chat is selected and copied in its order, also what was never rea
   expect(text).toMatch(/^Question 0\n\nAnswer 0\.\n\nQuestion 1\n\nAnswer 1\./)
 })
 
-test('work that the reader has opened is open still when they come back to it from far away', async () => {
+test('work that the reader has opened is still open when they return from far away', async () => {
   const { page, viewport } = await openShared('LongUnevenChat')
   const opened = page.locator('[data-transcript-row^="worked:"] > [data-open]')
   await page

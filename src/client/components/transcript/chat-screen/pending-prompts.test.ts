@@ -4,13 +4,13 @@ import { openerOf } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import { createSession, transcriptOf } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { pendingPrompt, unsettledPrompts } from './pending-prompts.ts'
 
-test('what goes with the words stands above them from the start, not yet to be opened', () => {
+test('attachments appear above a new message from the start, but cannot be opened yet', () => {
   const files = [{ filename: 'a.txt', path: '/home/ann/a.txt' }]
   const sent = pendingPrompt({ messages: [], sent: { files, prompt: 'Read it' }, sessionId: StoreId.newSessionId() })
   expect(openerOf(sent!.message)).toMatchObject({ files: [{ agentPath: '', filename: 'a.txt' }], text: { text: 'Read it' } })
 })
 
-test('each stored message takes the place of one prompt that was sent before it', () => {
+test('each stored message replaces one prompt that was sent before it', () => {
   const old = createSession()
   old.user('go')
   const { sessionId } = old

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openChat, sent } from '../../../../../tests/browser/open-chat.ts'
 
-test('words sent twice stand twice until their own messages come, and an old message of the same words settles neither', async () => {
+test('a message sent twice appears twice until both are stored, and an older message with the same text replaces neither', async () => {
   const { bubbles, page, send } = await openChat('LongChat')
   await send('go')
   await send('go')
@@ -29,7 +29,7 @@ test('words sent twice stand twice until their own messages come, and an old mes
   expect(await bubbles('go').count()).toBe(3)
 })
 
-test('a message that fails comes back before what was typed since, and those behind it keep their order', async () => {
+test('a failed message returns above newer text, and the messages behind it keep their order', async () => {
   const { box, bubbles, page, send, toasts } = await openChat('Chat', { expectedErrors: /disk is full/ })
   await page.evaluate(() => {
     window.view.wait = true
@@ -57,7 +57,7 @@ test('a message that fails comes back before what was typed since, and those beh
     .toMatchObject([{ chatId: expect.any(String), words: 'first\na third, not sent yet' }])
 })
 
-test('a reply that was begun, or that failed while the chat was closed, is there when it is opened again', async () => {
+test('an unfinished reply, or one that failed while the chat was closed, is there when the chat is opened again', async () => {
   const { box, page, send } = await openChat('Chat', { expectedErrors: /disk is full/ })
   await page.keyboard.type('half a thou')
   await page.evaluate(() => window.openTab(false))
@@ -102,7 +102,7 @@ test('the agent can be stopped while it works, and the chat says so until it has
   expect(await page.evaluate(under, place!)).toEqual([undefined, undefined])
 })
 
-test('the notice that a chat is archived leaves the way back in sight', async () => {
+test('the notice about an archived chat shows how to restore it', async () => {
   const { page, toasts } = await openChat('Chat', { size: { width: 700, height: 700 } })
   await page.evaluate(() => window.archive())
   const gap = async () => {
@@ -113,7 +113,7 @@ test('the notice that a chat is archived leaves the way back in sight', async ()
   await expect.poll(gap).toBeGreaterThan(8)
 })
 
-test('a reply that was begun is in its box again once its chat is back from the archive, and one that was sent is not', async () => {
+test('an unfinished reply is in its box again once its chat is unarchived, but a sent one is not', async () => {
   const { box, page, send, toasts } = await openChat()
   const thereAndBack = async () => {
     await page.evaluate(() => window.archive())
@@ -132,7 +132,7 @@ test('a reply that was begun is in its box again once its chat is back from the 
   expect((await box.innerText()).trim()).toBe('')
 })
 
-test('what cannot be read of the window keeps a message back, with its words', async () => {
+test('if the window’s context cannot be read, the message is kept with its text', async () => {
   const { box, page, send, toasts } = await openChat('Chat', { expectedErrors: /no view/ })
   await page.evaluate(() => (window.view.wait = true))
   await send('hello')
@@ -142,7 +142,7 @@ test('what cannot be read of the window keeps a message back, with its words', a
   expect(await page.getByRole('button', { name: 'Stop' }).count()).toBe(0)
 })
 
-test('the words that started a chat stay in their place while more are sent, and until their message is there', async () => {
+test('the message that started a chat stays in place while more are sent, until it is stored', async () => {
   const { bubbles, page, send } = await openChat('StartedChat')
   const top = async () => (await bubbles('Hello there').boundingBox())?.y
   const before = await top()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { sharedScene } from '../../../../../tests/browser/open-scene.ts'
 import { isHeadingFor } from './use-note-card.ts'
 
-test('a stack shows what it has room for, a failure always, and counts the rest', async () => {
+test('a stack shows the notes for which there is space, failures always, and the number of others', async () => {
   const page = await sharedScene(import.meta.url, 'Rooms')
   const shown = (key: string) =>
     page.locator(`[data-key="${key}"] [data-dn=line]`).evaluateAll((lines) =>
@@ -26,7 +26,7 @@ test('a stack shows what it has room for, a failure always, and counts the rest'
   }
 })
 
-test('notes stand beside their rows, follow a fold, and open into what the agent was told', async () => {
+test('notes are next to their rows, follow a fold, and open to show what the agent was told', async () => {
   const page = await sharedScene(import.meta.url, 'BesideAChat', { expectedErrors: /Failed to load resource/ })
   const slider = page.getByRole('slider', { name: 'Frame' })
   await slider.fill((await slider.getAttribute('max')) ?? '')
@@ -92,6 +92,6 @@ test.each([
   ['from the right, slanting', { x: 340, y: 60, byX: -4, byY: 6 }, true],
   ['down beside it', { x: 40, y: 50, byX: 0, byY: 9 }, false],
   ['at rest', { x: 40, y: 150, byX: 0, byY: 0 }, false],
-])('a pointer that moves %s is on the way to a card: %s', (_, movement, isOnTheWay) => {
+])('a pointer that moves %s is on its way to a card: %s', (_, movement, isOnTheWay) => {
   expect(isHeadingFor(movement, card)).toBe(isOnTheWay)
 })

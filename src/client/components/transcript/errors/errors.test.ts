@@ -28,7 +28,7 @@ test.each<[string, Partial<ErrorActionOptions>, string[]]>([
   ['an archived chat', { chooseModel: undefined }, ['Try again']],
   ['a model that would do', { classification: 'auth', switchTo: auto }, ['Switch to Auto']],
   ['another model', { switchTo: { uri: 'a', name: ' Sonnet ' } }, ['Switch to Sonnet']],
-])('the ways out of a failure: %s', (_, options, labels) => {
+])('the ways to continue after a failure: %s', (_, options, labels) => {
   expect(errorActions({ ...all, kind: 'api-call', ...options }).map(({ label }) => label)).toEqual(labels)
 })
 
@@ -37,7 +37,7 @@ test.each([
   ['signed out of its account', undefined],
   ['turned off', undefined],
   ['ready', undefined],
-] as const)('a failed reply whose model is %s offers %s in its place', (scenario, name) => {
+] as const)('a failed reply whose model is %s offers %s instead', (scenario, name) => {
   const { catalog, modelURI } = modelStatusScenarios[scenario]
   expect(modelInstead(catalog, modelURI ?? undefined)?.name).toBe(name)
 })
@@ -59,7 +59,7 @@ test.each([
   ['{"type":"response.failed","response":{"error":{"message":"Out of quota"}}}', 'Out of quota'],
   ['<html>', 'Bad request'],
   ['{"error":{"code":"provider_unreachable","message":"connect ECONNREFUSED"}}', undefined],
-])('the provider’s words in %s', (responseBody, words) => {
+])('the provider’s own message in %s', (responseBody, words) => {
   expect(providerSentence({ ...failed, responseBody, statusCode: 400 })).toBe(words)
 })
 
@@ -73,11 +73,11 @@ test.each<[string, Partial<MessageError>, string]>([
   ['google', { classification: 'auth', statusCode: 429 }, 'Your plan doesn’t include this model'],
   ['openrouter', { classification: 'auth', statusCode: 401 }, 'OpenRouter refused the key'],
   ['ollama', { responseBody: '{"error":{"message":"gemma:2b does not support tools"}}', statusCode: 400 }, 'This model can’t use tools'],
-])('what helps is said of %s: %j', (provider, error, summary) => {
+])('the advice for %s: %j', (provider, error, summary) => {
   expect(describeFailure({ ...failed, ...error }, { provider }).summary).toBe(summary)
 })
 
-test('the facts leave out what is not known, and only some accounts are named', () => {
+test('the details leave out what is unknown, and only name some accounts', () => {
   const message = createSession().agent([], { aiGatewayModel: { uri: 'a', name: ' Sonnet ', providerName: 'Anthropic' } })
   expect(detailFacts(failed, message).map(({ label, value }) => `${label}: ${value}`)).toEqual([
     'Error: Bad request',
@@ -89,7 +89,7 @@ test('the facts leave out what is not known, and only some accounts are named', 
   expect([summaryFor('auth'), summaryFor('usage-limit')]).toEqual(['Signed out of Claude', 'General'])
 })
 
-test('an image that nothing could make waits for a sign-in until the person goes on, or one is made', () => {
+test('a failed image waits for a sign-in until the person continues, or one is made', () => {
   const chat = createSession()
   const make = (output: object) =>
     chat.agent([{ type: 'tool-generate_image', toolCallId: 'a', state: 'output-available', input: { prompt: 'A heron' }, output }])

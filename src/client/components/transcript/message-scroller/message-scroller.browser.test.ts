@@ -53,7 +53,7 @@ describe.each([
   ['as it is', 'Chat', 1],
   ['zoomed by half', 'ZoomedChat', 1.5],
 ])('a window %s', (_, scene, zoom) => {
-  test('the view follows a reply, lets go when the reader turns back, and follows again from the end', async () => {
+  test('the view follows a reply, stops when the reader scrolls up, and follows again from the end', async () => {
     const page = await sharedScene(import.meta.url, scene)
     await page.evaluate(() => window.transcript.running(true))
     await stream(page, 'a19', 30)
@@ -80,7 +80,7 @@ describe.each([
     expect(await topOf(page, eye.line)).toBe(eye.top)
   })
 
-  test.each([0, 300])('an older page leaves the row under the eye in place, %i px from the top', async (from) => {
+  test.each([0, 300])('an older page keeps the row that is being read in place, %i px from the top', async (from) => {
     const page = await sharedScene(import.meta.url, scene)
     await wheel(page, -50_000)
     await wheel(page, from)
@@ -96,7 +96,7 @@ describe.each([
     expect(await view(page)).toMatchObject({ mode: 'keep' })
   })
 
-  test('a sent message comes to rest under a strip of the last turn; the reply fills the room below it, then is followed', async () => {
+  test('a sent message moves to the top, below a part of the last turn, and the reply fills the space below it and is then followed', async () => {
     const page = await sharedScene(import.meta.url, scene)
     await page.evaluate(() => {
       window.transcript.commands.armSlide()
@@ -120,7 +120,7 @@ describe.each([
     expect(await view(page)).toEqual({ below: 0, mode: 'follow', spacer: 0 })
   })
 
-  test('a reader further up stays there when a message comes from elsewhere, and goes to one of their own', async () => {
+  test('a reader further up stays there if a message arrives from elsewhere, and moves to one of their own', async () => {
     const page = await sharedScene(import.meta.url, scene)
     await wheel(page, -700)
     const eye = await firstLine(page)
@@ -144,7 +144,7 @@ describe.each([
     expect(await topOf(page, back.line)).toBe(back.top)
   })
 
-  test('pictures that arrive late move nothing that is read', async () => {
+  test('pictures that load late do not move the text', async () => {
     const page = await sharedScene(import.meta.url, scene)
     const load = (height: string) =>
       page.evaluate((value) => {
@@ -166,7 +166,7 @@ describe.each([
     expect(await view(page)).toMatchObject({ below: 0 })
   })
 
-  test('a held row stands still while rows above it fold and open', async () => {
+  test('a held row does not move while rows above it fold and open', async () => {
     const page = await sharedScene(import.meta.url, scene)
     await wheel(page, -400)
     const eye = await firstLine(page)
@@ -182,7 +182,7 @@ describe.each([
   })
 })
 
-test('a held row stands still where nothing above it can be scrolled to, and the space that it leaves there goes out of sight', async () => {
+test('a held row does not move even if there is nothing to scroll above it, and the space left there is removed out of sight', async () => {
   const page = await sharedScene(import.meta.url, 'NewChat')
   const space = () => page.getByRole('log').evaluate((log) => parseFloat(getComputedStyle(log).marginTop))
   await page.evaluate(() => window.transcript.rows((rows) => [...rows, { id: 'steps', lines: 8 }, { id: 'answer', lines: 2 }]))
@@ -200,7 +200,7 @@ test('a held row stands still where nothing above it can be scrolled to, and the
   await expect.poll(space).toBeLessThan(1)
 })
 
-test('a reader of what stands above the work that folds keeps their line, and not the answer’s place', async () => {
+test('a reader above the folding work keeps their line, not the position of the answer', async () => {
   const page = await sharedScene(import.meta.url, 'Chat')
   await wheel(page, -300)
   const eye = await firstLine(page)
@@ -213,7 +213,7 @@ test('a reader of what stands above the work that folds keeps their line, and no
   }
 })
 
-test('the end stays in view when the view gets lower, and so does the row that a reader has turned back to', async () => {
+test('the end stays visible when the view becomes lower, and so does the row to which a reader has scrolled up', async () => {
   const page = await sharedScene(import.meta.url, 'ZoomedChat')
   const resize = async (height: number) => {
     await page.evaluate((to) => {
@@ -231,7 +231,7 @@ test('the end stays in view when the view gets lower, and so does the row that a
   expect(await topOf(page, eye.line)).toBe(eye.top)
 })
 
-test('what a reader holds over the blank space does not sink when work below it folds, or the view gets higher again', async () => {
+test('a row held above blank space does not move down when work below it folds, or the view becomes higher again', async () => {
   const page = await sharedScene(import.meta.url, 'ZoomedChat')
   const resize = (height: number) =>
     page.evaluate((to) => {
@@ -256,7 +256,7 @@ test('what a reader holds over the blank space does not sink when work below it 
   }
 })
 
-test('words can be selected while a reply arrives, and a mere click goes on following it', async () => {
+test('text can be selected while a reply arrives, and a simple click does not stop following it', async () => {
   const page = await sharedScene(import.meta.url, 'Chat')
   await page.evaluate(() => window.transcript.running(true))
   await stream(page, 'a19', 30)
@@ -276,7 +276,7 @@ test('words can be selected while a reply arrives, and a mere click goes on foll
   expect([await drag(-12), (await view(page)).mode]).toEqual([4, 'keep'])
 })
 
-test('a slide that is cut short leaves the content where it was drawn', async () => {
+test('an interrupted animation leaves the content where it was drawn', async () => {
   const page = await sharedScene(import.meta.url, 'ZoomedChat')
   const moved = await page.evaluate(async () => {
     const frame = () => new Promise(requestAnimationFrame)
@@ -295,7 +295,7 @@ test('a slide that is cut short leaves the content where it was drawn', async ()
   expect(moved.isSliding).toBe(false)
 })
 
-test('a reader who comes back to the end follows it again, however fast the reply grows meanwhile', async () => {
+test('a reader who returns to the end follows it again, however fast the reply grows', async () => {
   const page = await sharedScene(import.meta.url, 'Chat')
   await page.evaluate(() => window.transcript.running(true))
   await wheel(page, -700)
@@ -310,7 +310,7 @@ test('a reader who comes back to the end follows it again, however fast the repl
   await expect.poll(() => view(page)).toMatchObject({ below: 0, mode: 'follow' })
 })
 
-test('a short chat that is turned back at its top is followed all the same once it grows', async () => {
+test('a short chat scrolled back to its top is still followed once it grows', async () => {
   const page = await sharedScene(import.meta.url, 'NewChat')
   await page.evaluate(() => window.transcript.running(true))
   await wheel(page, -100)
@@ -318,7 +318,7 @@ test('a short chat that is turned back at its top is followed all the same once 
   expect(await view(page)).toMatchObject({ below: 0, mode: 'follow' })
 })
 
-test('a short chat that is dragged back to its top after a message stays there while the reply grows', async () => {
+test('a short chat dragged back to its top after a message stays there while the reply grows', async () => {
   const page = await sharedScene(import.meta.url, 'NewChat')
   await page.evaluate(() => {
     window.transcript.running(true)
@@ -340,7 +340,7 @@ test('a short chat that is dragged back to its top after a message stays there w
   expect(await scrollTop()).toBe(0)
 })
 
-test('keys move the view as the wheel does, and a jump waits for a row that is not drawn yet', async () => {
+test('keys move the view like the wheel does, and a jump waits for a row that is not drawn yet', async () => {
   const page = await sharedScene(import.meta.url, 'Chat')
   await page.evaluate(() => window.transcript.running(true))
   await page.getByRole('region').focus()
@@ -361,7 +361,7 @@ test('keys move the view as the wheel does, and a jump waits for a row that is n
   expect((await topOf(page, 'old:0')) - (box?.y ?? 0)).toBeCloseTo(40, 0)
 })
 
-test('what streams draws its own row and no other', async () => {
+test('streaming only redraws its own row', async () => {
   const page = await sharedScene(import.meta.url, 'Chat')
   await page.evaluate(() => window.transcript.running(true))
   const before = await page.evaluate(() => ({ ...window.transcript.drawn }))
@@ -370,7 +370,7 @@ test('what streams draws its own row and no other', async () => {
   expect(Object.keys(after).filter((id) => after[id] !== before[id])).toEqual(['a19'])
 })
 
-test('a chat of one long turn opens at its end, also when it was slow to come', async () => {
+test('a chat with one long turn opens at its end, even if it was slow to load', async () => {
   const page = await sharedScene(import.meta.url, 'SlowChat')
   await page.getByText('Loading').waitFor()
   await settled(page)

@@ -60,7 +60,7 @@ test('a held row lifts the message that rests above it, in later frames too', ()
   expect(settle(write.mode, geometry, idle).scrollTop).toBe(900)
 })
 
-test('where a held row would have to go below the top, blank space above the rows takes its part, and gives it back', () => {
+test('if a held row would have to go below the top, blank space above the rows makes up for it, and is removed later', () => {
   const short = { ...geometry, contentBottom: 300, scrollTop: 0, spacer: 0 }
   const follow = { mode: { kind: 'follow' } as const, spacer: 0 }
   expect(pinned(follow, short, idle, -80)).toMatchObject({ head: 80, scrollTop: 0 })
@@ -68,12 +68,12 @@ test('where a held row would have to go below the top, blank space above the row
   expect(pinned(follow, { ...short, contentBottom: 900, head: 80 }, idle, 100)).toMatchObject({ head: 0, scrollTop: 20 })
 })
 
-test('a held row stands exactly, also where the view scrolls by whole pixels', () => {
+test('a held row does not move at all, even if the view scrolls by whole pixels', () => {
   const { head = 0, scrollTop = 0 } = pinned({ mode: { kind: 'keep' }, spacer: 300 }, geometry, idle, 900.3)
   expect([scrollTop, scrollTop - head]).toEqual([901, expect.closeTo(900.3)])
 })
 
-test('an end that is followed has nothing behind it, however far the view lags', () => {
+test('nothing is below an end that is followed, however far the view lags behind', () => {
   const behind = { ...geometry, contentBottom: 2000 }
   expect(scrollableOf({ kind: 'follow' }, behind, running).end).toBe(false)
   expect(scrollableOf({ kind: 'keep' }, behind, running)).toEqual({ start: true, end: true })

@@ -10,7 +10,7 @@ const repliesOf = (...replies: Partial<MessageMetadata>[]) => {
 }
 const auto = { uri: 'tesselwick:auto', canonicalId: 'auto', providerId: 'tesselwick/auto', name: 'Tesselwick Auto' }
 
-test('the first and the last model of a run are summed over all their replies', () => {
+test('the first and the last model of a series are each summed over all their replies', () => {
   const replies = repliesOf(
     { modelId: 'a', modelIdServed: 'x' },
     { modelId: 'b' },
@@ -23,7 +23,7 @@ test('the first and the last model of a run are summed over all their replies', 
   expect(runUsage(repliesOf({}, { modelId: 'a', synthetic: true }, { modelId: 'unknown' }), 'last')).toBeUndefined()
 })
 
-test('a router that chose and a provider that served another model are told apart', () => {
+test('a model chosen by a router is distinguished from another model served by a provider', () => {
   const routed = repliesOf({ modelId: 'auto', aiGatewayModel: auto, modelIdServed: 'gpt-5' })
   const replaced = repliesOf({ modelId: 'gpt-5', aiGatewayModel: { uri: 'openai:gpt-5', name: 'GPT 5' }, modelIdServed: 'openai/gpt-4' })
   const usages = modelsAnswering([...routed, ...replaced])
@@ -33,7 +33,7 @@ test('a router that chose and a provider that served another model are told apar
   ])
 })
 
-test('a model’s card tells who answered, who was asked and where', () => {
+test('a model’s card shows which one answered, which one was requested and where', () => {
   const gpt = { uri: 'openai:gpt-5', name: 'GPT 5', providerName: ' OpenAI ' }
   const rowsOf = (...replies: Partial<MessageMetadata>[]) =>
     modelsAnswering(repliesOf(...replies)).map((usage) => getModelInfoRows(usage).map(({ label, value }) => `${label} ${value}`))

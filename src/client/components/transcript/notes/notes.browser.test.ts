@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { sharedScene } from '../../../../../tests/browser/open-scene.ts'
 
-test('each card is taken back by the keyboard, and says how far that went', async () => {
+test('each card can be undone by keyboard, and says how much was undone', async () => {
   const page = await sharedScene(import.meta.url, 'EveryNote', { size: { width: 900, height: 1400 } })
   const undo = async (slot: string) => {
     const button = page.locator(`[data-slot=${slot}]`).getByRole('button', { name: 'Undo' })
@@ -19,7 +19,7 @@ test('each card is taken back by the keyboard, and says how far that went', asyn
   expect(await page.locator('[data-slot=chat-changes]').getByRole('button', { name: 'Undo' }).count()).toBe(1)
 })
 
-test('the notes of a chat say what happened around its turns', async () => {
+test('the notes in a chat say what happened around its turns', async () => {
   const page = await sharedScene(import.meta.url, 'EveryNote', { size: { width: 900, height: 1400 } })
   const skills = page.locator('[data-slot=skill-changes]')
   await expect.poll(() => skills.getByRole('listitem').count()).toBe(5)

@@ -39,7 +39,7 @@ test.each<[string, Sent[], string[][]]>([
     [[], ['Instructions updated', '2 folders added', '1 folder removed'], ['Instructions cleared', '2 folders removed']],
   ],
   ['the workspace’s instructions', [{}, { workspace: 'x' }, { workspace: '' }], [[], ['updated'], ['cleared']]],
-])('the agent’s instructions are told where they change: %s', (_, sent, expected) => {
+])('the agent’s instructions are shown where they change: %s', (_, sent, expected) => {
   const messages = chatOf(...sent)
   const changes = instructionsChanges(messages)
   const lines = messages.map(({ id }) =>
@@ -48,7 +48,7 @@ test.each<[string, Sent[], string[][]]>([
   expect(lines).toEqual(expected)
 })
 
-test('changes that stand stay the same objects while messages are added', () => {
+test('unchanged notes stay the same objects while messages are added', () => {
   const messages = chatOf({}, { project: trips }, { project: choir })
   const read = createInstructionsReader()
   const before = read(messages.slice(0, 2))
@@ -66,7 +66,7 @@ test.each<[string, Partial<TaskEvent>]>([
   ['Still working: Prices', { status: 'overdue' }],
   ['Waiting on you: Prices', { needs: ['a'] as never }],
   ['Finished: Prices', {}],
-])('a task’s line reads “%s”', (line, event) => {
+])('a task’s line says "%s"', (line, event) => {
   expect(taskEventLine({ sessionId: 'ses', status: 'done', title: 'Prices', ...event } as TaskEvent)).toBe(line)
 })
 
@@ -90,6 +90,6 @@ test.each<[boolean, Pick<DataPart, 'type' | 'data'>]>([
   [true, { type: 'data-fileChanges', data: { files: [file] } }],
   [false, { type: 'data-taskEvent', data: { events: [{ sessionId: 'a', status: 'error', title: 'A' }] } } as never],
   [false, { type: 'data-messageGap', data: { minutes: 70 } }],
-] as never)('a note takes room only where it has something to draw: %s for %o', (isDrawn, part) => {
+] as never)('a note only takes up space if it shows something: %s for %o', (isDrawn, part) => {
   expect(isNoteDrawn(part as DataPart)).toBe(isDrawn)
 })

@@ -35,6 +35,6 @@ test.each([
   ['/home/ann', '/home/ann', 'ann', '/home/ann'],
   ['C:\\Users\\Ann\\Music\\', 'C:\\Users\\Ann', 'Music', undefined],
   ['/', '/home/ann', '/', undefined],
-])('the folder %s is told by its name and its way', (path, home, name, trail) => {
+])('the folder %s is shown by its name and path', (path, home, name, trail) => {
   expect(folderPlace(path, home)).toEqual({ name, trail })
 })

@@ -3,7 +3,7 @@ import { advance } from './advance.ts'
 import { endsWord, revealCut } from './reveal-cut.ts'
 import { Stage } from './stage.ts'
 
-test('a reveal keeps a floor, never slows down once finished, and follows a text that got shorter', () => {
+test('revealing text has a minimum speed, never slows down once finished, and follows a text that became shorter', () => {
   expect(advance({ shown: 0, velocity: 90 }, 45, 100, true)).toEqual({ shown: 9, velocity: 90 })
   expect(advance({ shown: 40, velocity: 400 }, 100, 50, false).velocity).toBe(400)
   expect(advance({ shown: 40, velocity: 200 }, 12, 16, true)).toEqual({ shown: 12, velocity: 200 })
@@ -36,7 +36,7 @@ test.each([
   expect(revealCut(text, upTo, isStreaming)).toBe(cut)
 })
 
-test('a cut in the last word counts only where words are not spaced', () => {
+test('a cut in the last word only counts if words are not separated by spaces', () => {
   expect([endsWord('ab', 2), endsWord('雨', 1), endsWord('ab cd', 2)]).toEqual([false, true, true])
 })
 
@@ -58,7 +58,7 @@ function createTestStage() {
   return { stage, pass, isTicking: () => frame !== undefined }
 }
 
-test('what was there shows at once, what comes later comes out in whole words and never goes back', () => {
+test('existing text appears at once, and later text in complete words, never going back', () => {
   const { isTicking, pass, stage } = createTestStage()
   stage.setTarget('a', 'The coach has 49 se', true)
   expect(stage.cutOf('a')).toBeUndefined()
@@ -76,7 +76,7 @@ test('what was there shows at once, what comes later comes out in whole words an
   expect(stage.isRevealing('a')).toBe(false)
 })
 
-test('a held text comes out from its beginning, and a stopped clock stops everything', () => {
+test('a held text appears from its beginning, and a stopped clock stops everything', () => {
   const { pass, stage } = createTestStage()
   stage.setTarget('a', 'One two three', false, true)
   stage.setTarget('a', 'One two three', false)
@@ -92,7 +92,7 @@ test('a held text comes out from its beginning, and a stopped clock stops everyt
 test.each([
   ['short paragraphs by words', 'words and words\n\n', 400],
   ['one very long paragraph by lines', 'words and words ', 80],
-])('a long text comes in %s, and to its end', (_, piece, mostPieces) => {
+])('a long text appears in %s, to its end', (_, piece, mostPieces) => {
   const { pass, stage } = createTestStage()
   const text = piece.repeat(1500)
   stage.setTarget('a', text, true)

@@ -25,7 +25,7 @@ beforeEach(() => {
   return () => vi.useRealTimers()
 })
 
-test('another window shows what is written here until somebody writes there, and clears when it is sent', async () => {
+test('another window shows what is written here until somebody writes there, and is cleared when it is sent', async () => {
   const { boxes, kept } = twoBoxes()
   const [here, there] = boxes
   here.keep(words('Hello'))
@@ -47,7 +47,7 @@ test('another window shows what is written here until somebody writes there, and
   expect(kept().toSorted()).toEqual(['Mine', 'Yours'])
 })
 
-test('each of many replies that were begun can be brought back, one after the other', async () => {
+test('many unfinished replies can each be restored, one after the other', async () => {
   const { boxes, store } = twoBoxes()
   for (const [box, prompt] of [
     [boxes[0], 'One'],
@@ -62,7 +62,7 @@ test('each of many replies that were begun can be brought back, one after the ot
   expect(new Set(seen)).toEqual(new Set(['One', 'Two', 'Three']))
 })
 
-test('a box that was emptied shows again what is written elsewhere, but not what was put aside before', async () => {
+test('an emptied box shows again what is written elsewhere, but not what was put away before', async () => {
   const { boxes, kept } = twoBoxes()
   const [here, there] = boxes
   there.keep(words('Mine'))
@@ -84,7 +84,7 @@ test('a box that was emptied shows again what is written elsewhere, but not what
   expect(kept()).toEqual([])
 })
 
-test('words that failed to be sent are a draft again, with those written since', async () => {
+test('text that could not be sent becomes a draft again, together with what was written since', async () => {
   const { boxes, kept } = twoBoxes()
   const [box] = boxes
   const { claimed, draftId } = box.beginReplySend(words('First'))
@@ -97,7 +97,7 @@ test('words that failed to be sent are a draft again, with those written since',
   expect(kept()).toEqual(['First\nSecond'])
 })
 
-test('what two windows write into one draft in the same moment is all kept', async () => {
+test('if two windows write to the same draft at the same moment, everything is kept', async () => {
   const { boxes, kept } = twoBoxes()
   const [here, there] = boxes
   here.keep(words('Hello'))
@@ -110,7 +110,7 @@ test('what two windows write into one draft in the same moment is all kept', asy
   expect(kept()).toEqual(['Hello, you', 'Hello, all'])
 })
 
-test('words that cannot be written stay in their box, and are written with the next ones', async () => {
+test('text that cannot be saved stays in its box, and is saved with the next change', async () => {
   const store = createStore()
   let isDown = true
   const set = ((...args: Parameters<typeof store.set>) =>
@@ -138,7 +138,7 @@ function fillDisk(store: ReturnType<typeof createStore>) {
   return { makeRoom: () => void (store.set = set) }
 }
 
-test('a full disk leaves words that were not sent in the box alone, and once there is room they go as they are', async () => {
+test('on a full disk, unsent text stays in the box, and is sent unchanged once there is space', async () => {
   for (const since of ['', 'Second']) {
     const { boxes, kept, store } = twoBoxes()
     const [box] = boxes
@@ -168,7 +168,7 @@ test('a full disk leaves words that were not sent in the box alone, and once the
   }
 })
 
-test('what another window writes into a draft as it is sent from here is kept', async () => {
+test('what another window writes to a draft while it is being sent from here is kept', async () => {
   const { boxes, kept } = twoBoxes()
   const [here, there] = boxes
   here.keep(words('Hello'))

@@ -18,7 +18,7 @@ const turn = (rows: (typeof words | typeof work)[], activityId?: string) => ({
   live: activityId === undefined ? undefined : { kind: 'activity' as const, activityId },
 })
 
-test('what follows a row that has just ended waits until it has closed, and what comes later does not', () => {
+test('what follows a row that has just ended waits until it has closed, but not what comes later', () => {
   const began = settlingOf(turn([work], 'work'))
   const atOnce = settle(began, turn([work, words]), 1000, 300)
   expect(atOnce).toMatchObject({ after: 0, holdMs: 300 })
@@ -30,7 +30,7 @@ test('what follows a row that has just ended waits until it has closed, and what
   expect(settle({ ...began, count: 2 }, turn([work, words]), 1000, 300)).toMatchObject({ holdMs: 0 })
 })
 
-test('rows wait for words that still come out, except for those behind the fold', () => {
+test('rows wait for text that is still appearing, except for those behind the fold', () => {
   const given = turn([words, work])
   const stage = { cutOf: () => 3 }
   expect(heldFrom(countedTexts(given, false), Infinity, stage)).toBe(1)
@@ -39,7 +39,7 @@ test('rows wait for words that still come out, except for those behind the fold'
   expect(heldFrom(countedTexts(given, false), Infinity, { cutOf: () => undefined })).toBe(Infinity)
 })
 
-test('nothing waits for words that broke off', () => {
+test('nothing waits for interrupted text', () => {
   const parts = [text('I will loo', 'streaming')]
   const [live, over] = [turnOf(parts), turnOf([...parts, call('bash', { command: 'ls' })])]
   const stateIn = (given: typeof live) => {
@@ -49,7 +49,7 @@ test('nothing waits for words that broke off', () => {
   expect([stateIn(live), stateIn(over), stateIn(turnOf(parts, false))]).toEqual(['streaming', 'done', 'done'])
 })
 
-test('words that are being written go on when the person sends another message, and no longer than the agent runs', () => {
+test('text that is being written continues when the person sends another message, but only as long as the agent runs', () => {
   const session = createSession()
   session.user('Hello')
   session.agent([text('I will loo', 'streaming')], { finishedAt: undefined })

@@ -24,18 +24,18 @@ test.each([
     ['answer', words('Second'), words('Third'), 'Last'],
   ],
   ['from a word to the end', { after: second, head: 'answer', tail: '' }, ['answer', words('Third'), words('Last')]],
-])('a selection is copied in its order: %s', (_, selected, wanted) => {
+])('a selection is copied in order: %s', (_, selected, wanted) => {
   expect(selectedText(selected, turns, () => false)).toBe(wanted.join('\n\n'))
 })
 
-test('what a person named or dictated is copied by its name, not as the composer keeps it', () => {
+test('mentions and dictated text are copied as readable text, not in the composer’s format', () => {
   const session = createSession()
   session.user(`${skillMentionToken('release')} with ${appMentionToken('Notes', 'notes')} ${dictatedToken('A & B')}`)
   const all = turnsOf(session.transcript(), { isRunning: false, sessionId: session.sessionId })
   expect(selectedText({ head: '', tail: '' }, all, () => false)).toBe('/release with Notes A & B')
 })
 
-test('work between two steps is copied while its fold is open', () => {
+test('work between two steps is copied if its fold is open', () => {
   const selected = { after: first, before: last, head: '', tail: '' }
   expect(selectedText(selected, turns, (id) => id === second)).toBe(
     ['Second question', 'Second look', '**Second** answer', words('Third')].join('\n\n'),

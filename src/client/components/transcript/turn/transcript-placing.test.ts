@@ -23,7 +23,7 @@ function writtenBy(random: () => number, count: number) {
   return session
 }
 
-test.each(Array.from({ length: 12 }, (_, seed) => seed))('turns that are placed again stand as they would if all were new (%i)', (seed) => {
+test.each(Array.from({ length: 12 }, (_, seed) => seed))('repositioned turns look the same as if all were new (%i)', (seed) => {
   const random = seededRandom(seed)
   const pick = (below: number) => Math.floor(random() * below)
   const { sessionId, transcript } = writtenBy(random, 60)
@@ -48,7 +48,7 @@ test.each(Array.from({ length: 12 }, (_, seed) => seed))('turns that are placed 
   }
 })
 
-test('the first message at another computer says so, also after news that nobody wrote', () => {
+test('the first message at another computer says so, even after news that nobody wrote', () => {
   const { agent, sessionId, transcript, user } = createSession()
   user('One')
   agent('1')
@@ -69,7 +69,7 @@ test('the first message at another computer says so, also after news that nobody
   expect(moves).toEqual([['Two', { from: studio, to: laptop }]])
 })
 
-test('the reply that a branch goes on from keeps its footer', () => {
+test('the reply from which a branch continues keeps its footer', () => {
   const { agent, sessionId, transcript, user } = createSession()
   user('One')
   agent('1')
@@ -78,7 +78,7 @@ test('the reply that a branch goes on from keeps its footer', () => {
   expect(placed.map(({ replyEnd }) => replyEnd?.hasFooter)).toEqual([true, false])
 })
 
-test('a piece of a reply makes only the turns near it anew', () => {
+test('a piece of a reply only recreates the turns near it', () => {
   const { agent, sessionId, transcript, user } = createSession()
   for (let turn = 0; turn < 50; turn++) {
     user(`Question ${turn}`)

@@ -6,7 +6,7 @@ import type { RunAgainOptions } from '../contexts.ts'
 
 const open = (name: string, options: Parameters<typeof openScene>[2] = {}) => openScene(import.meta.url, name, options)
 
-test('a reply comes out by whole words and rows, and nothing comes under it before its end', async () => {
+test('a reply appears in complete words and rows, and nothing appears below it before its end', async () => {
   const page = await open('Streaming')
   await page.evaluate(() => window.play())
   await page.getByText('It is in the budget.').waitFor()
@@ -29,7 +29,7 @@ test('a reply comes out by whole words and rows, and nothing comes under it befo
   expect(typed.findIndex((frame) => frame.includes('Put it into the budget'))).toBeGreaterThan(while_.length - 1)
 })
 
-test('the work of a finished turn folds away, and what stands under it stays where it is', async () => {
+test('the work of a finished turn folds, and what is below it stays in place', async () => {
   const page = await open('Streaming')
   await page.evaluate(() => window.play())
   const words = page.getByText('It is in the budget.')
@@ -45,7 +45,7 @@ test('the work of a finished turn folds away, and what stands under it stays whe
   await page.getByText('Put it into the budget').waitFor()
 })
 
-test('a turn at work leaves no blank room below it once its lines have more room, as after a zoom', async () => {
+test('a working turn leaves no blank space below it if its lines get wider, for example after a zoom', async () => {
   const page = await open('Long')
   await page.getByText('Answer 299.').waitFor()
   await page.evaluate(() => window.write(` ${'And more words. '.repeat(60)}The last of them. `))
@@ -62,7 +62,7 @@ test('a turn at work leaves no blank room below it once its lines have more room
   await expect.poll(blank).toBeLessThan(1)
 })
 
-test('more words in the last of 300 turns draw that turn alone', async () => {
+test('more text in the last of 300 turns only redraws that turn', async () => {
   const page = await open('Long')
   await page.getByText('Answer 299.').waitFor()
   const drawn = () => page.evaluate(() => ({ ...window.drawn }))
@@ -77,7 +77,7 @@ test('more words in the last of 300 turns draw that turn alone', async () => {
   expect(turns.slice(0, -1).filter((id) => after[id] !== before[id])).toEqual([])
 })
 
-test('a failed request says what went wrong in words, and leads out of it', async () => {
+test('a failed request is explained in words, with a way to continue', async () => {
   // The files that the reply hands over aren't served.
   const page = await open('Failed', { expectedErrors: /404/ })
   // One of them is on another computer, which its card names.
@@ -94,7 +94,7 @@ test('a failed request says what went wrong in words, and leads out of it', asyn
   expect(await page.getByTitle('Undo 1').count()).toBe(2)
 })
 
-test('back online, a chat that two windows show goes on once', async () => {
+test('back online, a chat that two windows show continues only once', async () => {
   let isRunning = false
   const runs = vi.fn<(options?: RunAgainOptions) => void>()
   const run = (options?: RunAgainOptions) => {
@@ -124,7 +124,7 @@ test('back online, a chat that two windows show goes on once', async () => {
   expect(runs).toHaveBeenCalledExactlyOnceWith({ ifIdle: true })
 })
 
-test('days are told by the calendar, also when one of them had 25 hours', async () => {
+test('days follow the calendar, even if one of them had 25 hours', async () => {
   const page = await open('Days')
   const session = await page.context().newCDPSession(page)
   await session.send('Emulation.setTimezoneOverride', { timezoneId: 'Europe/Berlin' })
@@ -140,7 +140,7 @@ test('days are told by the calendar, also when one of them had 25 hours', async 
   expect(await label('2025-10-19T12:00:00+02:00')).toBe('Sun, Oct 19, 2025')
 })
 
-test('a chat tells what the person allowed, which chats were changed and that another model goes on', async () => {
+test('a chat shows what the person allowed, which chats were changed and that another model continues', async () => {
   const page = await open('Notes')
   await page.getByText('Switched from').waitFor()
   await page.getByText('Continued on this computer').waitFor()

@@ -4,7 +4,7 @@ import { thinkingAfter } from './use-thinking.ts'
 const at = (seconds: number) => new Date(Date.UTC(2026, 4, 4, 9, 0, seconds))
 const thinks = (since: Date) => ({ phase: 'working' as const, live: { kind: 'thinking' as const, since } })
 
-test('a wait is counted from its beginning, also once the provider answers, and stands until the next words are out', () => {
+test('waiting is measured from its beginning, even once the provider answers, and is shown until the next text has appeared', () => {
   const begun = thinkingAfter(undefined, thinks(at(0)), false)
   const answered = thinkingAfter(begun, thinks(at(8)), false)
   expect(answered.thinking).toEqual({ since: at(0) })
@@ -14,7 +14,7 @@ test('a wait is counted from its beginning, also once the provider answers, and 
   expect(thinkingAfter(beforeWords, thinks(at(9)), false).thinking).toEqual({ since: at(9) })
 })
 
-test('a turn that is tried again much later thinks from then on', () => {
+test('a turn that is retried much later counts as thinking from then on', () => {
   vi.setSystemTime(at(50))
   const failed = thinkingAfter(undefined, { phase: 'done' }, false)
   expect(thinkingAfter(failed, thinks(at(3)), false).thinking).toEqual({ since: at(50) })

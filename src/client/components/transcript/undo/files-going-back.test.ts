@@ -4,7 +4,7 @@ import { filesGoingBack, undoEach, undoWords } from './files-going-back.ts'
 const goesBack = (file: string) => ({ copy: `${file}.kept`, file, to: file })
 const stays = (name: string) => ({ name, reason: 'Changed since' })
 
-test('a file that two replies under one footer changed is not said to stay', () => {
+test('a file that two replies with a shared footer changed is not listed as staying', () => {
   const [plan, songs] = ['/choir/plan.txt', '/choir/songs.txt'].map(goesBack)
   const later = { back: [plan], isUndone: false, stay: [] }
   const earlier = { back: [songs], isUndone: false, stay: ['plan.txt', 'tour.txt'].map(stays) }
@@ -15,7 +15,7 @@ test('a file that two replies under one footer changed is not said to stay', () 
   })
 })
 
-test('the footer says what goes back, a new folder with what lies in it', () => {
+test('the footer says what is restored, and a new folder with its content', () => {
   const made = { file: '/choir/new', to: null, isFolder: true }
   const words = (...back: ReturnType<typeof filesGoingBack>['back']) => undoWords(filesGoingBack([{ back, isUndone: false, stay: [] }]))
   const [plan, song] = ['/choir/plan.txt', '/choir/new/song.txt'].map(goesBack)
@@ -28,7 +28,7 @@ test('the footer says what goes back, a new folder with what lies in it', () => 
   ])
 })
 
-test('of several replies, one that refuses holds up none of the others, and nothing that went back is called a failure', async () => {
+test('if one of several replies cannot be undone, the others are, and nothing restored is shown as a failure', async () => {
   const [later, earlier] = ['/choir/plan.txt', '/choir/songs.txt'].map((file) => ({ back: [goesBack(file)], isUndone: false, stay: [] }))
   const locked = new Error('It is read-only.')
   const reasonOf = (cause: unknown) => (cause as Error).message

@@ -15,23 +15,23 @@ test.each([
   expect(said(line)).toEqual(segments)
 })
 
-test('a path leads to the place that was meant, however it is written', () => {
+test('a path leads to the right place, however it is written', () => {
   expect(segmentsOf('/home/ann/My\\ notes.md', 'linux')).toEqual([
     { type: 'path', path: '/home/ann/My notes.md', text: '/home/ann/My\\ notes.md' },
   ])
 })
 
-test('a message is copied as it reads', () => {
+test('a message is copied as it is displayed', () => {
   const sent = `Ask [Notes](tesselwick://app/notes), ${dictatedToken('see *this*')}\nand [that](https://example.org), ${skillMentionToken('release')}\n`
   expect(plainWords(sent)).toBe(`Ask Notes, see *this*\nand [that](https://example.org), ${skillMentionLabel('release')}`)
 })
 
-test('only words that were all said count as dictated', () => {
+test('text only counts as dictated if all of it was', () => {
   const words = dictatedToken('hello')
   expect([isAllDictated(`${words} \n${words}`), isAllDictated(`${words}, Ann`), isAllDictated('hello')]).toEqual([true, false, false])
 })
 
-test('a long path may break, but not right behind its icon', () => {
+test('a long path may break, but not directly after its icon', () => {
   const long = (start: string) => start.padEnd(41, 'x')
   expect(heldHead('/home/ann'.padEnd(40, '/x'))).toHaveLength(40)
   expect([heldHead(long('/home/ann/')), heldHead(long('~/Documents/')), heldHead(long('/a-very-long-first-name/'))]).toEqual([

@@ -6,7 +6,7 @@ const FOUNDATION = '<style>f</style>'
 const ASKS = `<!-- ${DIRECTION} -->`
 const place = (source: string, isComplete = false) => foundationPlace(source, isComplete, FOUNDATION)
 
-test('the foundation goes where a page asks for it, once that much is written', () => {
+test('the foundation is inserted where a page asks for it, once that much is written', () => {
   expect([
     place(`<html>`),
     place(`<html><body class="a">`),
@@ -37,7 +37,7 @@ test('the foundation goes where a page asks for it, once that much is written', 
   expect(foundationPlace(`${ASKS}<head><title`, false, '')).toBe(false)
 })
 
-test('a growing page is written piece by piece, and anew only where its beginning changed', () => {
+test('a growing page is written piece by piece, and only starts over if its beginning changed', () => {
   let feed: PageFeed = {}
   const write = (source: string | undefined, isComplete = false) => {
     const { feed: next, ...step } = feedPage(feed, source, isComplete, FOUNDATION)
@@ -54,7 +54,7 @@ test('a growing page is written piece by piece, and anew only where its beginnin
   expect(write('<body>B', true)).toEqual({ open: true, pieces: ['<body>B'], close: true })
 })
 
-test('the saved file takes over from the writing once it has loaded and nothing moves', () => {
+test('the saved file replaces the live page once it has loaded and nothing moves', () => {
   const after = (...events: LiveFrameEvent[]) => events.reduce(liveFrames, NO_FRAMES)
   const file = (text: string): LiveFrameEvent => ({ type: 'file', text })
   const of = (type: 'loaded' | 'rest' | 'shows', key: number): LiveFrameEvent => ({ type, key })

@@ -22,7 +22,7 @@ describe('thinning', () => {
   ])('%s', (_, samples, kept) => expect(thin(line(...samples), [0.5]).map(({ values }) => values[0])).toEqual(kept))
 })
 
-test('the run is looked up by its time, and its last merge has no breath', () => {
+test('the animation is looked up by its time, and its last part has no pause', () => {
   const steps = buildSteps()
   expect(stepAt(steps, 0.1)).toEqual({ step: steps[0], next: steps[1] })
   expect(stepAt(steps, 1e6)).toEqual({ step: steps.at(-1), next: undefined })
@@ -31,14 +31,14 @@ test('the run is looked up by its time, and its last merge has no breath', () =>
   expect(() => stepAt([], 0)).toThrow('no steps')
 })
 
-test('the loop closes where it opens', () => {
+test('the loop ends where it begins', () => {
   const [end, start] = [workingMarkAt(workingMarkLoopTime()), workingMarkAt(0)]
   for (const side of ['left', 'right'] as const) expect(end[side].x).toBeCloseTo(start[side].x, 1)
   expect(end.radius).toBeCloseTo(start.radius, 0)
   expect(workingMarkLoopTime()).toBeLessThanOrEqual(120)
 })
 
-test('a few keyframes say it all, and a ring that starts over is not seen to shrink', () => {
+test('a few keyframes are enough, and a ring that starts over does not visibly shrink', () => {
   const rings = roundKeyframes({ drawn: 10, of: ({ ring }) => ring, restarts: true })
   const jumps = rings.filter(({ offset }, index) => index > 0 && offset === rings[index - 1].offset)
   expect(jumps.length).toBeGreaterThan(10)

@@ -8,7 +8,7 @@ declare const logged: unknown[][]
 declare function setDeveloperMode(isOn: boolean): void
 declare function end(isDone: boolean): void
 
-test('an error shows once, is recorded as it was read, and keeps its cause for developers', async () => {
+test('an error is shown once, is recorded as it was shown, and keeps its cause for developers', async () => {
   const page = await openScene(import.meta.url, 'Toasts')
   const toasts = page.locator('[data-sonner-toast]')
   await page.evaluate(() => {
@@ -43,7 +43,7 @@ test('an error shows once, is recorded as it was read, and keeps its cause for d
   await expect.poll(() => toasts.filter({ hasText: 'Really?' }).allTextContents()).toEqual(['Really?Again.'])
 })
 
-test('a failure that comes again shows for its whole time, also where the pointer has rested on the first', async () => {
+test('a repeated failure is shown for its full time, even if the pointer was on the first', async () => {
   const page = await openScene(import.meta.url, 'Toasts')
   const isThere = await page.evaluate(async () => {
     const wait = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
@@ -64,7 +64,7 @@ test('a failure that comes again shows for its whole time, also where the pointe
   expect(isThere).toBe('false')
 })
 
-test('one toast follows a piece of work through failure and another try to its end', async () => {
+test('one toast follows a piece of work through a failure and another try to its end', async () => {
   const page = await openScene(import.meta.url, 'Toasts')
   const toasts = page.locator('[data-sonner-toast]')
   await page.evaluate(() => {
@@ -86,7 +86,7 @@ test('one toast follows a piece of work through failure and another try to its e
   expect(await page.title()).toBe('Scene done')
 })
 
-test('toasts stand above a reply box that they would cover, and go up as it grows; beside it they stay in the corner', async () => {
+test('toasts appear above a reply box that they would cover, and move up as it grows, but otherwise stay in the corner', async () => {
   const page = await openScene(import.meta.url, 'OverChat', { size: { width: 900, height: 700 } })
   await page.evaluate(() => {
     toast.error('Couldn’t send your message', { description: 'It’s back in the reply box.' })
@@ -109,7 +109,7 @@ test('toasts stand above a reply box that they would cover, and go up as it grow
   }
 })
 
-test('pressing a toast’s button closes it without dismissing it; F8 moves the keyboard to it, which then goes back', async () => {
+test('clicking a toast’s button closes it without dismissing it, and F8 moves the focus to it, which then returns', async () => {
   const page = await openScene(import.meta.url, 'Toasts')
   const show = () =>
     page.evaluate(() => {

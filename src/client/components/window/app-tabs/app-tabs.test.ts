@@ -49,7 +49,7 @@ test.each<[string, string[], (actions: Actions) => void, string[]]>([
   expect(strip()).toEqual(result)
 })
 
-test('Chat leads to the chat that was up last, wherever its tab stands, and to none that was deleted', () => {
+test('Chat leads to the last selected chat, wherever its tab is, and never to a deleted one', () => {
   const { actions, store, strip } = createStrip(['/files', CHAT, OTHER])
   for (const href of [OTHER, CHAT, '/files']) store.set(lastChatAtom, href)
   actions.goToPlace('chat')
@@ -60,7 +60,7 @@ test('Chat leads to the chat that was up last, wherever its tab stands, and to n
   expect(deleted.strip()).toEqual(['/chats *'])
 })
 
-test('going where a tab stands already adds no step, and another entry can take the place of the current one', () => {
+test('going to a tab’s current address adds no step, and an entry can replace the current one', () => {
   const { actions, model } = createStrip(['/files'])
   actions.navigate('/files')
   expect(model().tabs[0].history).toBeUndefined()
@@ -69,7 +69,7 @@ test('going where a tab stands already adds no step, and another entry can take 
   expect(model().tabs[0].history).toEqual({ entries: ['/files', '/activity'], index: 1 })
 })
 
-test('what was closed last comes back: a window before a tab, and no site whose pages are gone', async () => {
+test('what was closed last is restored first: a window before a tab, and no site whose pages are gone', async () => {
   const recentlyClosed = [
     { id: 's', pathname: '/sites/gone', closedAt: 9, index: 0 },
     { id: 't', pathname: '/activity', closedAt: 5, index: 0 },
@@ -84,7 +84,7 @@ test('what was closed last comes back: a window before a tab, and no site whose 
   expect(tab.model().recentlyClosed.map(({ id }) => id)).toEqual(['s'])
 })
 
-test('the main process finds a tab by what it shows, wherever it stands in the strip', () => {
+test('the main process finds a tab by what it shows, wherever it is in the strip', () => {
   const { store, strip } = createStrip(['/activity', '/files?root=/x'])
   expect(showTabHere('/files?root=/x&select=a', { select: false, store })).toBe(true)
   expect(strip()).toEqual(['/activity *', '/files?root=/x&select=a'])

@@ -7,7 +7,7 @@ type Scene = typeof globalThis & { calls: unknown[]; stand: (slug: string, statu
 const options = { expectedErrors: /status of 404|ERR_NAME_NOT_RESOLVED|ERR_UNKNOWN_URL_SCHEME/ }
 const calls = (page: Page) => page.evaluate(() => (globalThis as Scene).calls.splice(0))
 
-test('the place leads to the workspace’s apps, and connects what it finds', async () => {
+test('the screen shows the workspace’s apps, and connects those found by a search', async () => {
   const page = await sharedScene(import.meta.url, 'Place', options)
   const own = page.getByRole('list', { name: 'Your apps' }).getByRole('button')
   await own.filter({ hasText: 'Tallyfold' }).getByText('Needs a sign-in').waitFor()
@@ -63,7 +63,7 @@ test('the place leads to the workspace’s apps, and connects what it finds', as
   expect(await page.locator('[data-keyboard-home]').evaluate((place) => place.scrollWidth - place.clientWidth)).toBe(0)
 })
 
-test('an app’s page reads what it can by itself, and tells of the rest', async () => {
+test('an app’s page reads what it can by itself, and describes the rest', async () => {
   const page = await sharedScene(import.meta.url, 'Page', options)
   await page.getByRole('button', { name: 'Parents’ evening about the tour' }).click()
   await page.getByText('School library, first floor').waitFor()
@@ -103,7 +103,7 @@ test('an app’s page reads what it can by itself, and tells of the rest', async
   await expect.poll(() => calls(page)).toEqual([['read', { args: {}, slug: 'dayloom', tool: 'list_events' }]])
 })
 
-test('a key goes to the place that the page showed', async () => {
+test('a key is sent to the address that the page showed', async () => {
   const page = await sharedScene(import.meta.url, 'PageAfterWrongKey', { ...options, size: { width: 500, height: 440 } })
   await page.getByRole('button', { name: 'Use another key' }).press('Enter')
   await page.getByText('https://mcp.ledger.test', { exact: true }).waitFor()

@@ -21,7 +21,7 @@ const readOf = (name: string, required: string[] = [], description?: string): Ap
   params: required.map((param) => ({ name: param, type: 'string', required: true, ...(description && { description }) })),
 })
 
-test('the workspace’s apps stand before the directory’s services, and accounts of one service are told apart', () => {
+test('the workspace’s apps come before the directory’s services, and accounts of the same service are distinguished', () => {
   const directory = ['mail', 'notes'].map((slug) => ({ slug, name: slug, domain: `${slug}.test` }) as CatalogMark)
   const known = appsBySlug(directory, [
     appOf('mail', { account: 'me@home.test', service: 'mail', site: 'https://own.test' }),
@@ -41,7 +41,7 @@ test.each([
   [{ type: 'mcp', authKind: 'none' }, 'test'],
   [{ type: 'mcp', authKind: 'oauth' }, 'sign-in'],
   [{ type: 'web' }, 'web'],
-])('an app that came from another computer asks for what it needs at once: %o', (given, need) => {
+])('an app from another computer asks at once for what it needs: %o', (given, need) => {
   expect(appNeedOf(appOf('notes', given))).toBe(need)
 })
 
@@ -62,7 +62,7 @@ test('a search finds the workspace’s own apps, each once', () => {
   expect(found('parish mail')).toEqual([])
 })
 
-test('a page belongs to the app whose address names it most closely', () => {
+test('a page belongs to the app with the most specific matching address', () => {
   const apps = [
     appOf('docs', { home: 'https://docs.suite.test/documents/' }),
     appOf('suite', { site: 'https://www.suite.test' }),
@@ -84,7 +84,7 @@ test('a page belongs to the app whose address names it most closely', () => {
   expect(pagesInApps(visited, apps, 1)).toHaveLength(1)
 })
 
-test('a message from a chat tells of the app whose page stands beside it', async () => {
+test('a message from a chat names the app whose page is next to it', async () => {
   const appsBySlug = { mail: { name: 'Mail', site: 'https://mail.test' } }
   const { tabContext } = contextReaders({ finderOf: () => undefined, names: { appsBySlug }, tabs: [] })
   const tab = (href: string) => tabContext({ href, id: 'tab', kind: 'screen' } as WindowTab, true)
@@ -92,7 +92,7 @@ test('a message from a chat tells of the app whose page stands beside it', async
   expect([await tab('/apps/mail'), await tab('/apps')]).toEqual([{ app, screen: 'apps', url: '/apps/mail' }, undefined])
 })
 
-test('a new chat that takes an app’s page along from behind it tells of the record that is open there', async () => {
+test('a new chat that includes an app’s page mentions the record that is open there', async () => {
   const told = (slug: string) => ({
     screen: 'apps' as const,
     app: { name: slug, slug, standing: 'connected', reading: { title: 'Rehearsal', tool: 'get_event', args: '{"id":"e2"}' } },
@@ -105,7 +105,7 @@ test('a new chat that takes an app’s page along from behind it tells of the re
   expect(await contextOf('draft:one', [chip])).toMatchObject(told('dayloom'))
 })
 
-test('what an app can do is told by the first sentence of each tool, what can be browsed first', () => {
+test('an app’s abilities are described by the first sentence of each tool, with those that can be browsed first', () => {
   const long = `${'word '.repeat(60)}end.`
   expect(
     ['# \n\n> **Reads** `one_mail`. Then more.', 'No end\nsecond', '\n # \n', 'Version 2.1 of it! Yes.', long].map(firstSentence),
@@ -122,7 +122,7 @@ test('what an app can do is told by the first sentence of each tool, what can be
   expect(does).toEqual([{ name: 'send', label: 'Send', runsAsIs: false }])
 })
 
-test('answers are read as the records that they hold', () => {
+test('answers are split into their records', () => {
   expect(recordsOf({ page: 1, of: [1, 2], items: [{ id: 'a' }, 'b'] })).toEqual([{ id: 'a' }, { value: 'b' }])
   expect([recordsOf({ items: [] }), recordsOf(7), recordsOf({ total: 7 })]).toEqual([[], [{ value: 7 }], [{ total: 7 }]])
   expect(
@@ -135,7 +135,7 @@ test('answers are read as the records that they hold', () => {
   expect([childrenOf(['a', null]), childrenOf({}), childrenOf('a')]).toEqual([undefined, undefined, undefined])
 })
 
-test('the read that fetches a listed record whole is the one about the same things', () => {
+test('a listed record is loaded completely by the tool about the same kind of records', () => {
   const record = { id: '7', title: 'Leak', url: 'https://x.test/7' }
   const source = readOf('list_issues')
   const reads = [source, readOf('get_user', ['user_id']), readOf('get_issue', ['issue_id']), readOf('search', ['query'])]
@@ -145,7 +145,7 @@ test('the read that fetches a listed record whole is the one about the same thin
   expect(detailRead([readOf('see', ['paid'])], source, record)).toBeUndefined()
 })
 
-test('texts of several values, and of code with words after it, are taken apart', () => {
+test('texts with several values, or with code followed by text, are split', () => {
   const read = ['{"a":1}\n{"b":"}"}', '{"a":1}', '{"a":1} and', '{"a":1} "x" [2]', '{"a":1}{"b":', '{"a":1}{b}', ']{}{}'].map(parseSequence)
   expect(read).toEqual([[{ a: 1 }, { b: '}' }], undefined, undefined, [{ a: 1 }, [2]], undefined, undefined, undefined])
   expect(splitCode('{\n "a": 1\n}\nThere is more. Ask on.\nYes')).toEqual({ code: '{\n "a": 1\n}', prose: 'There is more. Ask on.\nYes' })

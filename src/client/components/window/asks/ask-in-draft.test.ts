@@ -35,13 +35,13 @@ beforeEach(async () => {
   )
 })
 
-test('a question floats over what it is about, and is begun once however often it is asked for', () => {
+test('a question floats above what it is about, and is only started once however often it is requested', () => {
   for (const context of [[letter], [letter], [page]]) askInDraft({ context }, window)
   expect(drafts().map(({ context }) => context)).toEqual([[letter], [page]])
   expect(store.get(composeAtom)).toEqual(drafts().map(({ id }) => ({ kind: 'draft', draftId: id })))
 })
 
-test('it goes into the project whose page is up, else into the one that the inbox is narrowed to', () => {
+test('it belongs to the project that is open, or else to the one that filters the inbox', () => {
   const strip = freshTabsModel('/chats')
   const project = (of: object) => {
     askInDraft(of, window)
@@ -57,7 +57,7 @@ test('it goes into the project whose page is up, else into the one that the inbo
   expect(project({ words: 'Forget this' })).toBeUndefined()
 })
 
-test('it counts as left empty until the person adds something', () => {
+test('it counts as empty until the person adds something', () => {
   askInDraft({ context: [letter, page], words: 'Convert this to ' }, window)
   const [{ id }] = drafts()
   const isEmpty = () => isLeftEmpty(store, drafts()[0])
@@ -79,7 +79,7 @@ test('it counts as left empty until the person adds something', () => {
   expect(isEmpty()).toBe(false)
 })
 
-test('questions about marked places gather in one message', () => {
+test('questions about marked places are collected in one message', () => {
   const ask = (askId: string) => ({ id: askId, createdAt: 1, path: letter.path, target: 'page 1', instruction: '' })
   store.set(stagedAsksAtom, [ask('one'), ask('two')])
   askInDraft({ context: [page] }, window)

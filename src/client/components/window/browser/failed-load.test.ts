@@ -32,11 +32,11 @@ test.each([
     'This page isn’t available',
     'The page at no address might be down right now, or it may have moved to a new address.',
   ],
-])('%j is told as %s', (failure, code, heading, summary) => {
+])('%j is shown as %s', (failure, code, heading, summary) => {
   expect(failedLoadCopy(failure)).toEqual({ code, heading, summary })
 })
 
-test('the first thing that is wrong with a certificate is told', () => {
+test('only the first problem with a certificate is shown', () => {
   expect(certificateProblemOf('ERR_CERT_AUTHORITY_INVALID,ERR_CERT_DATE_INVALID')).toContain('expired')
   expect(certificateProblemOf('ERR_CERT_WEAK_KEY')).toContain('Something is wrong')
   expect([-200, -207, -300, -105].map(isCertificateError)).toEqual([true, true, false, false])

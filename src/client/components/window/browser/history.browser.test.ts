@@ -7,7 +7,7 @@ type Scene = typeof globalThis & { calls: unknown[]; refuse: (does: boolean) => 
 const NO_ICONS = /status of 404/
 const calls = (page: Page) => page.evaluate(() => (globalThis as Scene).calls.splice(0))
 
-test('visited pages open as links do, tell where they lead, and can be forgotten', async () => {
+test('visited pages open like links, show their address, and can be deleted', async () => {
   const page = await openScene(import.meta.url, 'VisitedPages', { expectedErrors: NO_ICONS })
   const rows = page.getByRole('list', { name: 'Recent pages' }).getByRole('button')
   const [rail, choir] = [rows.nth(0), rows.nth(1)]
@@ -41,7 +41,7 @@ test('visited pages open as links do, tell where they lead, and can be forgotten
   expect(await calls(page)).toEqual([['open', 'https://untitled.test/a%20page/?q=1']])
 })
 
-test('the person clears what they chose, and hears when some of it stays', async () => {
+test('the person deletes what they selected, and is told if some of it remains', async () => {
   const page = await openScene(import.meta.url, 'VisitedPages', { expectedErrors: NO_ICONS })
   const open = page.getByRole('button', { name: 'Clear', exact: true })
   await open.click()

@@ -3,7 +3,7 @@ import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 type Scene = typeof globalThis & { calls: unknown[] }
 
-test('the person answers what pages ask, each over its own page, and finds what they downloaded', async () => {
+test('the person answers questions from pages, each above its own page, and finds their downloads', async () => {
   const page = await openScene(import.meta.url, 'OverPages')
   const calls = () => page.evaluate(() => (globalThis as Scene).calls.splice(0))
   const signIn = page.getByRole('dialog', { name: 'Sign in' })
@@ -39,7 +39,7 @@ test('the person answers what pages ask, each over its own page, and finds what 
   ])
 })
 
-test('a reflex press of Enter leaves no page that may hold what the person entered', async () => {
+test('pressing Enter without reading does not leave a page that may contain the person’s input', async () => {
   const page = await openScene(import.meta.url, 'LeavingPage')
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Stay')
   await page.keyboard.press('Enter')

@@ -19,7 +19,7 @@ async function drag(page: Page, part: Locator, by: number) {
   await page.mouse.up()
 }
 
-test('the inbox keeps the width it is dragged to, stops at its widest, and shuts when dragged too narrow', async () => {
+test('the inbox keeps the width to which it is dragged, has a maximum, and closes if it is dragged too narrow', async () => {
   const page = await openScene(import.meta.url, 'Columns', { size: { width: 1200, height: 600 } })
   const { chat, inbox } = partsOf(page)
   const room = () => widthOf(chat)
@@ -37,7 +37,7 @@ test('the inbox keeps the width it is dragged to, stops at its widest, and shuts
   await expect.poll(room).toBe(1200 - 416)
 })
 
-test('a chat’s tabs open beside it at their share, leave it its width as the window grows, and take a narrow row whole', async () => {
+test('a chat’s tabs open beside it with their share of the width, leave the chat its width as the window grows, and fill a narrow window', async () => {
   const page = await openScene(import.meta.url, 'Columns', { size: { width: 1296, height: 600 } })
   const { chat, pane } = partsOf(page)
   await page.getByRole('button', { name: 'Show tabs' }).click()
@@ -81,7 +81,7 @@ test('a chat’s tabs open beside it at their share, leave it its width as the w
   await expect.poll(() => widthOf(chat)).toBe(1000)
 })
 
-test('the inbox over a narrow chat has the keyboard while it is there, and goes with Escape, a press or the keyboard elsewhere', async () => {
+test('the inbox above a narrow chat has the focus while it is open, and closes with Escape, a click or a change of focus', async () => {
   const page = await openScene(import.meta.url, 'Narrow', { size: { width: 640, height: 480 } })
   const reply = page.getByRole('textbox', { name: 'Reply' })
   const holder = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent)

@@ -19,7 +19,7 @@ const undo = (page: Page, notice: string) =>
   page.locator('[data-sonner-toast][data-removed=false]', { hasText: notice }).getByRole('button', { name: 'Undo' }).click()
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.textContent ?? '')
 
-test('arrow keys open one chat after another, a held one only where it rests, and Return goes on to write', async () => {
+test('arrow keys open one chat after another, a held one only where it stops, and Return moves to the reply box', async () => {
   const page = await open('Chats')
   const first = row(page, 'Choir tour budget').getByRole('button').first()
   await first.focus()
@@ -54,7 +54,7 @@ test('arrow keys open one chat after another, a held one only where it rests, an
   expect(await page.locator('[data-entry][tabindex="0"]').textContent()).toContain('What a boiler costs')
 })
 
-test('a chat is renamed at its row and at its name, and a refused name gives way and can be tried again', async () => {
+test('a chat can be renamed at its row and at its title, and a refused title is reverted and can be tried again', async () => {
   const page = await open('Chats')
   await row(page, 'Soup for eleven').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Rename' }).click()
@@ -78,7 +78,7 @@ test('a chat is renamed at its row and at its name, and a refused name gives way
   await row(page, 'Tour money').waitFor()
 })
 
-test('the app finds a chat another name, and says so when the old one fits or there is nothing to name it from', async () => {
+test('the app suggests another title for a chat, and says so if the old one fits or there is nothing to name it from', async () => {
   const page = await open('Chats')
   const suggest = async (title: string, press = () => page.getByRole('button', { name: 'Find a name' }).click()) => {
     await row(page, title).click({ button: 'right' })
@@ -121,7 +121,7 @@ test('the app finds a chat another name, and says so when the old one fits or th
   await expect.poll(() => page.title()).toBe('This is a chat')
 })
 
-test('an archived chat leaves at once and can be brought back, and put away again, from the notice', async () => {
+test('an archived chat disappears at once, and can be restored and archived again from the notice', async () => {
   const page = await open('Chats')
   // Notices only disappear when the test says so, however slow the computer is.
   await page.evaluate(() => {
@@ -149,7 +149,7 @@ test('an archived chat leaves at once and can be brought back, and put away agai
   await dentist.waitFor()
 })
 
-test('a row tells what is new, at work or waiting, also when it has one line only', async () => {
+test('a row shows what is new, working or waiting, even if it only has one line', async () => {
   const page = await open('Chats')
   const dots = (title: string) =>
     row(page, title)
@@ -169,7 +169,7 @@ test('a row tells what is new, at work or waiting, also when it has one line onl
   expect([await dots('Letter'), await dots('Choir')]).toEqual([['unread'], ['working']])
 })
 
-test('a search marks what it found as it is written, also in what was archived, and Escape takes it back step by step', async () => {
+test('a search marks its matches while typing, even in archived chats, and Escape reverts it step by step', async () => {
   const page = await open('Chats')
   await page.getByRole('button', { name: 'Search chats' }).click()
   const field = page.getByRole('combobox', { name: 'Search chats' })
@@ -205,7 +205,7 @@ test('a search marks what it found as it is written, also in what was archived, 
   await field.waitFor({ state: 'detached' })
 })
 
-test('of ten thousand chats only those in view are drawn, and a search finds the last one', async () => {
+test('of ten thousand chats only the visible ones are drawn, and a search finds the last one', async () => {
   const page = await open('ManyChats')
   await row(page, 'Chat 0').first().click()
   expect(await list(page).getByRole('listitem').count()).toBeLessThan(40)
@@ -234,7 +234,7 @@ test('of ten thousand chats only those in view are drawn, and a search finds the
   await expect.poll(() => list(page).getByRole('listitem').count()).toBeGreaterThan(10)
 })
 
-test('a chat opens in a tab or a window of its own by the clicks that browsers have for it, and by its menu', async () => {
+test('a chat can be opened in a new tab or window with the usual browser clicks, and by its menu', async () => {
   const page = await open('Chats')
   const chat = row(page, 'Letter to the landlord')
   await chat.click({ button: 'middle' })
@@ -245,7 +245,7 @@ test('a chat opens in a tab or a window of its own by the clicks that browsers h
   expect(await openedIn(page)).toEqual(['behind newTab', 'behind newTab', 'newWindow', 'newWindow'])
 })
 
-test('the chats that the person stars, or marks as unread, can be listed by themselves', async () => {
+test('chats that the person starred or marked as unread can be listed separately', async () => {
   const page = await open('Chats')
   for (const mark of ['Mark as unread', 'Mark as read']) {
     await row(page, 'Which dentist').click({ button: 'right' })

@@ -12,11 +12,11 @@ test.each([
   ['only blanks', 'Abba', '  ', undefined],
   ['a letter that grows in lower case moves nothing', 'İİ und Görlitz', 'görlitz', [7, 14]],
   ['and is found by its plain form', 'nach İstanbul', 'istanbul', [5, 13]],
-])('marks of searched words: %s', (_name, text, search, ranges) => {
+])('marks for search terms: %s', (_name, text, search, ranges) => {
   expect(wordRanges(text, search)).toEqual(ranges)
 })
 
-test('a line found far in begins shortly before the word', () => {
+test('a line with a late match starts shortly before it', () => {
   const text = `${'word '.repeat(40)}needle and more`
   expect(fromFirstFind(text, 'needle')).toBe('…word word word needle and more')
   expect(fromFirstFind('a needle', 'needle')).toBe('a needle')
@@ -30,11 +30,11 @@ test.each([
   [new Date(2026, 2, 5, 12), 'Thursday'],
   [new Date(2026, 2, 4, 23, 59), 'March 4'],
   [new Date(2025, 2, 4), 'March 4, 2025'],
-])('a chat of %s is listed under %s', (moment, heading) => {
+])('a chat from %s is listed under %s', (moment, heading) => {
   expect(dayHeading(moment, now)).toBe(heading)
 })
 
-test('every day has one heading, whatever order the chats come in', () => {
+test('every day has one heading, whatever order the chats arrive in', () => {
   const chat = (id: string, day: number, hour: number) => ({ id, lastUserMessageAt: new Date(2026, 2, day, hour).getTime() }) as ChatListRow
   const entries = groupChatsByDay(newestFirst([chat('a', 9, 8), chat('b', 10, 20), chat('c', 9, 23), chat('d', 10, 1)]), now, 'x:')
   expect(entries.map((entry) => (entry.isHeading ? entry.key : entry.chat.id))).toEqual([
@@ -52,7 +52,7 @@ test.each<[Partial<ChatFilters>, string[], string[], string]>([
   [{ search: 'tour', project: 'choir' }, ['filed'], ['plain', 'new', 'away'], 'Other chats'],
   [{ search: 'tour', tags: ['unread'] }, ['new'], ['plain', 'filed', 'away'], 'Other chats'],
   [{ project: 'choir' }, ['filed'], [], 'Other chats'],
-])('a search with %o finds what the rest of it lets through, and after that what it keeps out', (filters, shown, elsewhere, heading) => {
+])('a search with %o first finds what its filter allows, and then what it excludes', (filters, shown, elsewhere, heading) => {
   const chat = (id: string, more: object = {}) => ({ id, archived: false, title: 'Tour', unread: false, ...more }) as ChatListRow
   const chats = [chat('plain'), chat('filed', { project: 'choir' }), chat('new', { unread: true }), chat('away', { archived: true })]
   const found = filterChats(chats, { ...NO_FILTERS, ...filters })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
-test('the mouse’s thumb buttons step the tab, but not behind a dialog', async () => {
+test('the mouse’s back and forward buttons control the tab, but not behind a dialog', async () => {
   const page = await openScene(import.meta.url, 'FewChats', { file: '../../command-menu/command-menu.scenes.tsx' })
   const press = (button: number) => page.getByRole('main', { includeHidden: true }).dispatchEvent('mouseup', { button })
   const said = () => page.locator('output').textContent()

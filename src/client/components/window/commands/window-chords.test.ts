@@ -109,7 +109,7 @@ test.each(OWN_CHORDS)('%s does what it says, and nothing behind a dialog', (chor
   expect(press(chord)).toBe(held)
 })
 
-test('every shortcut that is written anywhere is answered by the window, by a screen or by the app', () => {
+test('every documented shortcut is handled by the window, a screen or the app', () => {
   const elsewhere = Object.keys({ ...WINDOW_SHORTCUTS, ...WINDOW_MENU_SHORTCUTS }).filter((id) => !Object.hasOwn(WINDOW_COMMANDS, id))
   expect(elsewhere.toSorted()).toEqual([
     'captureWindow',
@@ -126,18 +126,18 @@ test('every shortcut that is written anywhere is answered by the window, by a sc
   ])
 })
 
-test('where a page of the web is meant, the search’s chord leads to its address', () => {
+test('on a web page, the search shortcut leads to its address', () => {
   isPageUp = true
   expect([press('search'), press('address')]).toEqual([`${RESTING} address`, `${RESTING} address`])
 })
 
-test('from the ends of the strip the tab chords go on at the other end', () => {
+test('from the ends of the strip, the tab shortcuts continue at the other end', () => {
   store.set(appTabsAtom, { ...store.get(appTabsAtom), selectedId: 'd' })
   expect(press('nextTab')).toBe('4 /apps/a')
   expect(press('previousTab')).toBe('4 /apps/d')
 })
 
-test('the close-tab chord closes from the inside out, also after the outer dialog’s tab was away', () => {
+test('the close-tab shortcut closes from the inside out, even after the outer dialog’s tab was hidden', () => {
   const hold = (key: string, ancestors: string[]): WindowHold => ({ key, ancestors, close: say(key) })
   const [outer, inner] = [hold('outer', []), hold('inner', ['outer'])]
   store.set(windowHoldsAtom, withHold([inner], outer))
@@ -150,7 +150,7 @@ test('the close-tab chord closes from the inside out, also after the outer dialo
   expect(heldByModal('back', undefined, store)).toBe(true)
 })
 
-test('a page of the web that has the keyboard gets what may mean it, within the zoom that pages have', () => {
+test('a focused web page gets shortcuts that may be for it, within the zoom levels for pages', () => {
   let zoom = 4
   const guest: PageGuest = { print: say('printed'), reload: say('reloaded'), zoom: () => zoom, setZoom: (factor) => (zoom = factor) }
   expect(runPageChord('zoomIn')).toBe(false)
@@ -171,7 +171,7 @@ test('a page of the web that has the keyboard gets what may mean it, within the 
   expect([press('zoomIn'), press('printPage')]).toEqual([`${RESTING} zoomIn`, RESTING])
 })
 
-test('of views with a history of their own the innermost one in sight steps', () => {
+test('of nested views with their own history, the innermost visible one goes back', () => {
   type Node = { name: string; contains: (other: Node) => boolean }
   const node = (name: string): Node => ({ name, contains: (other) => other.name.startsWith(name) })
   const view = (name: string, isOnScreen = true) =>

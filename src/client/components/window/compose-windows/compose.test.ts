@@ -7,7 +7,7 @@ const wide = (id: string, width = 400) => ({ id, width })
 const placesOf = (...given: Parameters<typeof layoutCompose<ReturnType<typeof wide>>>) =>
   layoutCompose(...given).map(({ id, right, width }) => [id, right, width])
 
-test('the newest windows stand at the right, and only the newest is squeezed', () => {
+test('the newest windows are on the right, and only the newest shrinks', () => {
   const three = [wide('old'), wide('middle'), wide('new')]
   expect(placesOf(three, 1000)).toEqual([
     ['new', 20, 400],
@@ -18,7 +18,7 @@ test('the newest windows stand at the right, and only the newest is squeezed', (
   expect(placesOf([wide('one')], 1000, 2, 5)).toEqual([['one', 15, 400]])
 })
 
-test('a draft and its chat stand in one place, each once', () => {
+test('a draft and its chat are in one place, each once', () => {
   const chatId = '2026-10-14-plans-x1' as ChatId
   const [one, two]: ComposeEntry[] = [
     { kind: 'draft', draftId: 'one' },

@@ -33,7 +33,7 @@ const given = (band: ScreenTab[], draft: DraftInWindow['draft'] = {}): DraftInWi
 })
 const keysOf = (shown: DraftInWindow) => draftContextItems(shown).map((item) => (item.kind === 'tab' ? item.tab.id : item.key))
 
-test('each thing that goes with a draft has one chip, however many name it', () => {
+test('each context item of a draft has one chip, however often it is named', () => {
   const twice = [tab('one', folderHref('/docs')), tab('other', folderHref('/docs/')), tab('plan', fileHref('/plan.md'))]
   expect(keysOf(given(twice))).toEqual(['one', 'plan'])
   expect(keysOf(given(twice, { attached: [{ kind: 'file', path: '/plan.md' }] }))).toEqual(['one'])
@@ -47,7 +47,7 @@ test('each thing that goes with a draft has one chip, however many name it', () 
   expect(keysOf(given([tab('start', NEW_TAB_HREF)]))).toEqual([])
 })
 
-test('what the window shows is offered until the draft has it, and never another chat’s', () => {
+test('the window’s content is offered until the draft includes it, but never another chat’s', () => {
   const offered = (id: string, href: string, draft: DraftInWindow['draft'] = {}, group?: string) => {
     const item = draftSuggestionOf({ ...given([], draft), inView: { id, kind: 'screen', href, ...(group && { group }) } })
     return item && linesOfItem(item)
@@ -63,7 +63,7 @@ test('what the window shows is offered until the draft has it, and never another
   expect(behind(['file:/a.md'])).toBeUndefined()
 })
 
-test('a draft’s file follows its tabs, and keeps what none of them ever showed', () => {
+test('a draft’s context follows its tabs, and keeps what none of them ever showed', () => {
   const [a, b] = [
     { kind: 'file' as const, path: '/a' },
     { kind: 'file' as const, path: '/b' },
@@ -78,7 +78,7 @@ test('a draft’s file follows its tabs, and keeps what none of them ever showed
   expect(contextFollowingBand([chat, a], new Map([['one', []]]), seen)).toBeUndefined()
 })
 
-test('a chip whose thing opens in a tab stays where it stands', () => {
+test('a chip whose item opens in a tab keeps its place', () => {
   const url = 'https://a.example'
   const named = draftContextItems(given([], { context: [{ kind: 'link', url }] }))
   const drawn = drawnChipsOf(named, [])
@@ -86,7 +86,7 @@ test('a chip whose thing opens in a tab stays where it stands', () => {
   expect(opened.map(({ key }) => key)).toEqual(drawn.map(({ key }) => key))
 })
 
-test('with a page from elsewhere the agent hears of the chat’s own tabs, each where it stands', async () => {
+test('with a page from elsewhere, the agent is told about the chat’s own tabs, each in its place', async () => {
   const own = { group: CHAT, id: 'own', kind: 'page' as const, title: 'Rooms', url: 'https://a.example/rooms' }
   const { contextOf } = contextReaders({ finderOf: () => undefined, tabs: [own, tab('plan', fileHref('/plan.md'), CHAT)] })
   const taken = contextItemOf({ kind: 'link', url: 'https://b.example' }, [])!
@@ -96,12 +96,12 @@ test('with a page from elsewhere the agent hears of the chat’s own tabs, each 
   ])
 })
 
-test('the agent hears that nothing stands beside a reply any more', async () => {
+test('the agent is told that nothing is beside a reply any more', async () => {
   const { contextOf } = contextReaders({ finderOf: () => undefined, tabs: [] })
   expect(await contextOf(CHAT, [])).toEqual({ screen: 'conversation' })
 })
 
-test('a page that was taken along goes with one message, and one that is taken meanwhile with the next', () => {
+test('an included page is sent with one message, and one added in the meantime with the next', () => {
   const store = createStore()
   const [rooms, songs] = ['https://a.example/rooms', 'https://a.example/songs'].map((url) => ({ kind: 'link' as const, url }))
   const mail = { kind: 'link' as const, url: 'tesselwick://app/mail' }

@@ -7,11 +7,11 @@ test.each([
   ['two that are too long end alike', [300, 30, 200], [], 230, [100, 30, 100]],
   ['none goes below its floor', [300, 60, 200], [52, 52, 52], 156, [52, 52, 52]],
   ['the floors are too much', [300, 60, 200], [52, 52, 52], 155, undefined],
-])('names share their room: %s', (_, names, floors, free, widths) => {
+])('names share their space: %s', (_, names, floors, free, widths) => {
   expect(shareWidths(names, floors, free)?.map(Math.round)).toEqual(widths)
 })
 
-test('the first parts fold after those between, and the last never does', () => {
+test('the first parts fold after those in the middle, and the last never does', () => {
   expect(foldStages(5)).toEqual([[], [1, 2], [0, 1, 2], [0, 1, 2, 3]])
   expect([1, 2, 3, 4].map(foldStages)).toEqual([[[]], [[], [0]], [[], [0], [0, 1]], [[], [1], [0, 1], [0, 1, 2]]])
 })
@@ -32,14 +32,14 @@ test.each([
   [250, 'folded folded folded folded whole', 'folded folded folded folded 52'],
   [200, 'folded folded folded folded whole', 'folded folded folded folded 52'],
   [90, 'folded folded folded folded 72', 'folded folded folded folded 52'],
-])('five parts in %i pixels: %s; while the second is pointed at, only the last gives way', (width, fits, pointed) => {
+])('five parts in %i pixels: %s, and while the pointer is on the second, only the last shrinks', (width, fits, pointed) => {
   const fitted = fitTrail(five, { ...room, hasMark: five.map(() => true), width })
   expect(words(fitted)).toBe(fits)
   expect(words(fitPointed(fitted, five, 1, { ...room, width }))).toBe(pointed)
   expect(fitPointed(fitted, five, 4, { ...room, width })).toBe(fitted)
 })
 
-test('a part without a mark never folds, nor does the only one', () => {
+test('a part without an icon never folds, and neither does a single one', () => {
   expect(words(fitTrail([part, part, part, part], { ...room, hasMark: [true, false, true, true], width: 200 }))).toBe(
     'folded 52 folded whole',
   )
@@ -52,6 +52,6 @@ test.each([
   [200, 24],
   [150, 72],
   [90, 96],
-])('in %i pixels, the first parts leave %i to the others: never a piece of an icon', (width, hidden) => {
+])('in %i pixels, the first parts leave %i to the others, and icons are never cut', (width, hidden) => {
   expect(hiddenWidth(fitTrail(five, { ...room, hasMark: five.map(() => true), width }), five, { ...room, width })).toBe(hidden)
 })

@@ -29,7 +29,7 @@ const partsOf = (page: Page) =>
     }),
   )
 
-test('a trail fits every width to the last letter, and pointing at a part moves none before it', async () => {
+test('a trail fits every width to the last letter, and pointing at a part does not move those before it', async () => {
   const page = await openScene(import.meta.url, 'Trail', { reducedMotion: true })
   for (const zoom of [1, 1.5])
     for (const width of [720, 560, 480, 380, 300, 220, 160]) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
-test('the caret of a window that nobody touches stands still, and blinks again with the next key', async () => {
+test('the caret of an unused window stops blinking, and starts again with the next key', async () => {
   const page = await openScene(import.meta.url, 'Screens', { file: 'keyboard-home.scenes.tsx' })
   const box = page.getByRole('textbox').first()
   await page.clock.install()

@@ -43,7 +43,7 @@ function openBox(draftId?: string) {
   }
 }
 
-test('the first words become a draft that the address names, and emptying the box takes it away', async () => {
+test('the first text becomes a draft with its own address, and emptying the box deletes it', async () => {
   const { address, drafts, look, type } = openBox()
   type('Half a')
   type('Half a thought')
@@ -56,7 +56,7 @@ test('the first words become a draft that the address names, and emptying the bo
   expect([drafts(), address(), look()]).toEqual([[], undefined, ''])
 })
 
-test('emptying the box closes nothing beside it, not even a tab without anything in it', async () => {
+test('emptying the box closes nothing beside it, not even an empty tab', async () => {
   const { address, drafts, store, type } = openBox()
   type('Half a thought')
   await vi.advanceTimersByTimeAsync(300)
@@ -67,7 +67,7 @@ test('emptying the box closes nothing beside it, not even a tab without anything
   expect(drafts()).toEqual([[address(), '']])
 })
 
-test('words that were typed a moment ago go into the draft that is made for what stands beside them', async () => {
+test('text typed a moment ago goes into the draft that is created for the content beside it', async () => {
   const { drafts, goTo, look, store, type } = openBox()
   type('Half a')
   void store.set(applyDraftOpsAtom, [{ type: 'create', draft: { id: 'begun', words: '', createdAt: 1, updatedAt: 1 } }])
@@ -77,7 +77,7 @@ test('words that were typed a moment ago go into the draft that is made for what
   expect(drafts()).toEqual([['begun', 'Half a']])
 })
 
-test('a tab that goes elsewhere leaves its words in their draft, written or not, and finds them on its way back', async () => {
+test('a tab that navigates away leaves its text in the draft, saved or not, and finds it when it returns', async () => {
   const { address, drafts, goTo, look, type } = openBox()
   type('First')
   await vi.advanceTimersByTimeAsync(300)
@@ -92,7 +92,7 @@ test('a tab that goes elsewhere leaves its words in their draft, written or not,
   expect(look()).toBe('First, longer')
 })
 
-test('what is dictated when the box is gone still comes into its draft, and leaves the tab where it is', async () => {
+test('text dictated after the box is gone still goes into its draft, and does not change the tab', async () => {
   const { address, box, drafts, type } = openBox()
   box.close()
   type('Spoken')
@@ -101,7 +101,7 @@ test('what is dictated when the box is gone still comes into its draft, and leav
   expect([drafts().map(([, words]) => words), address()]).toEqual([['Spoken on'], undefined])
 })
 
-test('words that were typed a moment ago stay behind where another new chat is begun', async () => {
+test('text typed a moment ago stays in its draft when another new chat is started', async () => {
   const { box, drafts, look, type } = openBox()
   type('First')
   expect(box.beginAnother().prompt).toBe('')
@@ -111,7 +111,7 @@ test('words that were typed a moment ago stay behind where another new chat is b
   expect(drafts().map(([, words]) => words)).toEqual(['First', 'Second'])
 })
 
-test('what two windows write into one draft in the same moment is all kept', async () => {
+test('if two windows write to the same draft at the same moment, everything is kept', async () => {
   const { drafts, look, store, type } = openBox()
   type('Hello')
   await vi.advanceTimersByTimeAsync(300)
@@ -124,7 +124,7 @@ test('what two windows write into one draft in the same moment is all kept', asy
   expect(drafts().map(([, words]) => words)).toEqual(['Hello, all', 'Hello, you'])
 })
 
-test('a file that another window attaches or takes out is shown here too, beside what only this box holds', async () => {
+test('a file that another window adds or removes is updated here too, next to those that only this box has', async () => {
   const { box, drafts, store } = openBox()
   const file = (name: string) => ({ type: 'file' as const, id: name, name, path: `/a/${name}` })
   const pasted = { type: 'file' as const, id: 'pasted', name: 'image.png', content: 'eA==' }
@@ -147,7 +147,7 @@ test('a file that another window attaches or takes out is shown here too, beside
   expect(names()).toEqual(['/a/two', 'pasted'])
 })
 
-test('a file that was attached a moment before the send comes back with the draft', async () => {
+test('a file attached just before a failed send comes back with the draft', async () => {
   const { box, look, store, type } = openBox()
   type('Compare')
   await vi.advanceTimersByTimeAsync(300)
@@ -158,7 +158,7 @@ test('a file that was attached a moment before the send comes back with the draf
   expect(store.get(draftsAtom)[0].attached).toEqual([{ kind: 'file', path: '/a/one' }])
 })
 
-test('words are written while a person writes on, and stay in the box when they cannot be', async () => {
+test('text is saved while a person continues writing, and stays in the box if it cannot be saved', async () => {
   const { drafts, look, store, type } = openBox()
   for (let letters = 1; letters <= 30; letters++) {
     type('a'.repeat(letters))
@@ -176,7 +176,7 @@ test('words are written while a person writes on, and stay in the box when they 
   expect(look()).toBe('Longer')
 })
 
-test('words that are being written stay when the address’s draft comes late, and what was sent elsewhere goes', async () => {
+test('text that is being saved stays if the draft arrives late, and text sent elsewhere disappears', async () => {
   const { drafts, goTo, look, store, type } = openBox('late')
   const create = (id: string, words: string) =>
     store.set(applyDraftOpsAtom, [{ type: 'create', draft: { id, words, createdAt: 1, updatedAt: 1 } }])

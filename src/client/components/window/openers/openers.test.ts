@@ -47,7 +47,7 @@ test.each([
   ['in the place of a new tab', [fresh], [`${URL_} *`]],
   ['in the tab that has it', [{ ...page, url: URL_ }, file], [`${URL_} *`, '/files?file=/a.md']],
   ['as the first tab', [], [`${URL_} *`]],
-])('a link in a reply, an agent’s ask and a page’s pop-up all land %s', async (_, tabs, landed) => {
+])('a link in a reply, an agent’s request and a page’s pop-up all open %s', async (_, tabs, landed) => {
   for (const [road, open] of Object.entries(ROADS)) {
     const window = standAt(here, tabs)
     await open(window, URL_)
@@ -55,7 +55,7 @@ test.each([
   }
 })
 
-test('a folder opens beside a message that is being written, also for a new chat', () => {
+test('a folder opens beside a message that is being written, even for a new chat', () => {
   const draft = draftHref('words')
   const { openers, strip, windowTabs } = standAt(draft)
   openers.openScreen(folderHref('/skills/baking'))
@@ -63,7 +63,7 @@ test('a folder opens beside a message that is being written, also for a new chat
   expect(windowTabs.state().tabs).toMatchObject([{ group: draftGroupOf('words'), href: folderHref('/skills/baking') }])
 })
 
-test('a copy of a page’s tab in the strip loads that page for itself', () => {
+test('a copy of a page’s tab in the strip loads its own page', () => {
   const { appTabs, browser, pages, strip, windowTabs } = standAt('/sites/one', [{ ...page, group: siteGroupOf('one') }])
   const late = { now: () => browser, whenThere: (run: () => void) => run() }
   duplicateTab({ id: 'first', pathname: '/sites/one' }, { appTabs, browser: late, windowTabs })
@@ -71,7 +71,7 @@ test('a copy of a page’s tab in the strip loads that page for itself', () => {
   expect(pages.map(({ url }) => url)).toEqual(['https://old.test/'])
 })
 
-test('a window that a page opens has a tab of its own in the strip where its opener stands there, and loads nothing twice', () => {
+test('a window opened by a page gets its own tab in the strip if its opener is there, and loads nothing twice', () => {
   const window = standAt(here, [page])
   const opener = window.openers.openPage('https://opener.test/', { newTab: true }) ?? ''
   const before = window.strip().length
@@ -80,7 +80,7 @@ test('a window that a page opens has a tab of its own in the strip where its ope
   expect(window.windowTabs.state().tabs.find(({ id }) => id === 'popup')).toMatchObject({ url: 'https://login.test/' })
 })
 
-test('what a page opens behind stays there, also beside the chat that is on screen', () => {
+test('a page that opens another in the background leaves it there, even beside the current chat', () => {
   const window = standAt(here, [page])
   const asked = { background: true, targetId: page.id, url: 'https://login.test/' }
   window.openers.openAskedPage({ ...asked, isOpen: true, tabId: 'popup' })
@@ -156,7 +156,7 @@ test.each<[string, string, string, WindowTab[], OpenOptions, string[], string[]]
   expect([window.strip(), window.group()]).toEqual([strip, group])
 })
 
-test('a chat that has a tab in the strip is brought up, not opened again', () => {
+test('a chat that has a tab in the strip is selected, not opened again', () => {
   const window = standAt('/apps')
   window.openers.openScreen(here, { newTab: true })
   window.openers.openScreen('/activity', { newTab: true })
@@ -164,13 +164,13 @@ test('a chat that has a tab in the strip is brought up, not opened again', () =>
   expect(window.strip()).toEqual(['/apps', `${here} *`, '/activity'])
 })
 
-test('a screen of which there is one has one tab, however often it is asked for', () => {
+test('a screen that exists only once has one tab, however often it is requested', () => {
   const window = standAt('/apps')
   for (const href of ['/release-notes', '/activity', '/release-notes']) window.openers.openScreen(href, { newTab: true })
   expect(window.strip()).toEqual(['/apps', '/release-notes *', '/activity'])
 })
 
-test('a link to a chat that no longer exists leaves the person where they are, and says so', async () => {
+test('a link to a deleted chat does not navigate, and says so', async () => {
   const window = standAt('/apps', [], { hasChat: async ({ kind }) => kind === 'chatOfSession' })
   for (const options of [{}, { newTab: true }, { newWindow: true }]) window.openers.openScreen(here, options)
   window.openers.openScreen('/chats/No chat')
@@ -180,7 +180,7 @@ test('a link to a chat that no longer exists leaves the person where they are, a
   await vi.waitFor(() => expect(window.strip()).toEqual(['/chats/ses_01JAAAAAAAAAAAAAAAAAAAAAAA *']))
 })
 
-test('a folder named "C#" opens, the root keeps its separator, and what is not there is said as it was written', async () => {
+test('a folder named "C#" opens, the root keeps its separator, and a missing path is shown as it was written', async () => {
   const window = standAt()
   const { addressOfPath } = window.openers
   expect(await addressOfPath('/home/me/C#/')).toBe(folderHref('/home/me/C#'))
@@ -192,7 +192,7 @@ test('a folder named "C#" opens, the root keeps its separator, and what is not t
   expect(window.told).toEqual(['Nothing at “/gone/”', 'Not a folder Tesselwick can reach.'])
 })
 
-test('a page that is asked for before pages can be shown comes with them, and a screen for developers stays closed to others', () => {
+test('a page requested before pages can be shown opens later, and screens for developers stay closed to others', () => {
   const waiting: (() => void)[] = []
   const window = standAt(here, [file], {
     browser: { now: () => (waiting.length ? window.browser : undefined), whenThere: (run) => void waiting.push(run) },
@@ -207,7 +207,7 @@ test('a page that is asked for before pages can be shown comes with them, and a 
   expect([window.strip(), window.told.filter((words) => words === 'Couldn’t open this link').length]).toEqual([[`${here} *`], 2])
 })
 
-test('an agent sees its chat’s tabs, and is told of those that are gone', async () => {
+test('an agent sees its chat’s tabs, and is told about closed ones', async () => {
   const window = standAt('/apps', [page, file])
   const act = async (ask: WindowTabAction) => actOn(window, { ...ask, chatId: CHAT })
   expect((await act({ action: 'list' })).tabs).toEqual([
@@ -228,7 +228,7 @@ test('an agent sees its chat’s tabs, and is told of those that are gone', asyn
   expect(await act({ action: 'restore', tabId: tabId! })).toHaveProperty('error')
 })
 
-test('an agent sees a page file’s tab as its page, and shows and closes that tab by it', async () => {
+test('an agent sees a page file’s tab as its page, and can show and close it that way', async () => {
   const pageFile: WindowTab = { id: 'report', kind: 'screen', href: '/files?file=/report.html', group: CHAT }
   const hosted: WindowTab = { id: 'hosted', kind: 'page', title: 'Report', url: 'file:///report.html', group: hostGroupOf('report') }
   const window = standAt(here, [file, pageFile, hosted])
@@ -240,7 +240,7 @@ test('an agent sees a page file’s tab as its page, and shows and closes that t
   expect(window.windowTabs.state().tabs.map(({ id }) => id)).not.toContain('report')
 })
 
-test('an agent that shows an HTML file can go on in its page', async () => {
+test('an agent that shows an HTML file can continue in its page', async () => {
   const window = standAt(here, [file])
   const shown = await actOn(window, { action: 'open', chatId: CHAT, show: true, target: { kind: 'path', path: '/site/tour.html' } })
   expect(shown).toEqual({ tabId: window.pages[0]?.targetId })

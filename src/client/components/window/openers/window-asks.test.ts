@@ -12,7 +12,7 @@ test.each<[WindowAsk, string]>([
   [{ type: 'notOpened', count: 7 }, 'say 7 more files weren’t opened'],
   [{ type: 'pageNotOpened', host: 'a.test', why: 'notKept' }, 'say Couldn’t open the page of a.test'],
   [{ type: 'linkNotOpened' }, 'say Couldn’t open this link'],
-])('%j is put up once', (ask, done) => {
+])('%j is shown once', (ask, done) => {
   const said: string[] = []
   const handlers = new Proxy({} as AskHandlers, {
     get: (_, name) => (first: string | { title: string }, second?: string) =>

@@ -5,7 +5,7 @@ const { createWindowCommands } = await import('./command-stream.ts')
 
 const settled = () => new Promise((resolve) => setTimeout(resolve))
 
-test('each command is taken once, by who came last, and answered once', async () => {
+test('each command is handled once, by the most recent listener, and answered once', async () => {
   const answers: unknown[] = []
   const did: string[] = []
   const commands = createWindowCommands((...answer) => answers.push(answer))
@@ -29,7 +29,7 @@ test('each command is taken once, by who came last, and answered once', async ()
   ])
 })
 
-test('what is to be put up waits for the screen that puts it up', async () => {
+test('a request to show something waits for the screen that can', async () => {
   const put: unknown[] = []
   const commands = createWindowCommands(() => {})
   commands.take({ type: 'asks', asks: [{ type: 'openNewChat' }] })

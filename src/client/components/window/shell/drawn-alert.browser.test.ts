@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
-test('questions of the app come one after another; Return gives the named answer, Escape the harmless one, which is never filled', async () => {
+test('the app’s questions appear one after another, Return gives the named answer, and Escape the harmless one, which is never highlighted', async () => {
   const page = await openScene(import.meta.url, 'Asked')
   const title = () => page.getByRole('alertdialog').getByRole('heading').textContent()
   await page.getByRole('button', { name: 'Ask' }).click()
@@ -16,7 +16,7 @@ test('questions of the app come one after another; Return gives the named answer
   await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
 })
 
-test('a question that comes while another is up leaves that as it is', async () => {
+test('a question that arrives while another is open does not change that', async () => {
   const page = await openScene(import.meta.url, 'Asked')
   await page.evaluate(`ask('Open the link?', 'Always')`)
   await page.getByRole('checkbox').click()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { WINDOW_MENU_SHORTCUTS, WINDOW_SHORTCUTS } from '../../../../shared/shortcuts.ts'
 import { inMenuWords } from './menu-words.ts'
 
-test('the menus of a window are written in one kind of capitals, and names keep theirs', () => {
+test('a window’s menus use consistent capitals, and names keep theirs', () => {
   expect(['Open Link in New Tab', 'Save Image As…', 'About Tesselwick', 'Check for Updates…'].map(inMenuWords)).toEqual([
     'Open link in new tab',
     'Save image as…',

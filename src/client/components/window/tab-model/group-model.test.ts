@@ -44,7 +44,7 @@ describe('opening a screen', () => {
   })
 })
 
-test('a router that repeats itself costs nothing', () => {
+test('a router that repeats itself causes no change', () => {
   const start = state([file('a')])
   const moved = model.screenMoved(start, 'a', {
     href: '/files?file=/b',
@@ -62,7 +62,7 @@ test('a router that repeats itself costs nothing', () => {
   })
 })
 
-test('back from a page without a past is the new tab, and forward is the page again', () => {
+test('going back from a page without a history leads to the new tab, and forward returns to the page', () => {
   const start = page('p', { stripKey: 'k', isOpened: true })
   const home = model.stepTabVisit(start, -1, 'home')!
   expect(home).toMatchObject({ id: 'home', href: '/new-tab', group: CHAT, stripKey: 'k', isOpened: true })
@@ -83,7 +83,7 @@ test.each<[string, WindowTabs, string, string, string]>([
   expect(Object.values(closed.activeByGroup).every((up) => closed.tabs.some((tab) => tab.id === up))).toBe(true)
 })
 
-test('a page that has something to ask comes back up where it was, unless its group went with it', () => {
+test('a page that asks a question is restored in its place, unless its group was closed with it', () => {
   const start = state([file('a'), page('b'), file('c')], 'a')
   expect(shape(model.reopenPage(model.closeTab(start, 'b', 'n'), start.tabs, 'b')!)).toBe('aBc')
   const alone = state([page('a')], 'a')
@@ -100,7 +100,7 @@ test('a page that has something to ask comes back up where it was, unless its gr
   expect(model.reopenPage(model.dropGroup(drafts, DRAFT), drafts.tabs, 'a')).toBeUndefined()
 })
 
-test('the page of an HTML file goes with its tab, and one that has something to ask brings the tab back at its file', () => {
+test('the page of an HTML file closes with its tab, and one that asks a question restores the tab at its file', () => {
   const path = '/home/ann/form.html'
   const hosted = page('p', { group: hostGroupOf('b'), url: fileUrlOf(path) })
   const start = state([file('a'), file('b', { href: fileHref(path) }), file('c'), hosted], 'a')
@@ -114,7 +114,7 @@ test('the page of an HTML file goes with its tab, and one that has something to 
   expect(model.reopenPage(start, start.tabs, 'p')).toBeUndefined()
 })
 
-test('a page that was a download goes back, or goes, or stays when it is alone', () => {
+test('a page that was a download goes back, closes, or stays if it is the only one', () => {
   const alone = state([page('a')], 'a')
   expect(model.pageBecameDownload(alone, 'a', 'n')).toBe(alone)
   expect(shape(model.pageBecameDownload(state([file('f'), page('a')], 'a'), 'a', 'n'))).toBe('F')
@@ -123,7 +123,7 @@ test('a page that was a download goes back, or goes, or stays when it is alone',
   expect(model.pageBecameDownload(behind, 'a', 'n').tabs[0]).toMatchObject({ id: 'b', past: [], future, stripKey: 'a' })
 })
 
-test("a draft's tabs go to its chat, whose own stay", () => {
+test('a draft’s tabs move to its chat, whose own stay', () => {
   const start: WindowTabs = {
     tabs: [file('a', { group: DRAFT }), page('t'), file('b', { group: DRAFT })],
     activeByGroup: { [DRAFT]: 'b', [CHAT]: 't' },
@@ -133,13 +133,13 @@ test("a draft's tabs go to its chat, whose own stay", () => {
   expect(adopted.activeByGroup).toEqual({ [CHAT]: 'b' })
 })
 
-test('an order must name every tab once', () => {
+test('an order must contain every tab once', () => {
   const start = state([file('a'), page('x', { group: 'other' }), file('b', { stripKey: 'k' })])
   expect(model.reorderGroup(start, CHAT, ['k', 'a']).tabs.map(({ id }) => id)).toEqual(['b', 'x', 'a'])
   for (const keys of [['a'], ['a', 'a'], ['a', 'b'], ['a', 'k', 'x']]) expect(model.reorderGroup(start, CHAT, keys)).toBe(start)
 })
 
-test('a page takes over its file tab, and becomes a file tab again', () => {
+test('a page replaces its file tab, and becomes a file tab again', () => {
   const html = '/files?file=/C%23/a.html'
   const history = { entries: ['/files?root=/', html], index: 1 }
   const start = state([file('f', { href: html, history }), page('p', { group: 'host:f', url: 'file:///C%23/a.html' })], 'f')
@@ -174,7 +174,7 @@ test('a page takes over its file tab, and becomes a file tab again', () => {
   expect(back.tabs[1]).toEqual({ id: 'p', kind: 'page', url: 'file:///C%23/a.html', group: 'host:g' })
 })
 
-test('a page opens in a tab’s place or with a new tab behind it', () => {
+test('a page opens in place of a tab, or with a new tab in its history', () => {
   const start = state([file('a'), file('b')], 'a')
   const replacing = model.openPage(start, { homeId: 'h', page: { id: 'p', url: 'https://p.test' }, replacing: start.tabs[0], select: true })
   expect(shape(replacing)).toBe('Pb')
@@ -186,7 +186,7 @@ test('a page opens in a tab’s place or with a new tab behind it', () => {
 })
 
 describe('kept groups', () => {
-  test('come back as they were', () => {
+  test('are restored as they were', () => {
     const start: WindowTabs = {
       tabs: [file('a'), page('x', { group: undefined }), file('b', { group: DRAFT })],
       activeByGroup: { [CHAT]: 'a', [DRAFT]: 'b' },
@@ -207,7 +207,7 @@ describe('kept groups', () => {
     ],
   })
 
-  test('of earlier builds get this build’s ids, the same at every read', () => {
+  test('of earlier builds get this build’s ids, the same at every reading', () => {
     const read = normalizeWindowTabs(earlier())
     const id = read.tabs[1].id
     expect(read).toEqual(normalizeWindowTabs(earlier()))
@@ -219,7 +219,7 @@ describe('kept groups', () => {
     expect(read.tabs[2]).toMatchObject({ history: { entries: ['/files?file=/b'], index: 0 } })
   })
 
-  test('whose tab up cannot stand any more show the one beside it', () => {
+  test('whose selected tab can no longer exist show the next one', () => {
     const gone = file('x', { href: '/release-notes' })
     const read = (tabs: unknown[], up: string, group = CHAT) => normalizeWindowTabs({ tabs, activeByGroup: { [group]: up } })
     expect(shape(read([file('a'), file('b'), gone, file('c')], 'x'))).toBe('aBc')
@@ -229,7 +229,7 @@ describe('kept groups', () => {
     expect(draft.tabs).toMatchObject([{ href: '/new-tab', group: DRAFT, id: draft.activeByGroup[DRAFT] }])
   })
 
-  test('of ten thousand chats are read again in a moment', () => {
+  test('of ten thousand chats are read quickly', () => {
     const tabs = Array.from({ length: 30_000 }, (_, index) => file(`t${index}`, { group: `chat-${index % 10_000}` }))
     const kept = { tabs, activeByGroup: Object.fromEntries(tabs.slice(0, 10_000).map(({ id, group }) => [group, id])) }
     const first = normalizeWindowTabs(kept)

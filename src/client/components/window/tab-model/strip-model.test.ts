@@ -30,7 +30,7 @@ test.each([
   expect(shape(change())).toBe(result)
 })
 
-test('what finds nothing to do answers the very model', () => {
+test('an operation with nothing to do returns the same object', () => {
   const start = model('ab')
   expect(strip.closeTab(start, 'x', NEW)).toBe(start)
   expect(strip.closeWhere(start, 'a', () => false)).toBe(start)
@@ -38,14 +38,14 @@ test('what finds nothing to do answers the very model', () => {
   expect(strip.selectTab(start, 'a')).toBe(start)
 })
 
-test('a closed tab can come back where it had been before', () => {
+test('a closed tab can be restored in its place', () => {
   const entries = ['/sites/s', '/files']
   const start = { ...model('a'), recentlyClosed: [{ id: 'x', pathname: '/files', history: { entries, index: 1 }, closedAt: 1, index: 0 }] }
   const back = strip.reopenClosed(start, { at: '/sites/s', id: 'r' })
   expect(back.tabs[0]).toEqual({ id: 'r', pathname: '/sites/s', history: { entries, index: 0 } })
 })
 
-test('closing with a full list drops the oldest', () => {
+test('closing a tab with a full list drops the oldest entry', () => {
   const full = {
     ...model('ab'),
     recentlyClosed: Array.from({ length: strip.MAX_RECENTLY_CLOSED }, (_, at) => ({ ...tab(`c${at}`), closedAt: at, index: 0 })),
@@ -55,7 +55,7 @@ test('closing with a full list drops the oldest', () => {
   expect(closed[0]).toEqual({ ...tab('a'), closedAt: 99, index: 0 })
 })
 
-test('a copy of a site starts anew, any other copy keeps its way back', () => {
+test('a copy of a site starts over, and any other copy keeps its history', () => {
   const history = { entries: ['/apps', '/apps/a'], index: 1 }
   const start: TabsModel = { ...model('a'), tabs: [tab('a', { history, title: 'A' })] }
   expect(strip.duplicateTab(start, 'a', { newId: 'b' }).tabs[1]).toEqual(tab('b', { pathname: '/apps/a', history, title: 'A' }))
@@ -66,7 +66,7 @@ test('a copy of a site starts anew, any other copy keeps its way back', () => {
   })
 })
 
-test('a tab without a router walks in the model', () => {
+test('a tab without a router navigates in the model', () => {
   const history = { entries: ['/apps', '/chats', '/files'], index: 1 }
   const walked = strip.walkTab({ ...model('a'), tabs: [tab('a', { pathname: '/chats', history })] }, 'a', '/activity').tabs[0]
   expect(walked).toMatchObject({ pathname: '/activity', history: { entries: ['/apps', '/chats', '/activity'], index: 2 } })
@@ -79,18 +79,18 @@ test.each([
   [{ ...model('ab'), selectedId: 'x' }, 'Ab'],
   [{ ...model('ab'), selectedId: null }, 'Ab'],
   [model('ab', 'b'), 'aB'],
-])('the kept strip %j reads with one tab up', (kept, result) => {
+])('the stored strip %j is read with one tab selected', (kept, result) => {
   expect(shape(strip.readTabsModel(kept, strip.freshTabsModel('/chats', 'f')))).toBe(`${result}|`)
 })
 
-test('a thing that is open is shown where it is, and the tab walks only to what it does not show', () => {
+test('something that is already open is shown where it is, and a tab only navigates to what it does not show', () => {
   const start: TabsModel = { ...model('ab'), tabs: [tab('a'), tab('b', { pathname: '/files?root=/home/me&view=list' })] }
   expect(strip.showTabHere(start, '/files?root=~', '/home/me')).toEqual({ tab: start.tabs[1], walks: false })
   expect(strip.showTabHere(start, '/files?root=~&select=x', '/home/me')?.walks).toBe(true)
   expect(strip.showTabHere(start, '/activity', '/home/me')).toBeUndefined()
 })
 
-test('only open tabs of other windows hold their sites', () => {
+test('only open tabs of other windows keep their sites', () => {
   const open = tab('a', { history: { entries: ['/sites/one', '/apps'], index: 1 } })
   const closed = { ...tab('b', { pathname: '/sites/two' }), closedAt: 1, index: 0 }
   expect(strip.siteGroupsInStrips([{ tabs: [open], selectedId: 'a', recentlyClosed: [closed] }, 'broken'])).toEqual(new Set(['site:one']))
@@ -106,10 +106,10 @@ describe('the sidebar of Files', () => {
   const places = { pinned: ['/x', '/home/me'], unpinned: ['/home/me/Documents'], order: ['/x'] }
   const row = (path: string) => ({ kind: 'folder', path })
 
-  test('lists each place once, as arranged', () => {
+  test('lists each place once, in the chosen order', () => {
     expect(pinnedPlaces(defaults, places, row).map(({ path }) => path)).toEqual(['/x', '/Applications', '/home/me'])
   })
-  test('starts at the first folder that holds no applications', () => {
+  test('starts at the first folder that contains no applications', () => {
     expect(firstPinnedFolder(defaults, { ...places, pinned: [], order: [] })?.path).toBe('/home/me')
     expect(firstPinnedFolder([], { pinned: [], unpinned: [], order: [] })).toBeUndefined()
   })

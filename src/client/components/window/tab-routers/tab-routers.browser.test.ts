@@ -25,7 +25,7 @@ declare const window: Scene & typeof globalThis
 
 const tabA = async (page: Page) => page.evaluate(() => window.model().tabs[0])
 
-test('a tab that was kept on the first of three entries restarts there, with two steps forward, and keeps where it goes', async () => {
+test('a tab stored at the first of three entries restarts there, with two steps forward, and stores where it goes', async () => {
   const page = await openScene(import.meta.url, 'Strip')
   const where = async () => page.evaluate(() => window.getTabRouter('a').state.location.href)
   expect(await where()).toBe('/apps')
@@ -41,7 +41,7 @@ test('a tab that was kept on the first of three entries restarts there, with two
   expect(await tabA(page)).toMatchObject({ pathname: '/apps/mail', history: { entries: ['/apps', '/activity', '/apps/mail'], index: 2 } })
 })
 
-test('a hidden tab keeps what was typed and scrolled in it, and one that never came up is not drawn', async () => {
+test('a hidden tab keeps its typed text and scroll position, and one that was never selected is not drawn', async () => {
   const page = await openScene(import.meta.url, 'Strip')
   const up = page.locator('[data-app-tab-active]')
   const press = async (name: string) => page.getByRole('button', { name, exact: true }).click()
@@ -56,7 +56,7 @@ test('a hidden tab keeps what was typed and scrolled in it, and one that never c
   expect(await up.locator('[data-list]').evaluate((list) => list.scrollTop)).toBe(700)
 })
 
-test('a closed tab’s router goes with it, and tells nothing any more', async () => {
+test('a closed tab’s router is removed with it, and reports nothing any more', async () => {
   const page = await openScene(import.meta.url, 'Strip')
   await page.evaluate(() => {
     const router = window.getTabRouter('a')
@@ -72,7 +72,7 @@ test('a closed tab’s router goes with it, and tells nothing any more', async (
   expect(await tabA(page)).toMatchObject({ pathname: '/apps', history: { index: 0 } })
 })
 
-test('a chat’s screen tab moves with its router, gets a new one where it is sent, and stops its reports when it closes', async () => {
+test('a chat’s screen tab follows its router, gets a new one when it is sent elsewhere, and stops reporting when it closes', async () => {
   const page = await openScene(import.meta.url, 'Groups')
   const shown = async () => page.locator('output').textContent()
   const id = await page.evaluate(() => window.windowTabs.openScreen('/files?file=/a', { group: window.CHAT, select: true })!)
@@ -105,7 +105,7 @@ test('a chat’s screen tab moves with its router, gets a new one where it is se
   expect(await shown()).toBe('')
 })
 
-test('coming from another window of the app reads anew, coming from another program does not', async () => {
+test('returning from another window of the app reloads data, but returning from another program does not', async () => {
   const page = await openScene(import.meta.url, 'Switching')
   const focus = async () => page.evaluate(() => void dispatchEvent(new Event('focus')))
   const reads = page.locator('output')
@@ -123,7 +123,7 @@ test('coming from another window of the app reads anew, coming from another prog
   await page.evaluate(() => window.openOthers([]))
 })
 
-test('a tab that comes to another window is scrolled and focused as it was, as soon as its content is there', async () => {
+test('a tab moved to another window keeps its scroll position and focus, as soon as its content is there', async () => {
   const page = await openScene(import.meta.url, 'Views')
   await page.locator('#from > div').evaluate((list) => list.scrollTo(0, 900))
   await page.locator('#from input').evaluate((input) => input.focus({ preventScroll: true }))
@@ -138,7 +138,7 @@ test('a tab that comes to another window is scrolled and focused as it was, as s
   expect(await page.locator('#to > div').evaluate((list) => list.scrollTop)).toBe(900)
 })
 
-test('a list that the person has begun to read is not moved to where it was before', async () => {
+test('a list that the person has started to read is not scrolled to its earlier position', async () => {
   const page = await openScene(import.meta.url, 'Views')
   await page.locator('#from > div').evaluate((list) => list.scrollTo(0, 900))
   await page.evaluate(() => {

@@ -23,7 +23,7 @@ async function drag(page: Page, tab: Locator, ...way: [x: number, y: number][]) 
   await page.mouse.down()
   for (const [right, down] of way) await page.mouse.move(x + right, y + down, { steps: 4 })
 }
-test('tabs open, close, come back, and are walked by keys', async () => {
+test('tabs can be opened, closed, restored, and switched by keyboard', async () => {
   const page = await openScene(import.meta.url, 'Three')
   await expect.poll(() => names(page)).toEqual(['Choir tour budget', 'Tour 2027', 'Browser'])
   await expect.poll(() => page.title()).toBe('Choir tour budget')
@@ -54,7 +54,7 @@ test('tabs open, close, come back, and are walked by keys', async () => {
   expect(await names(page)).toEqual(['Tour 2027', 'Browser'])
 })
 
-test('files that are dragged onto a tab and rest there bring it up', async () => {
+test('dragging files onto a tab and waiting there selects it', async () => {
   const page = await openScene(import.meta.url, 'Three')
   await expect.poll(() => names(page)).toContain('Browser')
   const dragOver = (index: number, type: string) =>
@@ -75,7 +75,7 @@ test('files that are dragged onto a tab and rest there bring it up', async () =>
   await expect.poll(() => page.evaluate(() => up())).toBe('c')
 })
 
-test('a tab dragged along its row takes its place at the release, and Escape takes the drag back', async () => {
+test('a dragged tab moves to its new place when it is dropped, and Escape cancels the drag', async () => {
   const page = await openScene(import.meta.url, 'Three')
   await expect.poll(() => names(page)).toContain('Choir tour budget')
   await drag(page, tabs(page).nth(0), [110, 5])
@@ -91,7 +91,7 @@ test('a tab dragged along its row takes its place at the release, and Escape tak
   expect(await page.evaluate(() => asked)).toEqual([])
 })
 
-test('a tab pulled off its row is carried by the main process with all that it holds, and stays when nothing comes of it', async () => {
+test('a tab dragged off its row is moved by the main process with everything in it, and stays if nothing comes of it', async () => {
   const page = await openScene(import.meta.url, 'Three')
   await page.getByLabel('Words').fill('half a sent')
   await drag(page, tabs(page).nth(0), [20, 60], [200, 100])
@@ -111,7 +111,7 @@ test('a tab pulled off its row is carried by the main process with all that it h
   expect(await tabs(page).nth(0).isVisible()).toBe(true)
 })
 
-test('a tab of another window shows in the strip where it would land, and joins it with its words', async () => {
+test('a tab from another window shows in the strip where it would go, and joins it with its text', async () => {
   const page = await openScene(import.meta.url, 'Three')
   await expect.poll(() => names(page)).toContain('Choir tour budget')
   const tab = { id: 'other', pathname: '/apps', arrivingView: { focus: null, scrolls: [], typed: [{ path: [0], value: 'half a sent' }] } }
@@ -138,7 +138,7 @@ test('a tab of another window shows in the strip where it would land, and joins 
   await expect.poll(() => page.getByLabel('Words').inputValue()).toBe('half a sent')
 })
 
-test('a right click offers what a browser does for its tabs', async () => {
+test('a right-click offers the same as a browser does for its tabs', async () => {
   const page = await openScene(import.meta.url, 'Three')
   await tabs(page).nth(1).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Duplicate' }).click()
@@ -153,7 +153,7 @@ test('a right click offers what a browser does for its tabs', async () => {
   await expect.poll(() => page.evaluate(() => asked.at(-1)?.[0])).toBe('mergeAll')
 })
 
-test.each([1, 1.5])('tabs have the strip’s measures at a zoom of %s', async (zoom) => {
+test.each([1, 1.5])('tabs have the right size at a zoom of %s', async (zoom) => {
   const page = await openScene(import.meta.url, zoom === 1 ? 'Three' : 'Zoomed')
   const boxes = await tabs(page).evaluateAll((all) => all.map((tab) => tab.getBoundingClientRect().toJSON() as DOMRect))
   expect(Math.round(boxes[0].height / zoom)).toBe(28)
@@ -165,7 +165,7 @@ test.each([1, 1.5])('tabs have the strip’s measures at a zoom of %s', async (z
   await page.mouse.up()
 })
 
-test('sixty tabs scroll, keep the one that is up in sight, and are dragged at the screen’s own pace', async () => {
+test('sixty tabs scroll, keep the selected one visible, and are dragged as fast as the screen is drawn', async () => {
   const page = await openScene(import.meta.url, 'Sixty')
   expect(await page.locator('[data-app-tab-strip]').getAttribute('data-tab-count')).toBe('60')
   const { x } = (await tabs(page).nth(30).boundingBox())!
@@ -199,7 +199,7 @@ test('sixty tabs scroll, keep the one that is up in sight, and are dragged at th
   }
 })
 
-test('the pointer’s rest on a tab tells what the tab has no room for, under it', async () => {
+test('hovering over a tab shows below it what did not fit', async () => {
   const page = await openScene(import.meta.url, 'Three')
   await expect.poll(() => names(page)).toContain('Choir tour budget')
   const tooltip = page.getByRole('tooltip')
@@ -212,7 +212,7 @@ test('the pointer’s rest on a tab tells what the tab has no room for, under it
   await expect.poll(() => tooltip.count()).toBe(0)
 })
 
-test('the tabs tell which chat asks, failed, works or is done', async () => {
+test('the tabs show which chat asks, failed, works or is done', async () => {
   const page = await openScene(import.meta.url, 'Standings')
   await expect
     .poll(() => tabs(page).evaluateAll((all) => all.map((tab) => tab.getAttribute('aria-description'))))

@@ -22,7 +22,7 @@ function tabsOf({ kept }: TestWindow, chat: string) {
   return { ...windowTabs, hrefs, up: (group: string) => windowTabs.selectedTabIn(group)?.id }
 }
 
-test('two windows that change two chats’ tabs in the same second never undo each other, also after a restart', async () => {
+test('two windows that change two chats’ tabs in the same second never undo each other’s changes, even after a restart', async () => {
   const dir = mkdtempSync(path.join(tmpdir(), 'tabs-'))
   // The tabs of one chat are still in the format of an earlier build.
   const earlier = {
@@ -54,7 +54,7 @@ test('two windows that change two chats’ tabs in the same second never undo ea
   expect(again.stepTab(again.up(TWO)!, -1)).toBe('/files?file=/two-3')
 })
 
-test('a window writes only the groups that it changes, and drops those of a kind that no longer exists', async () => {
+test('a window only writes the groups that it changes, and drops those of an obsolete kind', async () => {
   const dir = mkdtempSync(path.join(tmpdir(), 'tabs-'))
   const kept = {
     [`window-tabs.v1/${ONE}`]: { tabs: [{ id: 'screen-1', kind: 'screen', group: ONE, href: '/files' }], active: 'screen-1' },

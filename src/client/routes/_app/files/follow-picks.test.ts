@@ -6,7 +6,7 @@ import { fileAnswerOf } from '../../../components/document-viewers/states/file-a
 const pick = (...paths: string[]) =>
   paths.map((path) => ({ entry: { path, kind: path.endsWith('/') ? 'folder' : 'file' } as ListingEntry, hostPath: `/tour/${path}` }))
 
-test('the open file follows single picks beside it, and a held arrow only where it comes to rest', () => {
+test('the open file follows single selections next to it, and a held arrow key only where it stops', () => {
   vi.useFakeTimers()
   const shown: string[] = []
   const follower = createPickFollower((hostPath) => void shown.push(hostPath))
@@ -39,6 +39,6 @@ test.each([
   [403, 'account', { kind: 'refused', reason: 'account' }],
   [403, 'system', { kind: 'refused', reason: 'system' }],
   [403, '', { kind: 'private' }],
-])('an answer of %i with the reason “%s” tells that a file is %j', (status, reason, told) => {
+])('an answer of %i with the reason "%s" says that a file is %j', (status, reason, told) => {
   expect(fileAnswerOf({ status, headers: new Headers(reason ? { 'x-tesselwick-refusal': reason } : {}) })).toEqual(told)
 })

@@ -30,7 +30,7 @@ test.each([
   ['/home/ann/Docs', '/home/ann/Docs/plans/a.md', 'plans/a.md'],
   ['C:\\Users\\ann', 'C:\\Users\\ann\\plans\\a.md', 'plans/a.md'],
   ['/home/ann/Docs', '/tmp/a.md', undefined],
-])('a file that opens beside %s is selected there', (tree, file, select) => {
+])('a file that opens next to %s is selected there', (tree, file, select) => {
   const settled = settleArrival({ root: '~', path: 'x/', file, tree }, (root) => (root === tree ? 'icons' : 'table'))
   expect(settled).toEqual({ root: tree, path: '', file, tree, view: 'icons', ...(select && { select }) })
   expect(settleArrival(settled, () => 'list')).toBe(settled)
@@ -126,7 +126,7 @@ test.each<[string, FilesStep, FilesIntent & { type: Exclude<FilesIntent['type'],
   expect(nextStep(step, intent)).toEqual({ step: { root, path, view, ...changed }, write })
 })
 
-test('a drag that opens folders adds one entry, and only when it drops there', () => {
+test('a drag that opens folders adds one entry, and only if it drops there', () => {
   const spring = (from: ReturnType<typeof shownStepOf>, path: string) =>
     sentStep(sprungStep(from), nextStep(from.step, { type: 'spring', path }).step)
   const deep = spring(spring(shownStepOf(home), 'Docs/a/'), 'Docs/a/b/')
@@ -137,7 +137,7 @@ test('a drag that opens folders adds one entry, and only when it drops there', (
 })
 
 const at = (path: string): FilesStep => ({ ...home, path })
-test('the tab’s own steps stay on screen while the router follows, one by one or all at once', () => {
+test('the tab’s own steps stay on screen while the router catches up, one by one or all at once', () => {
   const both = sentStep(sentStep(shownStepOf(at('a/')), at('b/')), at('a/'))
   for (const rendered of [['a/'], ['a/', 'b/'], ['b/', 'a/']]) {
     const shown = rendered.map(at).reduce(routedStep, both)
@@ -145,14 +145,14 @@ test('the tab’s own steps stay on screen while the router follows, one by one 
   }
 })
 
-test('going back shows where it leads, also to a step that the router had passed over', () => {
+test('going back shows its target, even if the router had skipped that step', () => {
   const thereAndBack = sentStep(sentStep(shownStepOf(at('a/')), at('b/')), at('a/'))
   expect(routedStep(leftStep(thereAndBack), at('b/'))).toMatchObject({ step: { path: 'b/' }, arrivals: 1 })
   // The router hadn't shown any of these steps yet.
   expect(routedStep(leftStep(sentStep(shownStepOf(at('a/')), at('b/'))), at('a/'))).toMatchObject({ step: { path: 'a/' }, arrivals: 1 })
 })
 
-test('a step reads back from its address as it was written', () => {
+test('a step is read back from its address as it was written', () => {
   const step: FilesStep = { ...home, select: '2024', query: 'true', file: '/a b+c', source: true }
   expect(isSameStep(filesStepIn({ ...step, select: 2024 }), step)).toBe(true)
 })

@@ -11,7 +11,7 @@ async function seen(page: Page) {
   })
 }
 
-test('steps are on screen at once, and Back brings folder, layout and selection without showing anything else', async () => {
+test('steps are on screen at once, and Back restores the folder, layout and selection without showing anything else', async () => {
   const page = await openScene(import.meta.url, 'Tab')
   expect(await seen(page)).toEqual([' 2024 icons'])
   const steps = () => page.evaluate(() => window.files.history.length)
@@ -36,7 +36,7 @@ test('steps are on screen at once, and Back brings folder, layout and selection 
   expect(await page.evaluate(() => window.files.arrivals)).toBe(2)
 })
 
-test('Back also works where the router had shown nothing of a walk', async () => {
+test('Back also works if the router had shown nothing of a step', async () => {
   const page = await openScene(import.meta.url, 'Tab')
   await seen(page)
   // There and back at once, then Back to something that was never drawn.
@@ -55,7 +55,7 @@ test('Back also works where the router had shown nothing of a walk', async () =>
   expect((await seen(page)).at(-1)).toBe('Docs/  icons')
 })
 
-test('a drop into a folder that opened under the drag can be stepped back from', async () => {
+test('a drop into a folder that opened during the drag can be followed by Back', async () => {
   const page = await openScene(import.meta.url, 'Tab')
   await seen(page)
   await page.evaluate(() => {
@@ -69,7 +69,7 @@ test('a drop into a folder that opened under the drag can be stepped back from',
   expect(await seen(page)).toEqual(['Docs/plans/  icons', ' 2024 icons'])
 })
 
-test('rows that an arrow passes are on screen at once, and written once it rests or before what comes next', async () => {
+test('rows passed with an arrow key are on screen at once, and stored once it stops or before the next step', async () => {
   const page = await openScene(import.meta.url, 'Tab')
   await seen(page)
   const written = () => page.evaluate(() => new URLSearchParams(window.files.history.location.search).get('select'))

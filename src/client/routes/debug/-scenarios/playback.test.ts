@@ -12,7 +12,7 @@ const readIt = read({ explanation: 'Read it', filePath: 'a.csv' })
 const marksOf = (frames: readonly Frame[]) => frames.map(({ mark: { kind, phase } }) => (phase ? `${kind} ${phase}` : kind))
 const lastParts = (frames: readonly Frame[]) => frames.at(-1)?.messages.at(-1)?.parts ?? []
 
-test('a call is one part that goes through its states, and frames before it stay as they were', () => {
+test('a call is one part that changes its state, and earlier frames do not change', () => {
   const frames = playScript([ask, { kind: 'activity', title: 'Read' }, readIt])
   expect(marksOf(frames)).toEqual(['user', 'call streaming', 'call running', 'call done'])
   const calls = frames.slice(1).map(({ messages }) => messages[1].parts[0] as ToolPart)
@@ -25,7 +25,7 @@ test('a call is one part that goes through its states, and frames before it stay
   expect(frames[3].mark).toMatchObject({ detail: 'explanation: Read it', toolType: 'tool-read_file' })
 })
 
-test('calls made at once wait for each other', () => {
+test('calls made together wait for each other', () => {
   const failing: CallAct = { kind: 'call', type: 'tool-bash', input: {}, error: 'no' }
   expect(marksOf(playScript([{ kind: 'batch', calls: [readIt, failing] }]))).toEqual([
     'call queued',
@@ -37,7 +37,7 @@ test('calls made at once wait for each other', () => {
   ])
 })
 
-test('what was seen of a call belongs to the last one that was made by itself', () => {
+test('observations of a call belong to the last one that was made separately', () => {
   const facts: Act = { kind: 'facts', facts: { hosts: ['a.example'], settled: false } }
   expect(playScript([ask, facts])).toHaveLength(1)
   const frames = playScript([readIt, { kind: 'batch', calls: [readIt] }, facts])
@@ -46,7 +46,7 @@ test('what was seen of a call belongs to the last one that was made by itself', 
   })
 })
 
-test('words grow by the player’s own measure', () => {
+test('text grows at the player’s own speed', () => {
   const prose: Act = { kind: 'prose', text: 'one two three four five six seven eight nine ten eleven twelve', chunkCount: 12 }
   expect(playScript([prose])).toHaveLength(13)
   const frames = playScript([prose], { chunkWords: 5 })
@@ -71,18 +71,18 @@ describe('a turn', () => {
     expect(frames.map(({ isAgentRunning }) => isAgentRunning)).toEqual([true, true, true, true, false])
     expect(frames.at(-1)?.mark).toEqual(mark)
   })
-  test('says what went wrong as the platform does', () => {
+  test('explains what went wrong like the platform does', () => {
     expect(error.responseBody).toBe('{"error":{"code":"busy","message":"Busy","retryable":false,"after":2}}')
   })
 })
 
-test('a message without words holds its notes alone', () => {
+test('a message without text only contains its notes', () => {
   const [{ mark, messages }] = playScript([{ kind: 'user', text: '', parts: [note('messageGap', { minutes: 3 })] }])
   expect(messages[0].parts.map(({ type }) => type)).toEqual(['data-messageGap'])
   expect(mark.detail).toBe('messageGap')
 })
 
-test('a script that breaks the rules says which', () => {
+test('an invalid script says which rule it breaks', () => {
   const play = (act: Act) => () => {
     const playback = new Playback()
     playback.act(readIt, true)
@@ -93,13 +93,13 @@ test('a script that breaks the rules says which', () => {
   expect(play({ kind: 'fail', error: { kind: 'unknown', message: '' } })).toThrow('an error needs an open assistant step to land on')
 })
 
-test('a queued call differs from a running one by its start alone', () => {
+test('a queued call differs from a running one only by its missing start', () => {
   const metadata = playScript([readIt])[0].messages[0].parts[0].metadata
   const [queued, running] = (['queued', 'running'] as const).map((phase) => toolPart(readIt, { metadata, toolCallId: 'c' }, phase))
   expect(running).toEqual({ ...queued, metadata: { ...metadata, startedAt: metadata.createdAt } })
 })
 
-test('samples say what they are given', () => {
+test('samples have the given values', () => {
   expect(searched({ explanation: '', query: '', results: [{ title: 'Trams', url: 'https://a.example' }] }).output).toMatchObject({
     results: { sources: [{ text: 'What Trams says.' }] },
   })

@@ -27,8 +27,8 @@ describe('the turns that are replayed', () => {
     }
     return chat.messages
   }
-  test('are all of a short chat', () => expect(lastTurns(chatOf(4), 5)).toHaveLength(9))
-  test('are the last ones of a longer chat, without what it began with', () => {
+  test('are all of those in a short chat', () => expect(lastTurns(chatOf(4), 5)).toHaveLength(9))
+  test('are the last ones of a longer chat, without its beginning', () => {
     const chat = chatOf(7)
     expect(lastTurns(chat, 5)).toEqual(chat.slice(5))
   })
@@ -70,7 +70,7 @@ describe('the moments of a stored message', () => {
   })
 })
 
-test('neighbouring frames share the messages that did not change, and the last one is at rest', () => {
+test('neighbouring frames share unchanged messages, and the last one is idle', () => {
   const chat = createSession()
   chat.user('Hello')
   chat.agent([thought('Hm'), call('bash', { command: 'ls' })], { finishReason: 'tool-calls' })
@@ -82,7 +82,7 @@ test('neighbouring frames share the messages that did not change, and the last o
   expect(chatFrames([])).toEqual([])
 })
 
-test('a run arrives the same way each time, and stalls where it is told to', () => {
+test('a run arrives in the same way each time, and pauses where it is told to', () => {
   const chat = createSession()
   chat.user('Hello')
   chat.agent([text(words(200))])
@@ -95,7 +95,7 @@ test('a run arrives the same way each time, and stalls where it is told to', () 
   expect([-1, 0, times[3], times[3] - 1, 1e9].map((ms) => frameAt(times, ms))).toEqual([0, 0, 3, 2, times.length - 1])
 })
 
-test('a frame is listed by what it did', () => {
+test('a frame is described by what happened in it', () => {
   const chat = createSession()
   chat.user('Count the singers')
   chat.agent([call('bash', { explanation: '' }), call('read_file'), text('They are 39')])
@@ -128,7 +128,7 @@ test('a row says what it was drawn from', () => {
   expect(describeRow(reply.parts[1].metadata.id, [turn], raw)?.data).toMatchObject({ part: reply.parts[1] })
 })
 
-test('the tasks of a chat go on with its frames', () => {
+test('a chat’s tasks follow its frames', () => {
   const [scripted, told, unknown] = Array.from({ length: 3 }, StoreId.newSessionId)
   const chat = createSession()
   chat.user('Compare')
@@ -161,7 +161,7 @@ test('the tasks of a chat go on with its frames', () => {
   expect(taskFrame(task, { index: 0, lastIndex: 2, start: 2 })).toBe(0)
 })
 
-test('dates move with what is shared kept shared', () => {
+test('moved dates keep shared objects shared', () => {
   const shared = { at: new Date(5), by: new Map([[1, new Date(1)]]) }
   const moved = movedDates({ list: [shared, shared], words: 'a', none: null }, 10)
   expect(moved).toEqual({

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
-test('a chat is stepped through and played, and its rows say what they were drawn from', async () => {
+test('a chat can be stepped through and played, and its rows say what they were drawn from', async () => {
   const page = await openScene(import.meta.url, 'Replay', { expectedErrors: /Failed to load resource/ })
   const transcript = page.locator('[data-slot=message-scroller-content]')
   const at = () => page.locator('[data-slot=frame-count]').textContent()

@@ -18,7 +18,7 @@ const bash = (exitCode: number, at: string) => ({
   part: { type: 'tool-bash', state: 'output-available', input: { command: 'ls\n-la' }, output: { exitCode } },
 })
 
-test('a record’s values are told by their paths, and what was left out is marked', () => {
+test('a record’s values are listed by path, and removed ones are marked', () => {
   expect(
     flatten({ a: { b: ['x', 2, true, null] }, none: [], nothing: {}, only: sizeMark(120), within: `see ${sizeMark(120, 'message')} here` }),
   ).toEqual([
@@ -33,13 +33,13 @@ test('a record’s values are told by their paths, and what was left out is mark
   expect(flatten(Array.from({ length: 2 * FIELDS_MAX }, (_, index) => index)).at(-1)?.name).toBe(`[${FIELDS_MAX - 1}]`)
 })
 
-test('a gist is the outermost telling text that was not left out', () => {
+test('a summary is the outermost informative text that was not removed', () => {
   expect(gist({ deep: { title: 'Inner' }, title: sizeMark(3) })).toBe('Inner')
   expect(gist([{ x: 1 }, { name: 'First' }])).toBe('First')
   expect(gist({ a: { b: { c: { d: { title: 'Too deep' } } } } })).toBe('')
 })
 
-test('lines of a chat read as who spoke, what was done and what failed', () => {
+test('lines of a chat show who spoke, what was done and what failed', () => {
   const rows = recordRows(
     lines(...said('user', 'How\nmuch?', '1'), bash(0, '2'), bash(1, '3'), 'half a li', '5', '', ...said('assistant', '81,600', '4'), {
       t: 'sites',
@@ -56,7 +56,7 @@ test('lines of a chat read as who spoke, what was done and what failed', () => {
   ])
 })
 
-test('what several computers wrote of one session reads as one, in time, with the work between words folded', () => {
+test('logs of one session from several computers are shown as one, by time, with the work between messages folded', () => {
   const set = (field: string, value: unknown, at: string) => ({ t: 'set', at, field, value })
   const groups = chatGroups([
     { path: 'chat/a.jsonl', label: '“Tour”', content: lines(...said('user', 'How much?', '1'), bash(0, '3')) },
@@ -75,7 +75,7 @@ test('what several computers wrote of one session reads as one, in time, with th
   expect(groups[0].items[0]).toMatchObject({ row: { at: '3' } })
 })
 
-test('the computer and the app are told in words', () => {
+test('the computer and the app are described in words', () => {
   const about = JSON.stringify({ app: { packaged: true, version: '1.2.3' }, os: { platform: 'darwin', version: '15.1' } })
   expect(aboutFields(about).map(({ name, value }) => `${name}: ${value}`)).toEqual([
     'Installed: Yes',

@@ -12,7 +12,7 @@ test.each<[NotificationsState, Partial<Record<NotificationsState, NotificationsE
   ['allowed', {}],
   ['off', { allowed: [{ type: 'turnedOn' }] }],
   ['blocked', { allowed: [{ type: 'turnedOn' }] }],
-])('from "%s" only its own events lead on', (from, ways) => {
+])('from "%s", only its own events lead on', (from, ways) => {
   for (const event of [{ type: 'allow' }, granted, refused, blocked, { type: 'clicked' }, { type: 'turnedOn' }] as NotificationsEvent[]) {
     const to = Object.entries(ways).find(
       ([, events]) => events.includes(event) || events.some(({ type }) => type === event.type && type !== 'answered'),

@@ -17,7 +17,7 @@ test.each<Case>([
   { status: 'needs-sign-in', updatedAt: 5, signInTurn: 1, ends: [] },
   { status: 'needs-sign-in', updatedAt: 5, signInTurn: 3, ends: [false] },
   { status: 'connected', updatedAt: 6, signInTurn: 3, ends: [true] },
-])('a sign-in whose app is $status at $updatedAt is over: $ends', ({ ends, signInTurn = 2, status, ...of }) => {
+])('a sign-in whose app is $status at $updatedAt has ended: $ends', ({ ends, signInTurn = 2, status, ...of }) => {
   const connection: ListedConnection = { status, ...of }
   const app = { slug: 'mail', signInTurn, status, connection } as ListedApp
   expect(settledSignIns(begun, [app, { ...app, slug: 'other' }]).map(({ isConnected }) => isConnected)).toEqual(ends)

@@ -10,7 +10,7 @@ const row = (page: Page, tab: string) => page.locator(`[data-tab=${tab}]`)
 const field = (page: Page, tab: string) => row(page, tab).getByRole('combobox', { name: 'Address' })
 const offered = (page: Page) => page.getByRole('listbox', { name: 'Suggestions' }).getByRole('option')
 
-test('the field completes an address, offers searches as they come, and opens what is picked', async () => {
+test('the field completes an address, offers searches as they arrive, and opens the selected one', async () => {
   const page = await open()
   // A new tab already has the focus.
   await expect.poll(() => field(page, 'new').evaluate((input) => input === document.activeElement)).toBe(true)
@@ -48,7 +48,7 @@ test('the field completes an address, offers searches as they come, and opens wh
   expect((await calls(page)).slice(-1)).toEqual([['path', '/srv/choir/secret plan']])
 })
 
-test('over a folder, the field leads along the way, to what is typed, and close to what is gone', async () => {
+test('above a folder, the field leads to its parents, to typed paths, and close to missing ones', async () => {
   const page = await open()
   const folder = row(page, 'folder')
   await folder.getByRole('button', { name: 'choir' }).click()
@@ -87,7 +87,7 @@ test('over a folder, the field leads along the way, to what is typed, and close 
   expect((await calls(page)).slice(-1)).toEqual([['visit', '/files?root=%2Fsrv%2Fchoir']])
 })
 
-test('bookmarks open as typed pages, take another name or place, and come back after they were removed', async () => {
+test('bookmarks open like typed pages, can be renamed and moved, and can be restored after their removal', async () => {
   const page = await open()
   const tiles = page.getByRole('list', { name: 'Bookmarks' }).getByRole('button')
   const names = () => tiles.evaluateAll((all) => all.map(({ lastElementChild }) => lastElementChild?.textContent))

@@ -20,7 +20,7 @@ const open = {
   openSite: (url: string) => void opened.push(url),
 }
 
-test('a place in words, in its folder, and as another program opens it', () => {
+test('a place by name, in its folder, and as another program opens it', () => {
   const folder = (path: string, more = {}): TabLocation => ({ kind: 'folder', path, ...more })
   const file = (path: string): TabLocation => ({ kind: 'file', name: 'a', path })
   const cases: [TabLocation, text: string, here: string, target: unknown][] = [
@@ -47,7 +47,7 @@ test('a place in words, in its folder, and as another program opens it', () => {
   }
 })
 
-test('a folder opens below the one that the tab walked from', () => {
+test('a folder opens below the one that the tab came from', () => {
   const hrefs = [
     ['~', `${HOME}/Tour`],
     ['~', HOME],
@@ -66,7 +66,7 @@ test('a folder opens below the one that the tab walked from', () => {
   ])
 })
 
-test('an address says its site, its page and how it came', () => {
+test('an address shows its site, its page and how it was loaded', () => {
   expect(splitUrl('https://choir.test:8080/')).toEqual({ host: 'choir.test:8080', rest: '' })
   expect(splitUrl('https://choir.test/?q=1#top', { withScheme: true })).toEqual({ host: 'https://choir.test', rest: '/?q=1' })
   expect(splitUrl('no address')).toEqual({ host: 'no address', rest: '' })
@@ -85,7 +85,7 @@ test('an address says its site, its page and how it came', () => {
   expect(Object.fromEntries(Object.keys(kinds).map((url) => [url, pageConnection(url, ['a.test:444'])]))).toEqual(kinds)
 })
 
-test('editing begins from the place, and goes on where it was when the window comes back', () => {
+test('editing starts with the current place, and continues when the window is focused again', () => {
   const after = (...events: FieldEvent[]) => events.reduce(omnibarField, fieldAtRest('old'))
   const typing = after({ type: 'focus', place: 'here' }, { type: 'input', query: 'ch', canComplete: true }, { type: 'highlight', index: 2 })
   expect(typing).toEqual({ canComplete: true, highlight: 2, isEditing: true, isFocused: true, place: 'here', query: 'ch' })
@@ -151,7 +151,7 @@ const offered = (typed: string, more: Partial<RowSources> = {}) => {
 }
 const ids = ({ completion, rows }: ReturnType<typeof offered>) => [completion, ...rows.map(({ id }) => id)]
 
-test('words offer first what Return opens, then pages, and last what others search for', () => {
+test('typed text first offers what Return opens, then pages, and finally what others search for', () => {
   expect(ids(offered(' '))).toEqual([''])
   expect(ids(offered('cho'))).toEqual(['ir.test', 'page:https://choir.test/', 'page:http://www.choir.test/tour', 'search'])
   expect(ids(offered('www.choir.test/t'))).toEqual(['our', 'page:http://www.choir.test/tour', 'search'])
@@ -183,7 +183,7 @@ test('words offer first what Return opens, then pages, and last what others sear
   ])
 })
 
-test('a path offers what lies there; what it names in full comes first', () => {
+test('a path offers its content, with exact matches first', () => {
   const listed = (prefix: string) => ({ listed: { entries, lead: '/srv/', prefix } })
   const begun = offered('/srv/to', listed('to'))
   expect(ids(begun)).toEqual(['ur 2027', 'entry:/srv/Tour 2027', 'path', 'entry:/srv/tour.md'])
@@ -193,7 +193,7 @@ test('a path offers what lies there; what it names in full comes first', () => {
   expect(ids(offered('/report'))).toEqual(['', 'path', 'search'])
 })
 
-test('a path that is not there offers the closest folder and a search', async () => {
+test('a missing path offers the closest folder and a search', async () => {
   const told: (PathLook | undefined)[] = []
   const answers: ((answer: LocatedTypedPath) => void)[] = []
   const looks = createPathLooks({

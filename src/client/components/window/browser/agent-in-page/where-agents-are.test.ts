@@ -3,7 +3,7 @@ import { hostGroupOf } from '../../../../../shared/tab-groups.ts'
 import type { WindowTab } from '../../tab-model/window-tab.ts'
 import { inUse, latestTab, pagesBeside } from './where-agents-are.ts'
 
-test('the page of an HTML file is followed like any other of its chat', () => {
+test('the page of an HTML file is followed like any other in its chat', () => {
   const tabs: WindowTab[] = [
     { id: 'file', kind: 'screen', href: '/files?file=/tour.html', group: 'chat' },
     { id: 'hosted', kind: 'page', group: hostGroupOf('file') },
@@ -13,14 +13,14 @@ test('the page of an HTML file is followed like any other of its chat', () => {
   expect(pagesBeside('chat', tabs).map(({ id }) => id)).toEqual(['hosted', 'site'])
 })
 
-test('a session’s page is the one it last did something in, and none that it never touched', () => {
+test('a session’s page is the one in which it last did something', () => {
   const tabs = ['a', 'b', 'c']
   expect(latestTab(tabs, [5, 9, 9])).toBe('b')
   expect(latestTab(tabs, [undefined, undefined, 0])).toBe('c')
   expect([latestTab(tabs, [undefined, undefined, undefined]), latestTab([], [])]).toEqual([undefined, undefined])
 })
 
-test('a page wears the agent’s mark while one works in it, but not for what was done before this work', () => {
+test('a page has the agent’s mark while one works in it, but not for earlier work', () => {
   const readings = [
     { revision: 1, inUse: true, lastAt: 100 },
     { revision: 1, inUse: true, lastAt: 200 },

@@ -23,4 +23,4 @@ test.each<[Partial<ListedDownload>, string]>([
   [{ state: 'completed', exists: false }, 'Moved or deleted'],
   [{ state: 'completed' }, '4KB · site.test'],
   [{ state: 'completed', totalBytes: 0, url: 'data:text/plain,x' }, '2KB'],
-])('a download that is %o reads %s', (part, line) => expect(statusLine({ ...film, ...part })).toBe(line))
+])('a download that is %o is shown as %s', (part, line) => expect(statusLine({ ...film, ...part })).toBe(line))

@@ -8,7 +8,7 @@ const scene = (page: Page) => page.evaluateHandle(() => globalThis as unknown as
 const calls = (page: Page) => page.evaluate(() => (globalThis as unknown as Scene).calls.splice(0))
 const id = (letter: string) => letter.repeat(32)
 
-test('four extensions have their buttons over a page, and the menu has the others that run', async () => {
+test('four extensions have their buttons above a page, and the menu contains the other running ones', async () => {
   const page = await openScene(import.meta.url, 'Extensions')
   await page.getByRole('button', { name: 'Passwords', exact: true }).waitFor()
   const buttons = await page.locator('button[id]').evaluateAll((all) => all.map((button) => [button.id, button.ariaLabel]))
@@ -43,7 +43,7 @@ test('four extensions have their buttons over a page, and the menu has the other
   ])
 })
 
-test('the Extensions screen says what each one waits for, and removes one only after a question', async () => {
+test('the Extensions screen says what each one is waiting for, and only removes one after a question', async () => {
   const page = await openScene(import.meta.url, 'Extensions')
   const row = (name: string) => page.getByRole('region', { name })
   expect(await row('Passwords').getByRole('listitem').allTextContents()).toEqual([
@@ -73,7 +73,7 @@ test('the Extensions screen says what each one waits for, and removes one only a
   await page.getByText('Nothing is installed yet. Anything you add from the Chrome Web Store shows up here.').waitFor()
 })
 
-test('a question names what an extension could do, and goes once another window has answered', async () => {
+test('a question lists what an extension could do, and disappears once another window has answered', async () => {
   const page = await openScene(import.meta.url, 'Extensions')
   const tell = async (news: ExtensionQuestionNews) => (await scene(page)).evaluate((one, next) => one.tell(next), news)
   const question: ExtensionQuestion = { askId: 'one', kind: 'add', name: 'Notes', icon: null, lines: ['See which pages you visit'] }

@@ -14,9 +14,9 @@ test.each([
   ['about:blank', undefined],
   ['file:///home/ann/site/next%20one.html', { kind: 'file', path: '/home/ann/site/next one.html' }],
   ['https://example.org/', { kind: 'site', url: 'https://example.org/' }],
-])('at %s the page of a file means %j', (address, step) => expect(hostedPageStep(address, FILE)).toEqual(step))
+])('at %s, the page of a file means %j', (address, step) => expect(hostedPageStep(address, FILE)).toEqual(step))
 
-test('an agent drives the page in a file’s tab, and opens it there where it is missing', () => {
+test('an agent controls the page in a file’s tab, and opens it there if it is missing', () => {
   const file = screen('file', fileHref('/home/ann/site/index.html'))
   const own = page('own', 'chat')
   const hosted = page('hosted', hostGroupOf('file'))
@@ -28,7 +28,7 @@ test('an agent drives the page in a file’s tab, and opens it there where it is
   }
 })
 
-test('a tab that nothing draws follows its page, and one that is drawn is left to its view', () => {
+test('a tab that is not drawn follows its page, and a drawn one is left to its view', () => {
   const tabs = [screen('file', fileHref('/home/ann/site/index.html')), page('hosted', hostGroupOf('file')), page('own', 'chat')]
   const gone = { tabs, url: 'https://example.org/' }
   expect(undrawnHostedStep({ ...gone, pageId: 'hosted' })).toEqual({ owner: 'file', step: { kind: 'site', url: gone.url } })
@@ -36,7 +36,7 @@ test('a tab that nothing draws follows its page, and one that is drawn is left t
   expect(undrawnHostedStep({ ...gone, pageId: 'own' })).toBeUndefined()
 })
 
-test('the page of a closed tab closes, but not that of a tab which is still to come', () => {
+test('the page of a closed tab closes, but not that of a tab which is still being opened', () => {
   const tabs = [page('left', hostGroupOf('closed')), page('early', hostGroupOf('coming')), page('shown', hostGroupOf('open'))]
   expect(strandedHostedPages(tabs, { held: new Set(['open']), seen: new Set(['open', 'closed']) })).toEqual(['left'])
 })

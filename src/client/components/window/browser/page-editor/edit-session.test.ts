@@ -62,7 +62,7 @@ function createStage(path: string, { isReady = true } = {}) {
   return { ask, disk, kept, loads, say, services, session: createEditSession(services), told }
 }
 
-test('saves build on what is on disk, and the file’s changes go to the editor', async () => {
+test('saves are based on the version on disk, and the file’s changes reach the editor', async () => {
   const { ask, disk, say, services, session, told } = createStage('/one.html')
   await session.begin()
   await session.pull()
@@ -85,7 +85,7 @@ test('saves build on what is on disk, and the file’s changes go to the editor'
   expect(told).toEqual(['take', 'finish', 'stopped 1'])
 })
 
-test('words that the full disk did not take are there when the page is next edited', async () => {
+test('text that did not fit on a full disk is there when the page is edited next', async () => {
   const first = createStage('/full.html')
   await first.session.begin()
   first.disk.isFull = true
@@ -107,7 +107,7 @@ test('words that the full disk did not take are there when the page is next edit
   expect(last.loads).toEqual([undefined, { text: 'older', state: 2 }])
 })
 
-test('a reload goes on with what the editor held, and what an earlier load says is not heard', async () => {
+test('a reload continues with the editor’s content, and messages of earlier loads are ignored', async () => {
   const { ask, disk, loads, say, services, session } = createStage('/again.html')
   await session.begin()
   await ask({ ask: 'reload', text: 'mine', state: 7 })
@@ -123,7 +123,7 @@ test('a reload goes on with what the editor held, and what an earlier load says 
   expect(services.onFailed).toHaveBeenCalledWith('The editor is not built.')
 })
 
-test('nothing waits for an editor that has not begun', async () => {
+test('nothing waits for an editor that has not started', async () => {
   const { disk, say, session, told } = createStage('/slow.html', { isReady: false })
   await session.begin()
   disk.version++
@@ -137,7 +137,7 @@ test('nothing waits for an editor that has not begun', async () => {
   expect(left.told).toEqual(['stopped 1'])
 })
 
-test('words that wait for an editor are saved also where editing ends before it is there', async () => {
+test('text that waits for an editor is saved even if editing ends before it has loaded', async () => {
   const { say, services, told } = createStage('/typed.html', { isReady: false })
   services.hasEarlyWords = () => true
   const session = createEditSession(services)
@@ -150,7 +150,7 @@ test('words that wait for an editor are saved also where editing ends before it 
   expect(told).toContain('finish')
 })
 
-test('what the person did in the page’s place goes to the editor, and then the page is theirs again', async () => {
+test('input made outside the page goes to the editor, and then the page belongs to the person again', async () => {
   const { services, session, told } = createStage('/early.html')
   const words = [[{ text: 'one', pressed: { x: 1, y: 2 } }], [{ text: ' two' }], []]
   const asked: unknown[] = []
@@ -171,7 +171,7 @@ test('what the person did in the page’s place goes to the editor, and then the
   await session.end()
 })
 
-test('all who edit one tab’s page share its queue', () => {
+test('everybody who edits one tab’s page shares its queue', () => {
   const [one, other] = [acquireTabQueue('a'), acquireTabQueue('a')]
   expect(one.queue).toBe(other.queue)
   one.release()

@@ -29,7 +29,7 @@ function watched({ isEmpty = false, isLoading = false, last, url = PAGE }: Scrip
   return { at, fail, news, failure: () => failure }
 }
 
-test('a page that failed says so until it goes elsewhere, whatever the browser tries by itself', () => {
+test('a failed page says so until it navigates elsewhere, whatever the browser tries by itself', () => {
   const page = watched()
   page.fail(-3)
   page.fail(-105, PAGE, false)
@@ -42,7 +42,7 @@ test('a page that failed says so until it goes elsewhere, whatever the browser t
   expect(page.failure()).toBeUndefined()
 })
 
-test('an error of a server is told where its answer has nothing to read', async () => {
+test('a server error is shown if its response contains nothing to read', async () => {
   const told = watched({ isEmpty: true })
   told.news.publish('did-navigate', { httpResponseCode: 404, url: PAGE })
   told.news.publish('did-stop-loading', {})
@@ -62,7 +62,7 @@ test('an error of a server is told where its answer has nothing to read', async 
   expect(read.failure()).toBeUndefined()
 })
 
-test('a failure from before anyone looked is told, but not that of another page', async () => {
+test('a failure from before anybody looked is shown, but not that of another page', async () => {
   const last = { errorCode: -6, errorDescription: 'ERR_FILE_NOT_FOUND', url: 'file:///gone.html' }
   const there = watched({ last, url: last.url })
   const others = [watched({ last }), watched({ last, url: last.url, isLoading: true })]
@@ -70,7 +70,7 @@ test('a failure from before anyone looked is told, but not that of another page'
   expect(others.map((page) => page.failure())).toEqual([undefined, undefined])
 })
 
-test('a page that goes away each time is left alone after the third', () => {
+test('a page that disappears each time is left alone after the third', () => {
   let times: number[] | undefined = []
   for (const now of [0, 1000, 2000]) times = withAutoOpen(times ?? [], now)
   expect(withAutoOpen(times ?? [], 3000)).toBeUndefined()

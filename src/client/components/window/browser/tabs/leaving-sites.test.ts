@@ -4,7 +4,7 @@ import { leavingSites } from './leaving-sites.ts'
 
 const page = (group: string): WindowTab => ({ id: `page of ${group}`, kind: 'page', group })
 
-test('a site’s pages go with its last tab, and are put by where that can come back', () => {
+test('a site’s pages close with its last tab, and are put aside if that can be restored', () => {
   const tabs = ['site:closed', 'site:behind', 'site:gone', 'site:open', 'site:moved', 'site:other', 'a chat'].map(page)
   const { leaving, putAway } = leavingSites({
     tabs,

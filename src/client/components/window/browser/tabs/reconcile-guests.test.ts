@@ -5,7 +5,7 @@ import { everyPageId, NO_GUESTS, putAwayGuests, reconcileGuests } from './reconc
 
 const [open, early, agents, past] = [1, 2, 3, 4].map(() => StoreId.newTabId())
 
-test('a page closes once when no tab has it any more, also one that comes after its tab went; an agent’s own stays', () => {
+test('a page closes once no tab has it any more, even if it was late, but an agent’s own stays', () => {
   let memo = NO_GUESTS
   const look = (attached: string[], held: string[]) => {
     const { close, memo: next } = reconcileGuests({ attached: new Set(attached), heldIds: new Set(held), memo })
@@ -22,7 +22,7 @@ test('a page closes once when no tab has it any more, also one that comes after 
   expect(look([agents, open], [])).toEqual([open])
 })
 
-test('a page that its tab stepped away from is kept, and told as put away', () => {
+test('a page that its tab has left is kept, and reported as put away', () => {
   const tabs: WindowTab[] = [
     {
       id: open,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { keepingScroll } from './reload-keeping-scroll.ts'
 
-test('a page that is loaded twice in a moment comes back to where the person had scrolled it', async () => {
+test('a page that is loaded twice quickly returns to the person’s scroll position', async () => {
   const loaded = new Set<() => void>()
   let place = { x: 0, y: 700 }
   const held: string[] = []

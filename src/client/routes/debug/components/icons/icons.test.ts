@@ -8,7 +8,7 @@ const apps = [
   { name: 'Notes', slug: 'my-notes' },
 ]
 
-test('apps are found by their names and slugs, however the words are typed', () => {
+test('apps are found by their names and slugs, however the text is typed', () => {
   expect(findApps(apps, queryOf('  google ')).map(({ slug }) => slug)).toEqual(['drive'])
   expect(findApps(apps, queryOf('MY-')).map(({ slug }) => slug)).toEqual(['my-notes'])
   expect(findApps(apps, queryOf('  '))).toEqual([])
@@ -24,11 +24,11 @@ test.each([
   expect(foundLine({ found, query, total: 40 })).toBe(line)
 })
 
-test('an app that is pressed twice stands at the end', () => {
+test('an app that is clicked twice moves to the end', () => {
   expect(toggledSlug(toggledSlug(['a', 'b'], 'a'), 'a')).toEqual(['b', 'a'])
 })
 
-test('every glyph has a group, also one from elsewhere, with what leads to it in order', () => {
+test('every icon has a group, even one from elsewhere, with its sample files in order', () => {
   const own = { name: 'mine' }
   const samples = ['.b', '.a'].map((label) => ({ fileName: `x${label}`, label }))
   const groups = groupSamples(samples, () => own)

@@ -24,7 +24,7 @@ async function copyAll(page: Page) {
 const letter = (pages: number) =>
   wordFile(Array.from({ length: pages }, (_, index) => wordParagraph(`This is leaf ${index + 1}.`)).join(WORD_PAGE_BREAK))
 
-test('a Word file is read, searched and enlarged, and its next version opens where it was read', async () => {
+test('a Word file can be read, searched and enlarged, and its next version opens at the same place', async () => {
   const { open, page } = await openDocuments()
   await open('docx', await letter(30))
   await page.getByText('Page 1 of 30').waitFor()
@@ -56,7 +56,7 @@ test('a Word file is read, searched and enlarged, and its next version opens whe
   expect((await leaf.boundingBox())!.x).toBeGreaterThanOrEqual((await scroller.boundingBox())!.x)
 })
 
-test('a Word file fits the narrow pane beside a chat, and what is enlarged can be scrolled to both edges', async () => {
+test('a Word file fits the narrow pane beside a chat, and an enlarged one can be scrolled to both edges', async () => {
   const { open, page } = await openDocuments({ size: { width: 430, height: 640 } })
   await open('docx', await letter(1))
   const [scroller, leaf] = [page.locator('.docx-editor__scroll-container'), page.locator('[data-page-number="1"]')]
@@ -76,7 +76,7 @@ test('a Word file fits the narrow pane beside a chat, and what is enlarged can b
   expect((await edges())[1]).toBeGreaterThanOrEqual(0)
 })
 
-test('what a viewer brings stays inside it', async () => {
+test('a viewer’s styles and keys do not affect anything outside it', async () => {
   const { open, page } = await openDocuments({ theme: 'dark' }, 'BesideDocuments')
   const field = () =>
     page.getByRole('textbox', { name: 'Reply' }).evaluate((element) => {

@@ -124,7 +124,7 @@ describe('readings', () => {
     parts: text ? [{ type: 'text', text, metadata }] : [],
   })
 
-  test('the last words are those of the last reply, and only if it went well', () => {
+  test('the last text is that of the last reply, and only if it was successful', () => {
     const error = { kind: 'api-call' as const, message: 'No' }
     expect(textForMessage({ parts: [...reply(' One ').parts, ...reply('two\n').parts] })).toBe('One \ntwo')
     expect(lastAssistantTextIn([reply('One'), reply('Two')])).toBe('Two')
@@ -148,28 +148,28 @@ describe('readings', () => {
       'The provider can’t be reached',
     ],
     [{ kind: 'api-call', classification: 'transient', statusCode: 500, responseBody: 'null' }, 'The provider had a problem'],
-  ] as const)('an error of %j is told as "%s"', (error, summary) => {
+  ] as const)('an error of %j is shown as "%s"', (error, summary) => {
     expect(describeMessageError({ message: 'x', ...error }).summary).toBe(summary)
   })
 
-  test('a field of a streaming input has arrived once another began after it', () => {
+  test('a field of a streaming input is complete once another one starts after it', () => {
     const streaming = { state: 'input-streaming', input: { activity: 'Read', command: 'l' } } as const
     expect(['activity', 'command', 'later'].map((field) => isStillArriving(streaming, field))).toEqual([false, true, true])
     expect(isStillArriving({ ...streaming, state: 'input-available' }, 'command')).toBe(false)
   })
 
-  test('the conversation draws words and shared notes; steps and notes for developers are read apart', () => {
+  test('the conversation shows text and shared notes, while steps and notes for developers are read separately', () => {
     const types = ['text', 'source-url', 'data-taskEvent', 'reasoning', 'tool-bash', 'data-requestNote', 'data-stepFacts']
     expect(types.filter((type) => inConversation({ role: 'assistant' }, { type }))).toEqual(['text', 'source-url', 'data-taskEvent'])
     expect(inConversation({ role: 'session-context' }, { type: 'text' })).toBe(false)
   })
 
-  test('a message is the person’s own where news of apps rides on it, and not where the news is all of it', () => {
+  test('a message with added news about apps still belongs to the person, unless the news is all of it', () => {
     const news = (data: object) => isTypedByUser({ parts: [{ type: 'data-appEvent', data }, { type: 'text' }] })
     expect([news({ carried: true }), news({})]).toEqual([true, false])
   })
 
-  test('a call is flushed to the disk once it came to something', () => {
+  test('a call is written to the disk once it has a result', () => {
     const running: ToolPart = { type: 'tool-bash', toolCallId: 'c', state: 'input-available', metadata }
     const note: DataPart = { type: 'data-requestNote', data: { kind: 'turn', text: 'x' }, metadata }
     expect([running, { ...running, state: 'output-error' as const }, note].map(isCommitPart)).toEqual([false, true, false])

@@ -61,7 +61,7 @@ test('a hostile notebook requests nothing, runs nothing and shows no other file'
   expect(await output.textContent()).not.toContain('unseen')
 })
 
-test('a notebook that is rewritten again and again stays where it is read, also when it was caught half written', async () => {
+test('a notebook that keeps being rewritten stays at the reader’s position, even if it was read half written', async () => {
   const { page, write } = await openNotebook()
   const lines = (count: number) => `${'step\n'.repeat(count)}`
   const version = (steps: number) => [
@@ -91,7 +91,7 @@ test('a notebook that is rewritten again and again stays where it is read, also 
   expect(await read.evaluate((element) => 'isSame' in element)).toBe(true)
 })
 
-test('two thousand cells open from the top, are coloured near the view alone, and searched as a whole', async () => {
+test('two thousand cells open at the top, are only highlighted near the view, and can all be searched', async () => {
   const { page, write } = await openNotebook()
   await write(Array.from({ length: 2000 }, (_, index) => (index % 20 ? code(`total = ${index}`) : markdown(`## Part ${index}`))))
   await page.getByText('Part 0').waitFor()
@@ -107,7 +107,7 @@ test('two thousand cells open from the top, are coloured near the view alone, an
   expect((await found.boundingBox())!.y).toBeLessThan(800)
 })
 
-test('an empty notebook says so, and a broken one has the card of a file that is not shown', async () => {
+test('an empty notebook says so, and a damaged one shows the card of an unsupported file', async () => {
   const { page, write } = await openNotebook({ expectedErrors: /JSON/ })
   await write([])
   const shown = page.locator('[data-find-surface]')
@@ -118,7 +118,7 @@ test('an empty notebook says so, and a broken one has the card of a file that is
   await expect.poll(() => shown.textContent()).toContain('Whole again')
 })
 
-test('a notebook’s links to files are meant from its folder', async () => {
+test('a notebook’s links to files are relative to its folder', async () => {
   const { page, write } = await openNotebook()
   await write([markdown('[costs](../all%20costs.csv) [coaches](data/coaches.csv) [all](/desk/all.csv)')])
   const links = cells(page).locator('[title]')
@@ -127,7 +127,7 @@ test('a notebook’s links to files are meant from its folder', async () => {
     .toEqual(['/tour/all costs.csv', '/tour/notes/data/coaches.csv', '/desk/all.csv'])
 })
 
-test('a narrow notebook gives the room of the counts to its cells', async () => {
+test('in a narrow notebook, the counters leave their space to the cells', async () => {
   const { page, write } = await openNotebook({ size: { height: 600, width: 700 } })
   await write([code('a'), { ...code('b'), execution_count: null }])
   await expect.poll(() => page.getByText(/^In \[/).allTextContents()).toEqual(['In [1]:', 'In [ ]:'])

@@ -6,7 +6,7 @@ import { parseNotebook } from './parse-notebook.ts'
 
 const ESC = '\u001b'
 
-test('a notebook of the old format reads like its twin in the new one', () => {
+test('a notebook in the old format is read like the same one in the new format', () => {
   const png = 'iVBORw0K\nGgo='
   const now = {
     nbformat: 4,
@@ -56,7 +56,7 @@ test('a notebook of the old format reads like its twin in the new one', () => {
   expect(read.cells[2]!.outputs.map(({ type }) => type)).toEqual(['text', 'image', 'json', 'error'])
 })
 
-test('cells of one name stay apart, and a new notebook is one without cells', () => {
+test('cells with the same name stay separate, and a new notebook has no cells', () => {
   const cells = [1, 2].map(() => ({ cell_type: 'code', id: 'a', source: '' }))
   expect(parseNotebook(JSON.stringify({ cells })).cells.map(({ id }) => id)).toEqual(['0-a', '1-a'])
   expect(parseNotebook('{"cells":[]}')).toEqual({ cells: [], language: 'python' })
@@ -64,7 +64,7 @@ test('cells of one name stay apart, and a new notebook is one without cells', ()
   expect(() => parseNotebook('{}')).toThrow('Notebook has no cells')
 })
 
-test('pasted pictures take the place of their names, and can’t name others', () => {
+test('pasted pictures replace their names, and cannot name others', () => {
   const attachments = {
     'a.png': { 'image/PNG': ['QU\n', 'E='] },
     'a.png.png': { 'image/png': 'QkI=' },
@@ -78,7 +78,7 @@ test('pasted pictures take the place of their names, and can’t name others', (
   )
 })
 
-test('a terminal’s colours are read, and what moves its cursor leaves no trace', () => {
+test('a terminal’s colours are shown, and cursor movements leave no trace', () => {
   const red = { bold: true, color: 'var(--destructive-ink)' }
   expect(parseAnsi(`${ESC}[1;31mbad${ESC}[0m good\n${ESC}[2K${ESC}[38;5;196mplain ${ESC}x\n`)).toEqual([
     [
@@ -97,7 +97,7 @@ test.each([
   [`Loading…\r${ESC}[2KOK`, `OK`],
   [`Loading…\rOK${ESC}[K`, `OK${ESC}[K`],
   [`${ESC}[31mLoading…\rOK`, `OK${ESC}[0m${ESC}[31mading…`],
-])('of %j the last writing is left: %j', (written, shown) => {
+])('of %j, the latest text is shown: %j', (written, shown) => {
   expect(applyCarriageReturns(written)).toBe(shown)
 })
 
@@ -117,7 +117,7 @@ test.each<[string, Record<string, unknown>, string?]>([
   expect(output?.type).toBe(shown)
 })
 
-test('pieces of one stream are one text, and hours of it are cut', () => {
+test('pieces of one stream become one text, and hours of output are shortened', () => {
   const stream = (text: string, name = 'stdout') => ({ output_type: 'stream', name, text })
   const outputs = normalizeOutputs([
     stream('1'),

@@ -8,14 +8,14 @@ import { openNewTab, say } from './app/chat-app.ts'
 import { newDesk, sharedChatApp } from './app/shared-app.ts'
 
 const tab = (window: Page, name: string) => window.getByRole('tab', { name, exact: true })
-/** It can be pressed once the page is there. */
+/** The button can be clicked once the page is there. */
 const editButton = (window: Page) => window.getByRole('button', { name: 'Edit Page', exact: true }).filter({ visible: true })
 const pagesIn = (window: Page) => window.locator('[data-guest]:not([data-spare] > *)').count()
 
-/** Clicks the link at the top of the page that is shown. */
+/** Clicks the link at the top of the visible page. */
 async function clickInPage(window: Page): Promise<void> {
   const place = await window.getByRole('region', { name: 'Page' }).boundingBox()
-  // The browser never answers for a click that went with its page.
+  // If a click closes its page, the browser never confirms it.
   if (place) await withinTimeout(window.mouse.click(place.x + 40, place.y + 40), 1000)
 }
 
@@ -33,7 +33,7 @@ test('a page file beside a chat is shown as its page, whose links navigate the t
   await say(window, 'Write a report')
   await window.getByRole('button', { name: 'the report', exact: true }).click()
   await editButton(window).click({ trial: true })
-  /** A page takes no click before it is drawn. */
+  /** A page only accepts clicks once it is drawn. */
   const clickTo = (name: string) =>
     expect
       .poll(async () => {
@@ -43,7 +43,7 @@ test('a page file beside a chat is shown as its page, whose links navigate the t
       .toBe(1)
 
   await clickTo('two.html')
-  // The page that goes on to another file keeps the keyboard.
+  // The page keeps the focus when it moves on to another file.
   await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
   await clickTo('Rooms')
   await window.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true }).click()
@@ -57,7 +57,7 @@ test('a page file beside a chat is shown as its page, whose links navigate the t
 test('somebody who starts editing and types at once has their text in the file, and nothing else', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'Leaflet' })
   const file = path.join(app.home, 'leaflet.html')
-  // It is drawn late, each time that it is loaded.
+  // The page is slow to draw each time that it is loaded.
   const text = `<!doctype html>\r\n<title>Leaflet</title>\r\n<script>for (const end = Date.now() + 700; Date.now() < end; );</script>
 <body style="margin: 0">\r\n<p style="height: 100px">Bread &amp; salt</p>\r\n`
   await writeFile(file, text)
@@ -67,7 +67,7 @@ test('somebody who starts editing and types at once has their text in the file, 
   await window.getByRole('button', { name: 'the leaflet', exact: true }).click()
   const edit = editButton(window)
   await edit.click()
-  // There is nothing to leave but the page's words.
+  // Escape only leaves the page's text, so the editor stays open.
   await window.keyboard.press('Escape')
   await clickInPage(window)
   await window.keyboard.type(' and buttter', { delay: 50 })
@@ -81,7 +81,7 @@ test('somebody who starts editing and types at once has their text in the file, 
   await edit.click()
   await expect.poll(() => edit.getAttribute('aria-pressed')).toBe('false')
   expect(await readFile(file, 'utf8')).toBe(changed)
-  // By the keyboard alone, the way leads right into the words.
+  // With the keyboard, editing starts directly in the text.
   await edit.press('Enter')
   await window.keyboard.type('Our ')
   await expect.poll(() => readFile(file, 'utf8')).toBe(changed.replace('b你', 'Our b你'))

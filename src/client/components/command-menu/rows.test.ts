@@ -41,7 +41,7 @@ test('each kind of result is found by what it shows, and pages also by their add
     ['page:https://www.rail.example/plans/', 'Train times', 'rail.example/plans'],
     ['app:plans', 'Floor plans', undefined],
   ])
-  // Of a chat at work its title alone tells.
+  // For a working chat, only the title shows its state.
   expect(found('plans').map(({ dot, trailing }) => [Boolean(dot), Boolean(trailing)])).toContainEqual([false, true])
   expect(found('sort')[0].dot).toBeTruthy()
   expect(found('travel')[0].dot).toBeUndefined()
@@ -97,7 +97,7 @@ test('one of 10,000 chats is found in less than half a frame, whatever part of i
     menuRows(words, many, actions)
     return workedMs() - began
   }
-  // The fastest of several: other work on the machine says nothing about the search.
+  // The fastest of several runs, because other programs on the computer don't matter here.
   const slowest = Math.max(...typed.map((words) => Math.min(...Array.from({ length: 9 }, () => once(words)))))
   expect(menuRows('choir number 9877', many, actions).filter(isItem)[0].label).toBe('Choir tour budget, number 9877')
   expect(slowest).toBeLessThan(1000 / 60 / 2)

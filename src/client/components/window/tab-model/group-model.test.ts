@@ -22,7 +22,7 @@ const state = (tabs: WindowTab[], up?: string, group = CHAT): WindowTabs => ({
   tabs,
   activeByGroup: up === undefined ? {} : { [group]: up },
 })
-/** A group's tabs in order, the one up in capitals. */
+/** A group's tabs in order, with the selected one in capitals. */
 const shape = (at: WindowTabs, group = CHAT) =>
   model
     .tabsIn(at, group)
@@ -88,7 +88,7 @@ test('a page that asks a question is restored in its place, unless its group was
   expect(shape(model.reopenPage(model.closeTab(start, 'b', 'n'), start.tabs, 'b')!)).toBe('aBc')
   const alone = state([page('a')], 'a')
   expect(shape(model.reopenPage(model.closeTab(alone, 'a', 'n'), alone.tabs, 'a')!)).toBe('A')
-  // Its tab had gone on to a file.
+  // The tab had moved on to a file.
   const past = [
     { id: 'p', kind: 'page' as const },
     { id: 'q', kind: 'page' as const },
@@ -108,7 +108,7 @@ test('the page of an HTML file closes with its tab, and one that asks a question
   expect(closed.tabs.map(({ id }) => id)).toEqual(['a', 'c'])
   const back = model.reopenPage(closed, start.tabs, 'p')!
   expect([shape(back), model.selectedTabIn(back, hostGroupOf('b'))?.id]).toEqual(['aBc', 'p'])
-  // The tab had gone on to another file.
+  // The tab had moved on to another file.
   const wentOn = model.visitScreen(start, 'b', fileHref('/home/ann/notes.md'))
   expect(model.reopenPage(model.closeTab(wentOn, 'b', 'n'), wentOn.tabs, 'p')?.tabs[1]).toMatchObject({ id: 'b', href: fileHref(path) })
   expect(model.reopenPage(start, start.tabs, 'p')).toBeUndefined()
@@ -144,7 +144,7 @@ test('a page replaces its file tab, and becomes a file tab again', () => {
   const history = { entries: ['/files?root=/', html], index: 1 }
   const start = state([file('f', { href: html, history }), page('p', { group: 'host:f', url: 'file:///C%23/a.html' })], 'f')
   const over = model.pageTakesOver(start, { page: 'p', tab: 'f', url: 'file:///C%23/a.html' })
-  // The entry that only handed the file over is no stop on the way back.
+  // Back skips the address that only passed the file on.
   expect(over).toEqual(
     state(
       [
@@ -235,7 +235,7 @@ describe('kept groups', () => {
     const first = normalizeWindowTabs(kept)
     const start = workedMs()
     expect(normalizeWindowTabs(kept).tabs[0]).toBe(first.tabs[0])
-    // Ten times what it takes: only time that grows faster than the tabs shall fail this.
+    // Ten times the usual time, so this only fails if the time grows faster than the number of tabs.
     expect(workedMs() - start).toBeLessThan(500)
   })
 })

@@ -37,8 +37,11 @@ export function useDropWithTabs(deleteDraft: (id: string) => Promise<void>): voi
   useEffect(() => {
     const last = seen.current.at(0)?.closedAt ?? 0
     seen.current = closed
-    const left = new Set(closed.flatMap((tab) => (tab.closedAt > last ? draftsOfTab(tab) : []))).difference(openDrafts(store))
+    const left = new Set(closed.flatMap((tab) => (tab.closedAt > last ? draftsOfTab(tab) : [])))
+    // Asking for the drafts of other windows blocks this one.
+    if (!left.size) return
+    const open = openDrafts(store)
     for (const draft of store.get(draftsAtom))
-      if (left.has(draft.id) && isLeftEmpty(store, draft)) deleteDraft(draft.id).catch(captureException)
+      if (left.has(draft.id) && !open.has(draft.id) && isLeftEmpty(store, draft)) deleteDraft(draft.id).catch(captureException)
   }, [closed, deleteDraft, store])
 }

@@ -87,7 +87,7 @@ export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
   return (
     <div className="@container flex size-full flex-col bg-background text-sm">
       {tail && createPortal(pageMenu, tail)}
-      <div className="flex min-h-(--bar-height) flex-none flex-wrap items-center gap-x-3 gap-y-1.5 border-b border-border py-1.5 pr-2 pl-4">
+      <div className="flex min-h-(--bar-height) flex-none flex-wrap items-center gap-x-3 gap-y-1.5 border-b border-border pt-1.5 pr-2 pb-1.25 pl-4">
         <Tabs onValueChange={(value) => onSearch({ show: isShow(value) ? value : undefined })} value={show ?? 'all'}>
           <TabsList aria-label="Show" className="h-7 rounded-sm">
             {FILTERS.map(([value = 'all', label]) => (

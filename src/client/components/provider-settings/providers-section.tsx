@@ -24,21 +24,26 @@ export function ProvidersSection({ mark }: { mark?: string }) {
   const providers = useProviderConfigs()
   const catalog = useModelCatalog()
   const providerSwitch = useProviderSwitch()
-  const { inOrder } = useSignIns()
+  const { canSignInTo, inOrder } = useSignIns()
   const { isOff, setEnabled } = providerSwitch
   const [openRow, setOpenRow] = useState(mark)
   const [isAdding, setAdding] = useState(false)
   const add = useRef<HTMLButtonElement>(null)
+  const plans = (
+    <SettingsSection title="Plans you pay for">
+      <ul className={LIST}>
+        {inOrder(PLAN_ACCOUNTS).map((provider) => {
+          const Accounts = ACCOUNTS[provider]
+          return <Accounts key={provider} {...providerSwitch} />
+        })}
+      </ul>
+    </SettingsSection>
+  )
+  // Without a platform, most plans can't be used here.
+  const isKeyFirst = !canSignInTo('chatgpt')
   return (
     <>
-      <SettingsSection title="Plans you pay for">
-        <ul className={LIST}>
-          {inOrder(PLAN_ACCOUNTS).map((provider) => {
-            const Accounts = ACCOUNTS[provider]
-            return <Accounts key={provider} {...providerSwitch} />
-          })}
-        </ul>
-      </SettingsSection>
+      {!isKeyFirst && plans}
       <SettingsSection title="Keys and servers">
         <div className="grid justify-items-start gap-3">
           {providers?.length ? (
@@ -73,6 +78,7 @@ export function ProvidersSection({ mark }: { mark?: string }) {
           />
         </div>
       </SettingsSection>
+      {isKeyFirst && plans}
       <AddProviderDialog onOpenChange={setAdding} onSuccess={() => setAdding(false)} open={isAdding} providers={providers} />
     </>
   )

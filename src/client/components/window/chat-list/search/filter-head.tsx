@@ -2,6 +2,7 @@ import { useAtom } from 'jotai'
 import { ChevronDown, Plus, Search } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { useProject } from '../../../../lib/projects/projects-query.ts'
 import { Button } from '../../../ui/button.tsx'
 import {
   DropdownMenu,
@@ -69,12 +70,14 @@ export function FilterHead({ density, filters, onDensity, onFilters, onNew }: Fi
   }, [isAsked, setAsked])
 
   const picked = narrowingsOf(filters)
+  const project = useProject(filters.project)
+  const searchLabel = project ? `Search “${project.name}”` : 'Search chats'
   return (
     <div className="flex h-(--bar-height) shrink-0 items-center gap-0.5 pr-2 pl-2.5">
       {isSearching ? (
         <SearchField
           field={field}
-          label="Search chats"
+          label={searchLabel}
           onDown={focusFirstFound}
           onLeave={() => {
             setSearching(false)
@@ -113,7 +116,7 @@ export function FilterHead({ density, filters, onDensity, onFilters, onNew }: Fi
             </DropdownMenu>
           )}
           <span className="flex-1" />
-          <ToolbarTooltip label="Search chats">
+          <ToolbarTooltip label={searchLabel}>
             <Button onClick={open} size="icon" variant="ghost">
               <Search size={16} />
             </Button>

@@ -56,7 +56,7 @@ export const OwnInfo = ({ children, end, entry, sub, title }: OwnInfoProps) => (
     end={end}
     name={title}
     picture={
-      <span className="grid size-9 place-items-center rounded-lg bg-muted text-soft-foreground">
+      <span className="mr-auto grid size-9 place-items-center rounded-lg bg-muted text-soft-foreground">
         <EntryIcon className="size-5" entry={entry} />
       </span>
     }

@@ -69,7 +69,7 @@ function TaskOfTurn({ chat, sessionId }: { chat: string; sessionId: string }) {
   const task = useChildTask(chat, sessionId)
   return (
     task && (
-      <div className="flex items-center gap-2 border-t border-border px-3 py-2.5">
+      <div className="flex items-center gap-2 px-3 pt-2.5">
         <TaskMark facts={taskCardFacts(task)} />
         <span className="min-w-0 flex-1 truncate" dir="auto">
           {task.title}

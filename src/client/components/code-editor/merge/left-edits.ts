@@ -13,8 +13,10 @@ export function changesLeft(left: UnsavedEdits, doc: Text, disk: { text: string;
   const before = documentOf(base)
   const [now, then] = [doc, before].map(String)
   const since = changesBetween(then, now, '\n')
-  // The last save may have reached the file after all.
-  const isThere = changeSize(changesBetween(edits.apply(before).toString(), now, '\n')) <= changeSize(since)
+  // The last save may have reached the file after all. Comparing sizes isn't enough: an unrelated text can share a few letters with them.
+  const isThere =
+    wordsOf(edits).every((words) => now.includes(words)) &&
+    changeSize(changesBetween(edits.apply(before).toString(), now, '\n')) <= changeSize(since)
   return isThere ? undefined : rebase(since, edits).unsaved
 }
 

@@ -92,6 +92,7 @@ const left = { hostPath: '/a', baseVersion: 'v1', edits: ChangeSet.of({ from: 3,
 test.each([
   ['the same text', BASE, 'v1', 'one and a half\ntwo\n'],
   ['a text that was changed since', 'zero\r\none\r\nTWO\r\n', 'v2', 'zero\none and a half\nTWO\n'],
+  ['another text that shares a few of its letters', 'A band in a hall', 'v2', 'A band in a hall and a half'],
   ['one that has them after all', 'zero\r\none and a half\r\ntwo\r\n', 'v2', undefined],
 ])('unsaved edits find their place in %s', (_, now, version, expected) => {
   const doc = Text.of(now.split('\r\n'))

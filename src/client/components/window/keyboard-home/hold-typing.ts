@@ -4,15 +4,14 @@ const HELD_MS = 10_000
 type TypingAhead = {
   /** Whether the text was typed for this field. */
   isFor: (field: HTMLElement) => boolean
-  /** Called with the typed text if the field never appeared. */
+  /** Called with the typed text if the field never appeared. Whoever holds again with the same function continues the first hold. */
   onLeft?: (words: string) => void
   /** Keep waiting for the field if something that isn't a text field gets the focus first. */
   isPatient?: boolean
   withinMs?: number
 }
 
-/** Ends the current hold. */
-let endCurrent: (() => void) | undefined
+let current: { end: () => void; onLeft: TypingAhead['onLeft'] } | undefined
 
 /**
  * Captures what the person types before a text field has appeared, and inserts it into the next one that gets the focus. A click cancels
@@ -20,20 +19,21 @@ let endCurrent: (() => void) | undefined
  */
 export function holdTyping({ isFor, isPatient = false, onLeft, withinMs = HELD_MS }: TypingAhead): () => void {
   // Don't take text from a hold that has an owner.
-  if (endCurrent && !onLeft) return () => {}
-  endCurrent?.()
+  if (current && !onLeft) return () => {}
+  if (current && current.onLeft === onLeft) return current.end
+  current?.end()
   const held = new AbortController()
   const options = { capture: true, signal: held.signal }
   let typed = ''
   const end = () => {
     if (held.signal.aborted) return
-    endCurrent = undefined
+    current = undefined
     held.abort()
     clearTimeout(limit)
     if (typed.trim() !== '') onLeft?.(typed)
   }
   const limit = setTimeout(end, withinMs)
-  endCurrent = end
+  current = { end, onLeft }
   const onKey = (event: KeyboardEvent) => {
     const isShortcut = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph')
     const letters = Array.from(typed)

@@ -75,6 +75,17 @@ test('what arrives late leaves the keyboard in a search, and what the search ope
   expect([await textOf(page, 'Search'), await textOf(page, 'Reply to notes')]).toEqual(['totour', 'Hello!'])
 })
 
+test('letters that wait for a field all reach it, also when they were held twice', async () => {
+  const page = await openScene(import.meta.url, 'Tabs')
+  const hold = () => page.evaluate(() => (globalThis as unknown as { holdForField: () => void }).holdForField())
+  for (const words of ['we ', 'leave']) {
+    await hold()
+    await page.keyboard.type(words)
+  }
+  await page.getByRole('textbox', { name: 'Search' }).focus()
+  await expect.poll(() => textOf(page, 'Search')).toBe('we leave')
+})
+
 test('what a popover opened has the keyboard once that has faded', async () => {
   const page = await openScene(import.meta.url, 'Tabs')
   await button(page, 'News').click()

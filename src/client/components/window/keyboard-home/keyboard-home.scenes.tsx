@@ -2,10 +2,14 @@ import { useEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import '../../ui/kit.css'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
+import { holdTyping } from './hold-typing.ts'
 import { focusReplyBox, focusScreenHome } from './screen-home.ts'
 import { installKeyboardHome } from './install-keyboard-home.ts'
 
-Object.assign(globalThis, { focusScreenHome })
+/** Like a folder's new name, which the listing and the open file both notice. */
+const holdForField = () => holdTyping({ isFor: () => true, isPatient: true, onLeft: dropped })
+const dropped = () => {}
+Object.assign(globalThis, { focusScreenHome, holdForField })
 
 const Composer = ({ label }: { label: string }) => (
   <div

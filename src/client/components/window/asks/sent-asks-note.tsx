@@ -25,11 +25,12 @@ function SentAskChip({ ask, isNamed, n }: { ask: SentAsk; isNamed: boolean; n: n
   const place = isNamed ? `${file.name} · ${target}` : target
   return (
     <AskChip
-      className="max-w-full"
+      // Unlike a pill, it is all that the message says, so the question is shown in full.
+      className="h-auto min-h-7 max-w-full items-baseline py-1.25"
       detail={<AskDetail excerpt={excerpt} instruction={instruction} name={file.name} target={target} />}
       label={
         <button
-          className="flex min-w-0 items-center gap-1.5 rounded-sm hover:underline"
+          className="min-w-0 rounded-sm text-left wrap-anywhere whitespace-pre-wrap hover:underline"
           onClick={(event) => {
             revealAsk(file.path, { target, ...(excerpt !== undefined && { excerpt }) })
             onClick(event)
@@ -37,8 +38,8 @@ function SentAskChip({ ask, isNamed, n }: { ask: SentAsk; isNamed: boolean; n: n
           type="button"
           {...gestures}
         >
-          <span className={instruction ? 'shrink-0 text-muted-foreground' : 'min-w-0 truncate'}>{place}</span>
-          {instruction && <span className="min-w-0 truncate">{instruction}</span>}
+          <span className={instruction && 'text-muted-foreground'}>{place}</span>
+          {instruction && ` ${instruction}`}
         </button>
       }
       n={n}

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { replaceFile, temporaryBeside } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceFile, temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -243,7 +243,7 @@ async function putOver(file: string, version: Copy, expected?: KeptVersion): Pro
     // A file that was gone gets back the permissions that it had.
     like: before ?? { mode: (await stat(version.copy)).mode },
     mayReplace: () => statSync(file, { throwIfNoEntry: false })?.ctimeMs === before?.ctimeMs,
-    temporary: temporaryBeside(file, 'restore-'),
+    temporary: temporaryFileFor(file, 'restore-'),
   })
   if (!isPut) throw new RestoreRefusal(CLOSED)
 }

@@ -138,6 +138,14 @@ test('one press takes back an older reply with what later ones did to its files,
   expect(all()).toEqual({ 'edited.txt': 'by the person', 'other.txt': '2\n', 'plan.txt': 'mine' })
 })
 
+test('a file that moved in the place of another, and was then removed, goes back with that one', async () => {
+  put({ 'plan.txt': 'plan', 'song.txt': 'song' })
+  const was = all()
+  const replies = [await turn('echo 1 > song.txt'), await turn('mv plan.txt song.txt'), await turn('rm song.txt')]
+  for (const { undo } of replies.toReversed()) await undo()
+  expect(all()).toEqual(was)
+})
+
 test('what the person writes between two steps of a turn is what comes back, and no word of it is lost', async () => {
   put({ 'plan.txt': 'old', 'gone.txt': 'old' })
   const mine = () => put({ 'plan.txt': 'mine', 'gone.txt': 'mine', 'made.txt': 'mine' })
@@ -251,10 +259,11 @@ test('whatever replies did to a folder, undoing them from the last to the first 
     replies.push({ commands, ...(await turn(...commands)) })
     states.push(all())
   }
-  for (const [index, { commands, undo }] of Array.from(replies.entries()).toReversed()) {
+  const did = replies.map(({ commands }) => commands.join('\n')).join('\n\n')
+  for (const [index, { undo }] of Array.from(replies.entries()).toReversed()) {
     await undo()
     // An empty folder that was removed does not come back.
     const emptied = Object.entries(states[index]).filter(([name, text]) => text === null && !existsSync(at(name)))
-    expect({ ...all(), ...Object.fromEntries(emptied) }, `seed ${SEED}, reply ${index}:\n${commands.join('\n')}`).toEqual(states[index])
+    expect({ ...all(), ...Object.fromEntries(emptied) }, `seed ${SEED}, undoing reply ${index} of:\n${did}`).toEqual(states[index])
   }
 })

@@ -248,12 +248,12 @@ async function moveBack(chat: OpenChat, moves: readonly Back[], refuse: (files: 
   for (let isStuck = false; waiting.length;) {
     const left: Back[] = []
     for (const each of waiting) {
-      const { file, id = '', to } = each
+      const { file, id = '', notedId = id, to } = each
       if (to === null) continue
       const now = carried(file, movesFrom(done))
       try {
         if (now !== to) await moveOne(chat, { from: now, id, to })
-        done.push({ from: file, id, to })
+        done.push({ from: file, id: notedId, to })
       } catch (error) {
         if (codeOf(error) === 'EEXIST' && !isStuck) left.push(each)
         else

@@ -15,6 +15,8 @@ export type Back = {
   version?: OwnVersion
   /** Set if the thing moves or goes to the trash. Otherwise only its content changes, wherever it is by then. */
   id?: string
+  /** The id that the turns noted for a moved thing. Removing and restoring it gave it another one. */
+  notedId?: string
   isFolder?: boolean
 }
 export type Stays = 'already' | 'changed' | 'moved' | 'no copy'
@@ -122,7 +124,7 @@ export function whatGoesBack(
       const { back, stay } = undoOf(move.note)
       const state = standing(move)
       if (state === 'stands' && place !== undefined)
-        back.push({ file: place, to: move.found, id: at(place)?.id ?? id, isFolder: at(place)?.isFolder ?? false })
+        back.push({ file: place, to: move.found, id: at(place)?.id ?? id, notedId: id, isFolder: at(place)?.isFolder ?? false })
       else stay.push({ file: move.left, why: state === 'already' ? 'already' : 'moved' })
     }
   }

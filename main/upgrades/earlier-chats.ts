@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
-import { folderStamp } from '@tesselwick/workspace/lib/chats/kept-sessions.ts'
+import { folderStamp, handOnStamps } from '@tesselwick/workspace/lib/chats/kept-sessions.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PRIVATE_FOLDER_NAME, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -26,7 +26,7 @@ export async function earlierChats({ machineDir, rootDir }: Pick<UpgradeFacts, '
   const file = path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.currentChats)
   const read = readJsonRecordSync(file)
   const noted = read.kind === 'read' && isRecord(read.record[chatsDir]) ? read.record[chatsDir] : {}
-  const current: Record<string, string> = {}
+  const current = new Map<string, string>()
   const earlier: string[] = []
   let fresh = 0
   for (const name of readDirs(chatsDir)) {
@@ -39,10 +39,11 @@ export async function earlierChats({ machineDir, rootDir }: Pick<UpgradeFacts, '
     const isNoted = stamp !== undefined && noted[name] === stamp
     if (!isNoted && EARLIER_ENTRIES.some((entry) => existsSync(`${folder}${path.sep}${entry}`))) earlier.push(name)
     else if (stamp !== undefined) {
-      current[name] = stamp
+      current.set(name, stamp)
       if (!isNoted) fresh++
     }
   }
-  if (fresh >= WORTH_NOTING) replaceFileSync(file, JSON.stringify({ [chatsDir]: current }), {})
+  if (fresh >= WORTH_NOTING) replaceFileSync(file, JSON.stringify({ [chatsDir]: Object.fromEntries(current) }), {})
+  handOnStamps({ chatsDir, stamps: current })
   return earlier
 }

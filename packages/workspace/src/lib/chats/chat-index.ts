@@ -7,7 +7,7 @@ import { host } from '../host.ts'
 import { ChatIdSchema, type ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
-import { folderStamp, keepSessions, keptSessions, type KeptSession } from './kept-sessions.ts'
+import { folderStamp, keepSessions, keptSessions, takeStamps, type KeptSession } from './kept-sessions.ts'
 import { chatSessionIn, dirsIn, listDirs, NOT_HERE_YET, sessionInNow } from './own-session.ts'
 import { recordChanged } from './record-changes.ts'
 
@@ -62,6 +62,7 @@ export const hasFoundAllChats = (): boolean => !readChatIndex().unread.size
 async function readFolders(index: ChatIndex) {
   const { root, unread } = index
   const known = keptSessions()
+  const stamps = takeStamps(root)
   const read: KeptSession[] = []
   const later: string[] = []
   const withoutSession: string[] = []
@@ -71,7 +72,7 @@ async function readFolders(index: ChatIndex) {
     unread.delete(name)
     const folder = `${root}${path.sep}${name}`
     // Take the stamp before reading, so that the next start notices changes made in between.
-    const stamp = folderStamp(folder)
+    const stamp = stamps.get(name) ?? folderStamp(folder)
     const kept = known.get(name)
     known.delete(name)
     if (kept && kept[1] === stamp) add(index, kept[0], kept[2])

@@ -7,6 +7,7 @@ import { headerOf, linesOf, newFolder, session } from '../records/chat-records.f
 import { logFileName } from '../records/format/record-file-names.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
 import { loadChatIndex, readChatIndex } from './chat-index.ts'
+import { folderStamp, handOnStamps } from './kept-sessions.ts'
 
 afterEach(() => {
   vi.useRealTimers()
@@ -17,15 +18,17 @@ test('a start reads the folders that have changed since the last one, and takes 
   const root = newFolder()
   const chatsDir = path.join(root, 'chats')
   setWorkspaceConfig({ chatsDir, workspaceDbFile: path.join(root, 'workspace.db') } as WorkspaceConfig)
-  const [older, newer, newest] = [StoreId.newSessionId(), StoreId.newSessionId(), StoreId.newSessionId()]
+  const [oldest, older, newer, newest] = Array.from({ length: 4 }, StoreId.newSessionId)
   const write = (chat: string, id: SessionId, says = id) => {
     mkdirSync(path.join(chatsDir, chat), { recursive: true })
     const header = headerOf(undefined, id)
     writeFileSync(path.join(chatsDir, chat, logFileName(id, header.device)), linesOf([session({ ...header, id: says })]))
   }
-  const start = async () => {
+  const start = async (arrives = () => {}) => {
     // The folder has just changed, so it is read once more.
     vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date', 'setTimeout'] })
+    handOnStamps({ chatsDir, stamps: new Map(readdirSync(chatsDir).map((chat) => [chat, folderStamp(path.join(chatsDir, chat))!])) })
+    arrives()
     await loadChatIndex()
     await vi.runAllTimersAsync()
     vi.useRealTimers()
@@ -42,4 +45,8 @@ test('a start reads the folders that have changed since the last one, and takes 
   write('back', newest)
   expect(await start()).toEqual({ same: newer, synced: older, back: newest })
   expect(await start()).toEqual({ same: newer, synced: older, back: newest })
+
+  // Folders that the upgrades have just seen are taken as they were then, and the next start notices what has arrived since.
+  expect(await start(() => write('back', oldest))).toEqual({ same: newer, synced: older, back: newest })
+  expect(await start()).toEqual({ same: newer, synced: older, back: oldest })
 })

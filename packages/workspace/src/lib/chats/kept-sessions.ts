@@ -55,6 +55,21 @@ export function folderStamp(folder: string): string | undefined {
   }
 }
 
+type SeenFolders = { chatsDir: string; stamps: ReadonlyMap<string, string> }
+let seen: SeenFolders | undefined
+
+/** Hands the stamps of a chats folder on to the index, which would otherwise look at the same thousands of folders a moment later. */
+export function handOnStamps(folders: SeenFolders): void {
+  seen = folders
+}
+
+/** The stamps that were handed on for this chats folder, by name. They can be taken once, because they soon become outdated. */
+export function takeStamps(chatsDir: string): SeenFolders['stamps'] {
+  const stamps = seen?.chatsDir === chatsDir ? seen.stamps : new Map()
+  seen = undefined
+  return stamps
+}
+
 const KEEP_AFTER_MS = 5_000
 /** How many rows to write at once, which takes a few milliseconds. */
 const AT_ONCE = 500

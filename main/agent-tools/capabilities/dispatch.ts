@@ -106,12 +106,11 @@ const WORDS = {
   cli: { lead: 'Not sent (exit 3): before the first request to', next: 'repeat the request' },
   script: { lead: 'Not sent: before the first request to', next: 'run the script again' },
 }
-const list = new Intl.ListFormat('en', { type: 'conjunction' })
 
 /** Returns the guides that the model has to read before its request is sent, and tells it what to do next. */
 export function guidesMessage(guides: readonly Guide[], surface: CallContext['surface']): string {
   const { lead, next } = WORDS[surface]
-  const names = list.format(guides.map(({ app }) => `"${app}"`))
+  const names = new Intl.ListFormat('en', { type: 'conjunction' }).format(guides.map(({ app }) => `"${app}"`))
   const [first] = guides
   if (guides.length === 1 && first) return `${lead} ${names}, its guide. Read it, then ${next}. ${RULE}\n\n${first.guide.trimEnd()}\n`
   const blocks = guides.map(({ app, guide }) => `--- the guide to "${app}" ---\n\n${guide.trimEnd()}\n`)

@@ -631,7 +631,12 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
   })),
 ]
 
-export const builtInCatalog: { revision: string; entries: readonly AppCatalogEntry[] } = {
+let entries: readonly AppCatalogEntry[] | undefined
+
+export const builtInCatalog = {
   revision: '2026-12-27T00:00:00Z',
-  entries: SERVICES.map((service, index) => AppCatalogEntrySchema.parse({ ...service, use: SERVICES.length - index })),
+  /** Made when they are first asked for, because this takes longer than all else that a start does with apps. */
+  get entries(): readonly AppCatalogEntry[] {
+    return (entries ??= SERVICES.map((service, index) => AppCatalogEntrySchema.parse({ ...service, use: SERVICES.length - index })))
+  },
 }

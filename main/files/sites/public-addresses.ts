@@ -43,6 +43,11 @@ export const isPublicAddress = (address: string): boolean => isIP(address) !== 0
 export const isOtherComputer = (address: string): boolean => isIP(address) !== 0 && !isOwn(address)
 
 function inAny(networks: readonly string[]): (address: string) => boolean {
+  let list: BlockList | undefined
+  return (address) => (list ??= blockList(networks)).check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4')
+}
+
+function blockList(networks: readonly string[]): BlockList {
   const list = new BlockList()
   for (const network of networks) {
     const [start, bits] = network.split('/')
@@ -53,5 +58,5 @@ function inAny(networks: readonly string[]): (address: string) => boolean {
       list.addSubnet(`64:ff9b::${start}`, 96 + Number(bits), 'ipv6')
     }
   }
-  return (address) => list.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4')
+  return list
 }

@@ -1,7 +1,7 @@
 import { osConventionsFor } from '../../src/shared/os-conventions.ts'
 import type { NoticesServices } from '../notices/from-above.ts'
 import { websiteBaseUrl } from './launch/platform-api.ts'
-import { getMoveNotMade, getOpenedWithoutRecords } from './workspaces/opening/open-workspace.ts'
+import { getFailedMove, getOpenedWithoutRecords } from './workspaces/opening/open-workspace.ts'
 import { getChannel, getMachinePreferences } from './workspaces/preferences.ts'
 import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
 
@@ -15,6 +15,6 @@ export const noticesFromAbove = (): NoticesServices => ({
   isWindowFocused: () => hasAppWindows() && getAppWindows().focused() !== undefined,
   downloadUrl: websiteBaseUrl() && `${websiteBaseUrl()}/download`,
   startedOver: getOpenedWithoutRecords,
-  moveNotMade: getMoveNotMade,
+  moveNotMade: getFailedMove,
   trashName: osConventionsFor(process.platform).trash,
 })

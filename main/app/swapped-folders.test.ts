@@ -23,7 +23,7 @@ import { holdPage } from '../files/local-pages.ts'
 import { addFile } from '../files/text/add-file.ts'
 import { writeText } from '../files/text/text-files.ts'
 import { userDataViewRule } from '../files/view-rule.ts'
-import { forgetMemories, putBackMemory, saveMemory } from '../memories/memories.ts'
+import { forgetMemories, restoreMemory, saveMemory } from '../memories/memories.ts'
 import { createProjectNow, takeBackProject, updateProjectNow } from '../projects/projects/change-projects.ts'
 import { readProjectsNow } from '../projects/projects/read-projects.ts'
 import type { Layout } from '../shell/contracts.ts'
@@ -139,7 +139,7 @@ const WAYS: [string, string, Way][] = [
     'Tesselwick/Memory',
     ({ try: count }) => {
       saveMemory(memoryFolder(), { name: 'a', text: 'own' })
-      putBackMemory(memoryFolder(), { name: `b${count}`, written: 'own', at: 0 })
+      restoreMemory(memoryFolder(), { name: `b${count}`, written: 'own', at: 0 })
       return forgetMemories(memoryFolder(), ['a'])
     },
   ],

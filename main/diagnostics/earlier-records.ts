@@ -1,7 +1,7 @@
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { keepOwnErrorsAnew } from '@tesselwick/workspace/lib/activity/requests/clear-activity.ts'
+import { redactOwnErrorsAgain } from '@tesselwick/workspace/lib/activity/requests/clear-activity.ts'
 import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { Room } from '../room.ts'
@@ -44,7 +44,7 @@ export async function cleanOnce(machineDir: string, signal?: AbortSignal): Promi
   }
   await cleanErrors(pause)
   await openedActionLog()?.keepAnew(pause)
-  await keepOwnErrorsAnew(pause)
+  await redactOwnErrorsAgain(pause)
   await updateJsonRecord(mark, () => ({ knownKeys: KNOWN_KEYS }))
 }
 

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
-import { identityOf, isSameThing, type FileIdentity } from './actions/identity.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from './actions/identity.ts'
 
 /** With more folders than this beside the old place, the search is given up. */
 const MOST_BESIDE = 5000
@@ -33,12 +33,12 @@ export function createRenamedFolders() {
   async function find(at: string): Promise<Renamed | null> {
     for (const from of [...foldersAbove(at), at]) {
       const identity = known.get(from)
-      if (!identity || isSameThing(await identityOf(from), identity)) continue
+      if (!identity || isSameFileIdentity(await identityOf(from), identity)) continue
       const holder = path.dirname(from)
       const beside = (await readdir(holder, { withFileTypes: true })).filter((entry) => entry.isDirectory()).slice(0, MOST_BESIDE)
       const places = beside.map(({ name }) => path.join(holder, name))
       const identities = await fewAtOnce(places, 16, (place) => identityOf(place).catch(() => null))
-      const to = places.find((_, index) => isSameThing(identities[index], identity))
+      const to = places.find((_, index) => isSameFileIdentity(identities[index], identity))
       return to === undefined ? null : { from, to }
     }
     return null

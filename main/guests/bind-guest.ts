@@ -3,7 +3,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { ABORTED_LOAD } from '../../src/shared/browser/targets.ts'
 import { guestBinders, type GuestWatcher } from './guest-binders.ts'
 import type { GuestEntry } from './guest-entry.ts'
-import { tellWindows } from './guest-news.ts'
+import { forwardGuestEvents } from './guest-news.ts'
 import { guests, type GuestRecord } from './registry.ts'
 
 /** Input is logged at most this often: once when the person starts to use a page, not for each key. */
@@ -62,7 +62,7 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
   })
   // The page stays muted until the person has done something in it, or had it opened.
   void guest.mute(true).catch(() => {}) // The page has closed.
-  tellWindows(entry, guest)
+  forwardGuestEvents(entry, guest)
   for (const binder of guestBinders())
     guarded('a binder', () => {
       const watcher = binder({ entry, guest, record })

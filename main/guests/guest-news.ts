@@ -53,7 +53,7 @@ const shownState = (state: GuestState): GuestState => {
 }
 
 /** Sends a page's events to windows for as long as it exists. */
-export function tellWindows(entry: GuestEntry, guest: Guest): void {
+export function forwardGuestEvents(entry: GuestEntry, guest: Guest): void {
   const tell = <Name extends keyof GuestEvents>(name: Name, event: GuestEvents[Name]) =>
     guestNews.publish('news', { ...standingOf(entry, guest), name, event } as GuestNews)
   tell('did-change', {})

@@ -152,7 +152,7 @@ export async function forgetMemories(dir: string, names: readonly string[]): Pro
  * Restores a forgotten memory exactly, even under a name that the app wouldn't allow now. Doesn't replace a newer memory with the same
  * name.
  */
-export function putBackMemory(dir: string, { at, chat, name, written }: Omit<ForgottenMemory, 'path' | 'text'>): void {
+export function restoreMemory(dir: string, { at, chat, name, written }: Omit<ForgottenMemory, 'path' | 'text'>): void {
   const file = `${name}${ENDING}`
   if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
   using folder = holdMemories(dir)

@@ -15,7 +15,7 @@ import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { endingWhatLosesFolders } from '../shell/processes/closed-folders.ts'
 import { everyProjectsFolderPaths, projectsWithFolders } from '../permissions/grants/project-folders.ts'
 import { readPermissionSettings, updatePermissionSettings } from '../permissions/settings.ts'
-import { forgetMemories, listMemories, putBackMemory } from '../memories/memories.ts'
+import { forgetMemories, listMemories, restoreMemory } from '../memories/memories.ts'
 import type { Memory } from '../memories/memory.ts'
 import { listMemorySources } from '../memories/memory-sources.ts'
 import { createProjectNow, ProjectNameError, updateProjectNow } from './projects/change-projects.ts'
@@ -174,6 +174,6 @@ export const memories = {
   /** If a name has been used again since, the newer memory stays. */
   putBack: procedure
     .input(z.object({ memories: z.array(ForgottenSchema) }))
-    .handler(({ input }) => input.memories.forEach((memory) => putBackMemory(memoryFolder(), memory))),
+    .handler(({ input }) => input.memories.forEach((memory) => restoreMemory(memoryFolder(), memory))),
   sources: procedure.handler(() => listMemorySources()),
 }

@@ -42,7 +42,7 @@ async function buildAside(
   isUsable: UsabilityTest,
   build: (buildingFolder: string) => Promise<FailureRecord | undefined>,
 ): Promise<FailureRecord | undefined> {
-  const building = besideName(target, 'building')
+  const building = temporaryFolderName(target, 'building')
   try {
     await mkdir(path.dirname(target), { recursive: true })
     await removeAbandoned(path.dirname(target))
@@ -50,17 +50,17 @@ async function buildAside(
     if (!failure) await swapInto(building, target, isUsable)
     return failure
   } finally {
-    await removeWhole(building)
+    await tryToRemoveFolder(building)
   }
 }
 
 /** The name of a folder on its way to or from a target. It includes the process that made it. */
-export const besideName = (target: string, kind: 'building' | 'stale'): string =>
+export const temporaryFolderName = (target: string, kind: 'building' | 'stale'): string =>
   path.join(path.dirname(target), `.${path.basename(target)}.${kind}-${process.pid}-${randomUUID()}`)
 
 /** Moves a finished build into place. If another process has put a usable one there meanwhile, that one stays. */
 export async function swapInto(building: string, target: string, isUsable: UsabilityTest): Promise<void> {
-  const stale = besideName(target, 'stale')
+  const stale = temporaryFolderName(target, 'stale')
   try {
     if (existsSync(target)) {
       if (await isUsable(target)) return
@@ -72,7 +72,7 @@ export async function swapInto(building: string, target: string, isUsable: Usabi
       if (!(await isUsable(target))) throw error
     })
   } finally {
-    await removeWhole(stale)
+    await tryToRemoveFolder(stale)
   }
 }
 
@@ -82,11 +82,11 @@ const ON_ITS_WAY = /^\..+\.(?:building|stale)-(\d+)-/
 export async function removeAbandoned(folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     const owner = ON_ITS_WAY.exec(name)?.[1]
-    if (owner && !isProcessAlive(Number(owner))) await removeWhole(path.join(folder, name))
+    if (owner && !isProcessAlive(Number(owner))) await tryToRemoveFolder(path.join(folder, name))
   }
 }
 
 /** If a folder can't be removed now, a later build tries again. */
-export const removeWhole = (folder: string): Promise<void> => removeTree(folder).catch(passOver)
+export const tryToRemoveFolder = (folder: string): Promise<void> => removeTree(folder).catch(passOver)
 
 const passOver = () => {}

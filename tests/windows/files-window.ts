@@ -64,7 +64,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
     import('../../src/client/lib/live-files/text-files.ts'),
     import('../../src/client/lib/live-files/own-writes.ts'),
   ])
-  own.hearOwnWrites()
+  own.followOwnWrites()
 
   return (client: Client, log: (what: string) => void = () => {}) => {
     connection.rpcClient = createTanstackQueryUtils(client)

@@ -6,14 +6,14 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { ContextPartMaker } from '../contracts.ts'
 import { baselineRecorded } from '../request/baseline.ts'
 import { currentChatApps } from '../request/recorded-values.ts'
-import { laidOver, partsAfter } from './told.ts'
+import { mergeChanges, partsAfter } from './told.ts'
 
 export function lastToldApps(messages: readonly SessionMessage[], sessionId: SessionId): ToldApps | undefined {
   const baseline = baselineRecorded(messages, sessionId, 'apps')
   if (!baseline) return undefined
   return partsAfter(messages, ['appEvent', 'setupChanges'], baseline.writtenAt).reduce<ToldApps>((told, part) => {
     if (part.type === 'data-appEvent') return part.data.apps
-    return part.data.told?.apps ? laidOver(told, part.data.told.apps) : told
+    return part.data.told?.apps ? mergeChanges(told, part.data.told.apps) : told
   }, baseline.value)
 }
 

@@ -6,7 +6,7 @@ import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { listMemories } from '../../memories/memories.ts'
 import { MEMORY_TEXT_MAX, memoryDigest, type Memory } from '../../memories/memory.ts'
 import type { ContextPartMaker } from '../contracts.ts'
-import { laidOver, lastCutOf, partsAfter } from './told.ts'
+import { mergeChanges, lastCutOf, partsAfter } from './told.ts'
 
 const MEMORIES_IN_NOTE = 60
 
@@ -19,14 +19,14 @@ function lastToldMemory(messages: readonly SessionMessage[]): Digests {
     const { forgotten, memories, tells, told } = part.data
     if (tells === 'whole') return told
     const named = [...forgotten, ...memories.map(({ name }) => name)]
-    return laidOver(known, Object.fromEntries(named.map((name) => [name, forgotten.includes(name) ? null : (told[name] ?? null)])))
+    return mergeChanges(known, Object.fromEntries(named.map((name) => [name, forgotten.includes(name) ? null : (told[name] ?? null)])))
   }, {})
 }
 
 /** When the person undoes a turn, the note on that tells that the turn's memories are forgotten. */
 function afterTurn(known: Digests, { changes, memoryUndone, told }: DataParts['setupChanges']): Digests {
   const undone = memoryUndone ? changes.filter(({ memory }) => memory?.before === null) : []
-  return laidOver(known, { ...told?.memory, ...Object.fromEntries(undone.map(({ name }) => [name, null])) })
+  return mergeChanges(known, { ...told?.memory, ...Object.fromEntries(undone.map(({ name }) => [name, null])) })
 }
 
 /** Tells the agent its memories: all of them at first and after the window was cut, and later only what others changed. */

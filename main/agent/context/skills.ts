@@ -4,7 +4,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { ContextPartMaker } from '../contracts.ts'
 import { baselineRecorded } from '../request/baseline.ts'
 import { currentSkills } from '../request/recorded-values.ts'
-import { laidOver, partsAfter } from './told.ts'
+import { mergeChanges, partsAfter } from './told.ts'
 
 type Skills = Record<string, string>
 
@@ -13,7 +13,7 @@ function lastToldSkills(messages: readonly SessionMessage[], sessionId: SessionI
   if (!baseline) return undefined
   return partsAfter(messages, ['setupChanges', 'setupNews'], baseline.writtenAt).reduce<Skills>((told, part) => {
     if (part.type === 'data-setupNews') return part.data.told
-    return part.data.told?.skills ? laidOver(told, part.data.told.skills) : told
+    return part.data.told?.skills ? mergeChanges(told, part.data.told.skills) : told
   }, baseline.value)
 }
 

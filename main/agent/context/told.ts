@@ -22,7 +22,7 @@ export function partsAfter<Name extends DataPartName>(
 }
 
 /** Merges changes into a record. Null removes an entry. */
-export function laidOver<Value>(
+export function mergeChanges<Value>(
   record: Readonly<Record<string, Value>>,
   changes: Readonly<Record<string, Value | null>>,
 ): Record<string, Value> {

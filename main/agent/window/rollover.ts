@@ -3,7 +3,7 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { endOfText, startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { applyContextRollover, charactersSaid } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
+import { applyContextRollover, messageTextLength } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
@@ -59,7 +59,7 @@ export function keptAfterCut(history: readonly SessionMessage[], boundary: Messa
   let characters = 0
   let from = kept.findLastIndex(isRetained)
   for (let index = from; index >= 0; index--) {
-    characters += charactersSaid(kept[index])
+    characters += messageTextLength(kept[index])
     if (characters > usableTokens * RETAINED_FRACTION * CHARACTERS_PER_TOKEN) break
     from = index
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createMemoryLaunches } from '@tesselwick/desktop/memory/memory-launches.ts'
-import { createLaunch, hearLaunches, type LaunchRequest, type LaunchStage } from './gate.ts'
+import { createLaunch, handleLaterLaunches, type LaunchRequest, type LaunchStage } from './gate.ts'
 
 function startAt(stage: LaunchStage) {
   const did: unknown[] = []
@@ -62,7 +62,7 @@ test.each<[LaunchRequest, Partial<Record<LaunchStage, unknown[]>>]>([
 test('the windows open once, and come to the front for a person who asked in the meantime', async () => {
   const { launch, did } = startAt('booting')
   const launches = createMemoryLaunches()
-  hearLaunches(launches, launch, { isLeaving: () => false, startAgain() {} })
+  handleLaterLaunches(launches, launch, { isLeaving: () => false, startAgain() {} })
   launches.tell('activate', undefined)
   expect([did, launch.windowsMayOpen()]).toEqual([[], false])
   launch.openWindows()

@@ -82,7 +82,7 @@ export function createLaunch({ refused = false, ...actions }: LaunchActions & { 
  * Turns the desktop's events about later launches into requests. Links and files of this launch arrive in the same way. If the app is
  * ending, it can't show anything, so it restarts with the request.
  */
-export function hearLaunches(
+export function handleLaterLaunches(
   launches: Pick<Launches, 'on'>,
   launch: Launch,
   { isLeaving, startAgain }: { isLeaving: () => boolean; startAgain: (given: string[]) => void },

@@ -2,7 +2,7 @@ import { accessSync, constants, existsSync, mkdirSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { shutPlaceIn, shutWords } from '../workspaces/folder-checks/shut-place.ts'
+import { shutPlaceIn, describeShutFolder } from '../workspaces/folder-checks/shut-place.ts'
 import { APP_NAME } from './build.ts'
 import { isRootInAnothersHome, userDataFolder } from './user-data-folder.ts'
 
@@ -30,7 +30,7 @@ export function whyNotStart(): string | undefined {
       .find(Boolean)
   if (!shut) return undefined
   const { dataDir } = homeDataLayout()
-  return `${APP_NAME} can't start: ${shutWords(shut, [nearest, ...(shutPlaceIn(dataDir, 0) ? [dataDir] : [])])}`
+  return `${APP_NAME} can't start: ${describeShutFolder(shut, [nearest, ...(shutPlaceIn(dataDir, 0) ? [dataDir] : [])])}`
 }
 
 /**

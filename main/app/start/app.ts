@@ -46,7 +46,7 @@ import { startPlacedWorkspacesWith } from '../workspaces/placing/place.ts'
 import { getResolvedWorkspace, getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { takeRelaunchMarker } from './automatic-restart.ts'
 import { startNetworkStatus } from './network-status.ts'
-import { readChatAhead, openSessionAt } from './read-ahead.ts'
+import { preloadChat, openSessionAt } from './read-ahead.ts'
 import { checkRecentVersionBump } from './version-change.ts'
 import { upgradeProgress, upgradeTakesLong } from './upgrade-progress.ts'
 import { updatesFromAbove } from './updates-from-above.ts'
@@ -227,7 +227,7 @@ export function openApp(services: AppServices): App {
     }
   }
   async function readChatsAhead() {
-    for (const href of windows.hrefsToComeBack()) await readChatAhead(href)
+    for (const href of windows.hrefsToComeBack()) await preloadChat(href)
   }
   async function startPlaced() {
     if (!hasWorkspaceRun() || getWorkspaceRun().kind !== 'placed') return

@@ -17,7 +17,7 @@ export function openSessionAt(href: string): OpenSession | undefined {
 /**
  * Reads the chat that a window is about to open while the browser is still starting. If this fails, the window gets the error when it asks.
  */
-export async function readChatAhead(href: string): Promise<void> {
+export async function preloadChat(href: string): Promise<void> {
   const session = openSessionAt(href)
   if (session) await readForWindows(transcriptReads, session)
 }

@@ -1,7 +1,7 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { logger } from '../../base/logger.ts'
 import { serveRendererExceptions } from '../../diagnostics/exceptions/capture.ts'
-import { hearWindowLog } from '../../diagnostics/logging/start-logging.ts'
+import { logWindowLine } from '../../diagnostics/logging/start-logging.ts'
 import { serveBookmarks } from '../bookmarks/bookmarks.ts'
 import { serveDrafts } from '../drafts/drafts.ts'
 import { keptState } from '../kept-state/kept-state.ts'
@@ -34,6 +34,6 @@ export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWin
   bridge.provide('isUpgrading', () => upgradeProgress() !== undefined)
   registerFileDragHandler(bridge, { disk: thisDisk, desktop: getDesktop, viewRule: appViewRule })
   serveRendererExceptions((channel, handler) => bridge.hear(channel, handler))
-  if (IS_DEVELOPMENT) bridge.hear('renderer-log', hearWindowLog)
+  if (IS_DEVELOPMENT) bridge.hear('renderer-log', logWindowLine)
   return bridge
 }

@@ -14,7 +14,7 @@ import { publisher } from '../../base/publisher.ts'
 import { getDesktop } from '../desktop.ts'
 import { keptState, workspaceWindowDir } from '../kept-state/kept-state.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
-import { createLaunch, hearLaunches, type Launch } from '../launch/gate.ts'
+import { createLaunch, handleLaterLaunches, type Launch } from '../launch/gate.ts'
 import { placeOnDisk } from '../links/ask-of-path.ts'
 import { bindAppWindowChords, createGuestChords } from '../menus/bind-chords.ts'
 import { createMenus } from '../menus/menus.ts'
@@ -126,7 +126,7 @@ export function startWindows(start: WindowsStart): StartedWindows {
     if (action) recordAction(action)
   })
   const askedWhileLeaving: string[] = []
-  hearLaunches(launches, launch, {
+  handleLaterLaunches(launches, launch, {
     isLeaving,
     startAgain(given) {
       askedWhileLeaving.push(...given)

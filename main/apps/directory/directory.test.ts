@@ -11,7 +11,7 @@ import { applyServedAppCatalog, forgetServedAppCatalog, getAppCatalog } from './
 import { APP_FAMILIES, AppCatalogEntrySchema, type AppCatalogEntry } from './entry.ts'
 import { applyKeptAppCatalog, fetchAppCatalog } from './fetch.ts'
 import { catalogApiSignInClient, catalogEntryAt, catalogEntryForApp, catalogRegisteredClient } from './lookup.ts'
-import { servicesMeant } from './search-by-meaning.ts'
+import { findServicesByMeaning } from './search-by-meaning.ts'
 import { appMeaningRequest, pickMeant, searchDirectory } from './search.ts'
 import { manifestOfService } from './service-manifest.ts'
 import { catalogWayIn } from './way-in.ts'
@@ -124,7 +124,7 @@ test('a search shows matching names before other matches', () => {
 test('if a model is available, services are also found by meaning', async () => {
   serve(service('mail'), service('notes'))
   const slugs = async (answer: () => Promise<Record<string, { noul: number }>>) =>
-    (await servicesMeant('where letters come', { surface: 'apps' }, answer)).map(({ slug }) => slug)
+    (await findServicesByMeaning('where letters come', { surface: 'apps' }, answer)).map(({ slug }) => slug)
   expect(await slugs(async () => ({ notes: { noul: 0.7 }, mail: { noul: 0.9 }, gone: { noul: 1 } }))).toEqual(['mail', 'notes'])
   expect(await slugs(() => Promise.reject(new Error('nobody')))).toEqual([])
 })

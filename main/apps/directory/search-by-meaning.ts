@@ -8,7 +8,7 @@ type Asked = { surface: 'agent' | 'apps'; signal?: AbortSignal | undefined }
 type Ask = (body: DecisionBody, asked: Asked) => Promise<DecisionResponse['answers'] | undefined>
 
 /** Services that the words may mean although no name matches, likeliest first. Empty if no model can be asked. */
-export async function servicesMeant(words: string, asked: Asked, ask: Ask = askModel): Promise<AppCatalogEntry[]> {
+export async function findServicesByMeaning(words: string, asked: Asked, ask: Ask = askModel): Promise<AppCatalogEntry[]> {
   const entries = getAppCatalog()
   const slugs = pickMeant(await ask(appMeaningRequest(words, entries), asked).catch(() => undefined))
   return slugs.flatMap((slug) => entries.find((entry) => entry.slug === slug) ?? [])

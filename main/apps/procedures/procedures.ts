@@ -11,7 +11,7 @@ import { canSaveKeys, KeysNotSavableError } from '../../base/keys/key-protector.
 import { unsendableCredential } from '../connections/credentials.ts'
 import { nameAppAccount, readConnection, recordConnection, requireAppsConfig, settleConnection } from '../connections/standing.ts'
 import { catalogMarks, catalogMarksOf } from '../directory/catalog-marks.ts'
-import { servicesMeant } from '../directory/search-by-meaning.ts'
+import { findServicesByMeaning } from '../directory/search-by-meaning.ts'
 import { appEventOf } from '../guides/app-event.ts'
 import { moveAppToWeb } from '../sign-in/move-app-to-web.ts'
 import { cancelFlow, signInTurn } from '../sign-in/pending-flows.ts'
@@ -82,7 +82,7 @@ export const appProcedures = {
   /** Services that the words may mean although nothing matches. Takes a moment, since a model is asked. */
   searchCatalogByMeaning: ofApps
     .input(searching)
-    .handler(async ({ input, signal }) => catalogMarksOf(await servicesMeant(input.typed, { surface: 'apps', signal }))),
+    .handler(async ({ input, signal }) => catalogMarksOf(await findServicesByMeaning(input.typed, { surface: 'apps', signal }))),
 
   /** Sets up an app for a service in the directory. */
   setUp: ofApps.input(ofApp).handler(({ input }) => setUpService(input.slug)),

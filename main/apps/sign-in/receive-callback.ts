@@ -37,7 +37,7 @@ export async function receiveAppCallback({ code, error, error_description: descr
     await closeFlow(flow)
     if (!error) return failed('The service sent the sign-in back without finishing it.')
     const words = (description ? `${error}: ${description}` : error).slice(0, MAX_REFUSAL_LENGTH)
-    switch (whoSaidNo(error, description)) {
+    switch (whoRefusedSignIn(error, description)) {
       case 'person':
         await settleConnection(slug, { status: 'declined' })
         return { outcome: 'declined', slug, opensIn }
@@ -62,7 +62,7 @@ const FAULTS = new Set(['server_error', 'temporarily_unavailable'])
 /** Services use the same code when an organization blocks the app as when a person presses Cancel. The description tells them apart. */
 const OF_ORGANIZATION = /\b(?:admin|administrator|approv\w*|blocked|not allowed|organi[sz]ation|policy|restricted|workspace)\b/i
 
-export function whoSaidNo(error: string, description = ''): 'nobody' | 'person' | 'service' {
+export function whoRefusedSignIn(error: string, description = ''): 'nobody' | 'person' | 'service' {
   if (FAULTS.has(error)) return 'nobody'
   const isCancel = /^(?:access_denied|consent_required|(?:user_)?(?:cancell?ed|denied)(?:_\w+)?)$/i.test(error)
   return isCancel && !OF_ORGANIZATION.test(description) ? 'person' : 'service'

@@ -19,7 +19,7 @@ import { createAppsConfig } from '../stores/apps-config.ts'
 import { beginSignIn, describeSignInFailure } from './begin-sign-in.ts'
 import { moveAppToWeb } from './move-app-to-web.ts'
 import { lapse } from './pending-flows.ts'
-import { receiveAppCallback, whoSaidNo } from './receive-callback.ts'
+import { receiveAppCallback, whoRefusedSignIn } from './receive-callback.ts'
 
 const apps = createAppsConfig()
 let issuer: Awaited<ReturnType<typeof startIssuer>>
@@ -161,7 +161,7 @@ test('a browser that returns without a code says who ended the sign-in', async (
   })
   expect(await comeBack({ error: 'unauthorized_client' })).toMatchObject({ outcome: 'refused', error: 'unauthorized_client' })
   expect(await comeBack({ error: 'server_error' })).toEqual({ outcome: 'failed', status: 'failed', error: 'server_error' })
-  expect(whoSaidNo('user_cancelled_login')).toBe('person')
+  expect(whoRefusedSignIn('user_cancelled_login')).toBe('person')
 
   recordConnection('mail', { status: 'needs-sign-in' })
   expect(await receiveAppCallback({ state: 'guessed', error: 'access_denied' })).toEqual({ outcome: 'expired' })

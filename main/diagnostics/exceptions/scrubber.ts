@@ -27,7 +27,7 @@ export function eventScrubber(home: string | undefined): Scrubber {
     return Object.fromEntries(
       Object.entries(value).map(([key, item]) => [
         text(key),
-        holdsChatWords(key, item, errorName) ? valueMark(item) : deep(item, isSecret || isSecretField(value, key)),
+        containsChatText(key, item, errorName) ? valueMark(item) : deep(item, isSecret || isSecretField(value, key)),
       ]),
     )
   }
@@ -38,7 +38,7 @@ const CHAT_FIELDS = new Set(['messages', 'prompt', 'requestBodyValues', 'respons
 const CHAT_FIELDS_OF_MODEL_ERRORS = new Set(['chunk', 'content', 'data', 'response', 'responses', 'text', 'value', 'values'])
 
 /** Whether a field repeats what a model was told or said, as in errors of requests to models. Logs and reports must not contain chats. */
-export const holdsChatWords = (field: string, value: unknown, errorName = ''): boolean =>
+export const containsChatText = (field: string, value: unknown, errorName = ''): boolean =>
   (typeof value === 'string' || (typeof value === 'object' && value !== null)) &&
   (CHAT_FIELDS.has(field) || (errorName.startsWith('AI_') && CHAT_FIELDS_OF_MODEL_ERRORS.has(field)))
 

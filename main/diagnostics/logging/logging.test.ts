@@ -11,7 +11,7 @@ import { createLogVolumeMeter } from './log-volume-meter.ts'
 import { redactPart } from './redact.ts'
 import { createRepeatLimiter } from './repeat-limiter.ts'
 import { createRotatingLogWriter } from './rotating-log-writer.ts'
-import { hearWindowLog, startLogging } from './start-logging.ts'
+import { logWindowLine, startLogging } from './start-logging.ts'
 
 const newFolder = () => mkdtempSync(path.join(tmpdir(), 'logging-'))
 const key = 'sk-ant-' + 'a1B2c3D4e5'.repeat(4)
@@ -27,8 +27,8 @@ test('a line reaches every log once, without keys, home paths or forged lines', 
   logger.info(hostile)
   logger.silly('only for developers')
   console.warn('from a library')
-  hearWindowLog({ level: 'warn', args: ['from a window'] })
-  hearWindowLog({ level: 'warn', args: 'no list' })
+  logWindowLine({ level: 'warn', args: ['from a window'] })
+  logWindowLine({ level: 'warn', args: 'no list' })
   await stop()
   vi.restoreAllMocks()
 

@@ -2,7 +2,7 @@ import { homedir } from 'node:os'
 import { isSecretField, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
 import { normalize } from '@tesselwick/shared/serialize-error.ts'
 import { valueMark } from '../../../src/shared/problem-reports/size-marks.ts'
-import { eventScrubber, holdsChatWords } from '../exceptions/scrubber.ts'
+import { eventScrubber, containsChatText } from '../exceptions/scrubber.ts'
 
 const MAX_DEPTH = 4
 /** The most that a log keeps of one text or list. */
@@ -43,7 +43,7 @@ function redactFields(value: object, depth: number, isSecret = false) {
       .slice(0, MAX_ITEMS)
       .map(([key, field]) => [
         key,
-        holdsChatWords(key, field, value instanceof Error ? value.name : undefined)
+        containsChatText(key, field, value instanceof Error ? value.name : undefined)
           ? valueMark(field)
           : redactPart(field, depth + 1, isSecret || isSecretField(value, key)),
       ]),

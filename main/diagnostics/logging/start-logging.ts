@@ -59,7 +59,7 @@ export function getLogFileForWorkers(): { path: string; format: 'text' } | undef
 }
 
 /** Handles a log line from a window and ignores anything else. Only development builds keep these lines. */
-export function hearWindowLog(message: unknown): void {
+export function logWindowLine(message: unknown): void {
   if (typeof message !== 'object' || message === null) return
   const { level, args } = message as { level?: unknown; args?: unknown }
   if (typeof level === 'string' && Array.isArray(args)) writeDevLogEntry(level, args, { source: 'renderer' })

@@ -25,7 +25,7 @@ export async function identityOf(at: string): Promise<FileIdentity | null> {
   }
 }
 
-export const isSameThing = (one: FileIdentity | null, other: FileIdentity | null): boolean =>
+export const isSameFileIdentity = (one: FileIdentity | null, other: FileIdentity | null): boolean =>
   one !== null &&
   other !== null &&
   one.dev === other.dev &&
@@ -35,7 +35,7 @@ export const isSameThing = (one: FileIdentity | null, other: FileIdentity | null
 /** Whether a thing can take a place: nothing is there, or only the thing itself under another spelling of its name. */
 export async function isFreeFor(at: string, identity: FileIdentity): Promise<boolean> {
   const there = await identityOf(at)
-  return there === null || isSameThing(there, identity)
+  return there === null || isSameFileIdentity(there, identity)
 }
 
 export const isMissing = (error: unknown): boolean => codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR'

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { renameExclusive, type ExclusiveRename } from '../actions/exclusive-rename/exclusive-rename.ts'
-import { identityOf, isSameThing, type FileIdentity } from '../actions/identity.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from '../actions/identity.ts'
 import type { FileAction, MadeThing, MovedThing } from '../actions/journal.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { isOfTheDisk, whyFailed, WordedFailure } from '../actions/why-failed.ts'
@@ -65,7 +65,7 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
   async function settle(thing: string, { replaces, targets }: DoingStep): Promise<{ path: string; replaced: boolean } | 'changed'> {
     const there = replaces && (await ops.identity(targets[0]))
     if (!there) return { path: await placeAtFirstFree(thing, targets, ops.place), replaced: false }
-    if (!isSameThing(there, replaces)) return 'changed'
+    if (!isSameFileIdentity(there, replaces)) return 'changed'
     const { inTrash, putBack } = await ops.trash(targets[0]).catch(async (error: unknown) => {
       throw new WordedFailure(`the one that is there can’t be replaced: ${await whyFailed(error, targets[0])}`, { cause: error })
     })

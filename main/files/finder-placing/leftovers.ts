@@ -2,7 +2,7 @@ import { chmod, lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { z } from 'zod'
-import { identityOf, isSameThing } from '../actions/identity.ts'
+import { identityOf, isSameFileIdentity } from '../actions/identity.ts'
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
 import { workOnTree } from './tree-work.ts'
 
@@ -66,7 +66,7 @@ export async function finishLeftovers(leftovers: Leftovers, { identity = identit
         if (!there && !(await identity(path.dirname(left.path)))) continue
         if (there && left.kind === 'staging') await removeStaging(left.path)
         // Another thing of the person's may lie there now.
-        else if (there && isSameThing(there, left.identity)) await trashCopy(left.path, trash)
+        else if (there && isSameFileIdentity(there, left.identity)) await trashCopy(left.path, trash)
       }
       leftovers.remove(left.path)
     } catch {

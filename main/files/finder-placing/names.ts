@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { osOf } from '../../../src/shared/os-conventions.ts'
-import { identityOf, isSameThing, type FileIdentity } from '../actions/identity.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from '../actions/identity.ts'
 
 /** How a disk compares names. */
 export type NameRules = { caseSensitive: boolean; unicodeSensitive: boolean }
@@ -30,13 +30,13 @@ export async function probeNames(folder: string, probes: NameProbes = {}): Promi
       const [here, above] = [await look(at), await look(path.dirname(at))]
       // The name of a disk's top folder is kept on the disk above.
       if (!here || !above || here.dev !== above.dev) break
-      if (hasLetters(path.basename(at))) return !isSameThing(here, await look(otherCase(at)))
+      if (hasLetters(path.basename(at))) return !isSameFileIdentity(here, await look(otherCase(at)))
     }
     const name = (await list(folder).catch((): string[] => [])).find(hasLetters)
     if (name === undefined) return osOf(platform) === 'linux'
     const at = path.join(folder, name)
     const here = await look(at)
-    return !isSameThing(here, await look(otherCase(at)))
+    return !isSameFileIdentity(here, await look(otherCase(at)))
   }
   return { caseSensitive: told ?? (await isSensitive()), unicodeSensitive: platform !== 'darwin' }
 }

@@ -1,5 +1,5 @@
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
-import { isSameThing, type FileIdentity } from '../actions/identity.ts'
+import { isSameFileIdentity, type FileIdentity } from '../actions/identity.ts'
 import { fittingName } from '../../base/files/fitting-name.ts'
 import { nameKey, splitName } from './names.ts'
 import type { PlaceEntry, PlaceRequest, PlaceSource, ThingKind } from './place-request.ts'
@@ -61,7 +61,7 @@ export function refusalOf(request: PlaceRequest): string | undefined {
   const { folder, op } = request
   const sources = sourcesToPlace(request)
   if (!sources.length && !request.refused.length) return 'There’s nothing there anymore.'
-  const around = sources.find((source) => isFolder(source) && folder.chain.some((one) => isSameThing(one, source.identity)))
+  const around = sources.find((source) => isFolder(source) && folder.chain.some((one) => isSameFileIdentity(one, source.identity)))
   return around && `“${around.name}” can’t be ${op === 'copy' ? 'copied' : 'moved'} into itself.`
 }
 
@@ -91,7 +91,7 @@ export function planPlacing(request: PlaceRequest): { refusal: string } | { step
     if (holder && answer === 'replace') {
       if (!holder.entry.identity || !isReplaceable(holder, request)) return { refusal: `“${holder.entry.name}” can’t be replaced.` }
       const agreed = replacing?.[source.path]
-      if (agreed && !isSameThing(agreed, holder.entry.identity)) {
+      if (agreed && !isSameFileIdentity(agreed, holder.entry.identity)) {
         steps.push({ step: 'skip', source: source.path, why: 'changed' })
         continue
       }
@@ -114,18 +114,18 @@ export function planPlacing(request: PlaceRequest): { refusal: string } | { step
 /** Leaves out sources that are in another source's folder: they go with it. */
 function sourcesToPlace({ sources }: PlaceRequest): PlaceSource[] {
   const folders = sources.filter(isFolder)
-  return sources.filter(({ above }) => !folders.some(({ identity }) => above.some((one) => isSameThing(one, identity))))
+  return sources.filter(({ above }) => !folders.some(({ identity }) => above.some((one) => isSameFileIdentity(one, identity))))
 }
 
 const isFolder = ({ kind }: PlaceSource) => kind === 'folder' || kind === 'package'
-const isAlreadyThere = ({ above }: PlaceSource, { folder }: PlaceRequest) => isSameThing(above[0] ?? null, folder.chain[0])
+const isAlreadyThere = ({ above }: PlaceSource, { folder }: PlaceRequest) => isSameFileIdentity(above[0] ?? null, folder.chain[0])
 
 const isReplaceable = ({ by, entry }: Holder, request: PlaceRequest) => by === 'entry' && !isGuarded(entry, request)
 
 /** Whether a thing may not be replaced, because it holds something that is being placed or that the app is still working on. */
 function isGuarded({ identity, name }: Pick<PlaceEntry, 'identity' | 'name'>, { sources }: PlaceRequest): boolean {
   if (name.startsWith(PLACING_PREFIX) || name.startsWith(UNDONE_PREFIX)) return true
-  return sources.some((source) => [source.identity, ...source.above].some((one) => isSameThing(one, identity)))
+  return sources.some((source) => [source.identity, ...source.above].some((one) => isSameFileIdentity(one, identity)))
 }
 
 function freeNames(source: PlaceSource, by: 'number' | 'copy', request: PlaceRequest, taken: ReturnType<typeof takenNames>): string[] {

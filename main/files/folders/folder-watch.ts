@@ -29,7 +29,7 @@ const MOST_NAMES = 500
 const CHECK_MS = 3000
 
 /** Whether two looks found the same thing. The number alone doesn't tell, since a disk gives that of a deleted file to the next new one. */
-export const isSameThing = (one: Found | undefined, other: Found | undefined): boolean =>
+export const isSameFolderIdentity = (one: Found | undefined, other: Found | undefined): boolean =>
   one?.ino === other?.ino && one?.createdAt === other?.createdAt
 
 /** The stats of the folder itself, which change with its list of names; undefined if there is no folder. */
@@ -102,7 +102,7 @@ export function watchFolder(folder: string, services: { disk: Disk }): FolderWat
       return change
     },
     readAs(found) {
-      const isOther = known !== undefined && !isSameThing(found, known)
+      const isOther = known !== undefined && !isSameFolderIdentity(found, known)
       known = found
       if (!isOther && watcher) return
       begin()

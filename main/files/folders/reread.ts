@@ -1,7 +1,7 @@
 import type { ComputerEntry } from '../../../src/shared/computer-folder-patch.ts'
 import type { Row } from '../disk/looks.ts'
 import { describeEntry } from './entries.ts'
-import { isSameThing } from './folder-watch.ts'
+import { isSameFolderIdentity } from './folder-watch.ts'
 import type { FolderRead } from './read-folder.ts'
 import type { FolderServices } from './services.ts'
 
@@ -33,7 +33,7 @@ export async function reread(
     folder: folder.path,
     names: keys.map((key) => held.get(key)?.name ?? asked.get(key)!),
   })
-  if (read.found && !isSameThing(found, read.found)) return readWhole()
+  if (read.found && !isSameFolderIdentity(found, read.found)) return readWhole()
   const fresh = new Map<ComputerEntry, Row | null>()
   for (const [at, key] of keys.entries()) {
     const entry = held.get(key)

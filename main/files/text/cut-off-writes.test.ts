@@ -23,7 +23,7 @@ function killedWithin(work: string) {
   const script = `
     import { open, writeFile } from 'node:fs/promises'
     import { setWorkspaceConfig } from ${url('../../base/workspace-config.ts')}
-    import { whileNoted, writeOver } from ${url('cut-off-writes.ts')}
+    import { whileNoted, overwriteFile } from ${url('cut-off-writes.ts')}
     setWorkspaceConfig({ userDataDir: ${JSON.stringify(userDataDir)} })
     const at = ${JSON.stringify(at)}
     const end = () => process.kill(process.pid, 'SIGKILL')
@@ -42,7 +42,7 @@ function killedWithin(work: string) {
     notes: () => readdirSync(path.join(userDataDir, 'unfinished-writes')),
   }
 }
-const OVER = `await writeOver({ file, next: Buffer.from('NEW'.repeat(9)), old: Buffer.from('an old text'), real: at })`
+const OVER = `await overwriteFile({ file, next: Buffer.from('NEW'.repeat(9)), old: Buffer.from('an old text'), real: at })`
 
 test('a partly overwritten file has its old text after the next start', async () => {
   const { at, finish, notes, offered } = killedWithin(OVER)

@@ -69,7 +69,7 @@ export async function whileNoted<Answer>(temporary: string, write: () => Promise
 type Over = { file: FileHandle; next: Uint8Array; old: Uint8Array; real: string }
 
 /** Overwrites an open file, and keeps the old text until the new one is complete. If the disk fails, the old text is put back. */
-export async function writeOver({ file, next, old, real }: Over): Promise<void> {
+export async function overwriteFile({ file, next, old, real }: Over): Promise<void> {
   const at = note({ path: real, texts: { old: digestOf(old), next: digestOf(next) } })
   const forgetKept = async () => at !== undefined && (await forget(at))
   try {

@@ -10,7 +10,7 @@ import { readRefusalOf } from '../disk/refusals.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { fittingName } from '../../base/files/fitting-name.ts'
-import { whileNoted, writeOver } from './cut-off-writes.ts'
+import { whileNoted, overwriteFile } from './cut-off-writes.ts'
 
 // Call both only for files on disks that have just answered, since they block if a disk does.
 
@@ -74,7 +74,7 @@ async function writeInto({ at, real }: Pick<Place, 'at' | 'real'>, next: Uint8Ar
   try {
     const old = await file.readFile()
     if (!mayReplace()) return false
-    await writeOver({ file, next, old, real })
+    await overwriteFile({ file, next, old, real })
     return true
   } finally {
     await file.close()

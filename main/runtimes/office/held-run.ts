@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
-import { removeWhole } from '../build-once.ts'
+import { tryToRemoveFolder } from '../build-once.ts'
 import { launchNative } from '../../shell/launch/launch-native.ts'
 import { readToEnd } from '../../shell/launch/run-native.ts'
 import { appNativeReach } from '../../shell/sandbox/wrap.ts'
@@ -27,6 +27,6 @@ export async function runHeld({ args, folder, program, timeoutMs }: HeldRun): Pr
     const { end, stdout } = await readToEnd(started, { isShown: false })
     return { exitCode: end.exitCode, output: stdout.bytes.toString('utf8') || (end.shortMessage ?? '') }
   } finally {
-    await removeWhole(temporary)
+    await tryToRemoveFolder(temporary)
   }
 }

@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import { z } from 'zod'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { removeAbandoned, removeWhole, swapInto } from '../build-once.ts'
+import { removeAbandoned, tryToRemoveFolder, swapInto } from '../build-once.ts'
 import { withMachineLock } from '../machine-lock.ts'
 import type { NoOffice, OfficeInstall } from './office-install.ts'
 import {
@@ -105,7 +105,7 @@ async function downloadAndUnpack(release: OfficeRelease, artifact: OfficeArtifac
     await swapInto(staging, versionDir(version), () => downloadedOffice(release) !== undefined)
     progress(`Installed LibreOffice ${version} in ${Math.round((performance.now() - startedAt) / 1000)}s.`)
   } finally {
-    await Promise.all([removeWhole(download), removeWhole(staging)])
+    await Promise.all([tryToRemoveFolder(download), tryToRemoveFolder(staging)])
   }
   const installed = downloadedOffice(release)
   if (!installed) throw new Error('the install was not where it was put')
@@ -129,13 +129,13 @@ async function removeLeftovers() {
   await removeAbandoned(root)
   for (const name of await readdir(root)) {
     const owner = /^\.download-(\d+)-/.exec(name)?.[1]
-    if (owner && !isProcessAlive(Number(owner))) await removeWhole(path.join(root, name))
+    if (owner && !isProcessAlive(Number(owner))) await tryToRemoveFolder(path.join(root, name))
   }
 }
 
 async function removeOtherVersions(version: string) {
   for (const name of await readdir(officeRoot()))
-    if (isVersionFolder(name) && name !== version) await removeWhole(path.join(officeRoot(), name))
+    if (isVersionFolder(name) && name !== version) await tryToRemoveFolder(path.join(officeRoot(), name))
 }
 
 /** Long enough for several hundred megabytes on a slow connection. */
@@ -200,7 +200,7 @@ async function warmUp({ soffice, staging, template }: WarmUp): Promise<void> {
   const { exitCode, output } = await runHeld({ program: soffice, args, folder: staging, timeoutMs: WARM_UP_TIMEOUT_MS })
   if (exitCode !== 0) throw new Error(`LibreOffice did not start (exit ${exitCode}): ${output.trim().slice(0, SHOWN_OUTPUT)}`)
   if (!profileKeepsSettings(template)) await writeProfileTemplate(template)
-  await removeWhole(path.join(template, 'user', 'temp'))
+  await tryToRemoveFolder(path.join(template, 'user', 'temp'))
 }
 
 const PROGRAM: Partial<Record<NodeJS.Platform, RegExp>> = {

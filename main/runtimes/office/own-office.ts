@@ -4,7 +4,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runProgram } from '../../base/run-program.ts'
-import { removeWhole } from '../build-once.ts'
+import { tryToRemoveFolder } from '../build-once.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { runHeld } from './held-run.ts'
 import type { OfficeInstall } from './office-install.ts'
@@ -102,6 +102,6 @@ async function sofficeVersion(soffice: string): Promise<Omit<Candidate, 'soffice
     versions.set(key, told)
     return told
   } finally {
-    await removeWhole(folder)
+    await tryToRemoveFolder(folder)
   }
 }

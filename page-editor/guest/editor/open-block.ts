@@ -1,5 +1,5 @@
 import type { ChangeSet } from '@codemirror/state'
-import { shownText, sourceText, typeOver } from '../../../src/shared/page-editor/letters.ts'
+import { shownText, sourceText, replaceLetters } from '../../../src/shared/page-editor/letters.ts'
 import type { TextEdit } from '../../../src/shared/text-edits.ts'
 import { pageText, blockTextsOf, type BlockText } from './block-texts.ts'
 import { OWN_ATTRIBUTE } from './page-scripts.ts'
@@ -92,7 +92,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     const edits: TextEdit[] = []
     const moved = new Map<BlockText, number>()
     for (const { text, ...change } of changes) {
-      const typed = typeOver(text.letters, change)
+      const typed = replaceLetters(text.letters, change)
       text.letters = typed.letters
       const { from, insert, to } = typed.edit
       edits.push({ from: text.start + from, to: text.start + to, insert })
@@ -181,7 +181,7 @@ export function openBlock(block: HTMLElement, { edit, fought, screen }: BlockSer
     /** Returns the position in the source at which typed text would be inserted. */
     sourcePlace(range: AbstractRange): number {
       const [{ from, text }] = portionsOf(range)
-      return text.start + typeOver(text.letters, { from, to: from, insert: '\u200B' }).edit.from
+      return text.start + replaceLetters(text.letters, { from, to: from, insert: '\u200B' }).edit.from
     },
     /** Returns the caret's position in the source, or its last one if the focus is elsewhere. */
     caretPlace(): number | undefined {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseUrlParts, sourceWords } from './source-link.tsx'
+import { parseUrlParts, sourceLabel } from './source-link.tsx'
 
 test.each([
   ['https://www.example.org/guide/', { hostname: 'example.org', pathLabel: '/guide' }],
@@ -15,4 +15,4 @@ test.each([
   [url, { primary: 'example.org/guide' }],
   ['Ab', { primary: 'example.org/guide' }],
   ['[12]', { marker: '[12]', primary: 'example.org/guide' }],
-])('a source titled "%s"', (title, words) => expect(sourceWords({ title, url })).toEqual(words))
+])('a source titled "%s"', (title, words) => expect(sourceLabel({ title, url })).toEqual(words))

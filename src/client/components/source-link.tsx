@@ -14,7 +14,7 @@ export function parseUrlParts(url: string): { hostname: string; pathLabel?: stri
 const isFootnoteTitle = (title: string) => /^(?:\[\^?\d{1,3}\]|\d{1,3})$/.test(title)
 
 /** The name of a source: its title if that is meaningful, or else its address. */
-export function sourceWords({ title = '', url }: { title?: string; url: string }) {
+export function sourceLabel({ title = '', url }: { title?: string; url: string }) {
   const name = title.trim()
   const { hostname, pathLabel = '' } = parseUrlParts(url)
   const marker = isFootnoteTitle(name) ? name : undefined
@@ -30,7 +30,7 @@ type SourceLinkProps = { className?: string; title?: string; url: string }
 
 /** A source of a reply, as a line. */
 export function SourceLink({ className, title, url }: SourceLinkProps) {
-  const { marker, primary, secondary } = sourceWords({ title, url })
+  const { marker, primary, secondary } = sourceLabel({ title, url })
   return (
     <span className={cn('flex min-w-0 items-center gap-2', className)}>
       {marker && <span className="shrink-0 font-mono text-xs text-muted-foreground tabular-nums">{marker}</span>}

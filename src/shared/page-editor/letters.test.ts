@@ -1,7 +1,7 @@
 import { seededRandom } from '@tesselwick/shared/seeded-random.ts'
 import { parseFragment } from 'parse5'
 import { expect, test } from 'vitest'
-import { drawBlanks, lettersOf, shownText, sourceText, typeOver } from './letters.ts'
+import { drawBlanks, lettersOf, shownText, sourceText, replaceLetters } from './letters.ts'
 
 const drawn = (source: string) => drawBlanks([lettersOf(source)])[0]
 const readBack = (source: string) => {
@@ -28,7 +28,7 @@ test.each([
   ['\n  one\n  two\n', 7, 7, '!', '\n  one\n  two!\n'],
   ['\n  one\n', 0, 3, 'A', '\n  A\n'],
 ])('typing into %j changes no other letter', (source, from, to, insert, after) => {
-  const { edit, letters } = typeOver(drawn(source), { from, to, insert })
+  const { edit, letters } = replaceLetters(drawn(source), { from, to, insert })
   expect(sourceText(letters)).toBe(after)
   expect(source.slice(0, edit.from) + edit.insert + source.slice(edit.to)).toBe(after)
 })
@@ -69,7 +69,7 @@ test('whatever is typed, the source matches the screen', () => {
       const edit = { from: cut(Math.min(one, other)), to: cut(Math.max(one, other)), insert: words(2).replace(/\s+/g, ' ') }
       if (upTo(2)) edit.to = edit.from
       screen = screen.slice(0, edit.from) + edit.insert + screen.slice(edit.to)
-      const typed = typeOver(letters, edit)
+      const typed = replaceLetters(letters, edit)
       letters = typed.letters
       source = source.slice(0, typed.edit.from) + typed.edit.insert + source.slice(typed.edit.to)
       expect(shownText(letters)).toBe(screen)

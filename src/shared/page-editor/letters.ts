@@ -87,7 +87,7 @@ type Typed = {
 }
 
 /** Replaces visible text. Source text around it that shows nothing is kept. */
-export function typeOver(letters: readonly Letter[], { from, insert, to }: TextEdit): Typed {
+export function replaceLetters(letters: readonly Letter[], { from, insert, to }: TextEdit): Typed {
   let [shown, start, end] = [0, -1, 0]
   // If nothing visible follows the caret, or a word ends there, insert directly after the letter before it.
   let behind = 0

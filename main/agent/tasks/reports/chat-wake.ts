@@ -16,7 +16,7 @@ import { type NotePart, saveNote } from '../../../base/turns/session-notes.ts'
 import { touchTask } from '../add-task.ts'
 import { childTask, isAtWork } from '../child-tasks.ts'
 import { taskBrowser } from '../neighbours.ts'
-import { cutOffsHeard, noteTasksCutOffByCrash } from './interrupted.ts'
+import { followCutOffs, noteTasksCutOffByCrash } from './interrupted.ts'
 import { checkOverdue, OVERDUE_CHECK_MS } from './overdue.ts'
 import { endedEvent } from './task-event.ts'
 
@@ -43,7 +43,7 @@ export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
   }, OVERDUE_CHECK_MS).unref()
   const stops = [
     () => clearInterval(overdue),
-    cutOffsHeard(crashed),
+    followCutOffs(crashed),
     publisher.subscribe('session.done', (ended) => {
       if (ended.sessionId === sessionOfChat(ended.id)) return
       const over = { at: new Date(), before: StoreId.newMessageId() }

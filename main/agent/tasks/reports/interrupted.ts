@@ -87,7 +87,7 @@ export function keepCutOffs(): void {
 }
 
 /** Passes on every interruption since `keepCutOffs`, and new ones until the returned function is called. */
-export function cutOffsHeard(hear: (cutOff: CutOff) => void): () => void {
+export function followCutOffs(hear: (cutOff: CutOff) => void): () => void {
   const early = kept ?? []
   kept = undefined
   for (const cutOff of early) hear(cutOff)

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { shutPlaceIn, shutWords } from './shut-place.ts'
+import { shutPlaceIn, describeShutFolder } from './shut-place.ts'
 
 const OWN = 1000
 /** Creates folders that have other owners or can't be used. */
@@ -30,7 +30,7 @@ test.each([
 ])('%s', (_name, given, found) => expect(places(given)).toEqual(found))
 
 test('the command is only offered for folders in the person’s home', () => {
-  const words = (folder: string) => shutWords({ path: `${folder}/x`, reason: 'foreign', isRoots: true }, [folder], '/home/ann')
+  const words = (folder: string) => describeShutFolder({ path: `${folder}/x`, reason: 'foreign', isRoots: true }, [folder], '/home/ann')
   expect(words('/home/ann/.config/App data')).toBe(
     `/home/ann/.config/App data/x belongs to root. Fix that, then start again: sudo chown -R "$USER" '/home/ann/.config/App data'`,
   )

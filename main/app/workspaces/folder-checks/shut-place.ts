@@ -80,7 +80,7 @@ function statOf(place: string) {
  * Explains for the terminal what is wrong with the first folder and what to do. Suggests a command only for places in the person's home,
  * because others may belong to the system.
  */
-export function shutWords({ isRoots, path: place, reason }: ShutPlace, folders: string[], home: string = homedir()): string {
+export function describeShutFolder({ isRoots, path: place, reason }: ShutPlace, folders: string[], home: string = homedir()): string {
   if (reason === 'locked') return `${folders[0]} is on a read-only disk. Make the disk writable, then start again.`
   const what = reason === 'denied' ? `${place} is closed to you` : `${place} belongs to ${isRoots ? 'root' : 'another account'}`
   if (!folders.every((folder) => isBelow(home, folder))) return `${what}. Get access to it, then start again.`

@@ -6,7 +6,7 @@ import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspac
 import type { MoveNotMade } from '../../../notices/notice.ts'
 import { isWithin } from '../folder-checks/path-key.ts'
 import { isTakenOver } from '../../../permissions/taken-over.ts'
-import { firstShut, shutWords, type ShutPlace } from '../folder-checks/shut-place.ts'
+import { firstShut, describeShutFolder, type ShutPlace } from '../folder-checks/shut-place.ts'
 import { FORMAT_VERSION, populateWorkspace, readWorkspaceIdentityToChange } from '../identity.ts'
 import { claimUnplacedMachineDir, isStillOwner, workspaceMachineDirOf } from '../machine-folder.ts'
 import { readRegistry, type RegistryEntry } from '../registry/registry.ts'
@@ -120,7 +120,7 @@ function unplacedMachineDir(userDataDir: string, id: string): string {
 /** Returns why a folder can't be opened as a workspace, if so. An empty folder is fine. */
 export function problemWith(folder: string): LaunchRefusal | undefined {
   const because = (reason: LostReason, message: string) => ({ path: folder, reason, message })
-  const becauseShut = (shut: ShutPlace) => because(shut.reason, shutWords(shut, [folder]))
+  const becauseShut = (shut: ShutPlace) => because(shut.reason, describeShutFolder(shut, [folder]))
   const layout = workspaceLayout(folder)
   // Otherwise work in it would be lost, or the chats would seem to be gone.
   const shut = firstShut([folder, ...Object.values(layout)])

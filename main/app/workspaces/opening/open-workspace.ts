@@ -29,7 +29,7 @@ export const getLaunchRefusal = (): LaunchRefusal | undefined => refusal
 export const getOpenedWithoutRecords = () => openedWithoutRecords
 
 /** Returns the move that this launch was asked to make but couldn't. */
-export const getMoveNotMade = () => moveNotMade
+export const getFailedMove = () => moveNotMade
 
 /**
  * Opens this process's workspace. Call it once per launch, after the user-data folder is set and before any of the workspace's stores is

@@ -5,7 +5,7 @@ import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { finished } from '../../setup/setup-record.ts'
 import { populateWorkspace } from '../identity.ts'
 import { settleWorkspace } from '../opening/settle.ts'
-import { freeId, madeWorkspacesDir, updateRegistry, withEntry } from './registry.ts'
+import { freeId, createdWorkspacesDir, updateRegistry, withEntry } from './registry.ts'
 
 type NewWorkspace = {
   color: string
@@ -19,7 +19,7 @@ type NewWorkspace = {
 
 /** Creates a workspace in the app's own folder. This process keeps its current one. */
 export function createWorkspace({ color, copySignIns, developerMode, name, userDataDir }: NewWorkspace): { id: string; path: string } {
-  const folder = madeWorkspacesDir(userDataDir)
+  const folder = createdWorkspacesDir(userDataDir)
   let made: { id: string; path: string } | undefined
   updateRegistry({
     userDataDir,

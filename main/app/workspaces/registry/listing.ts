@@ -6,7 +6,7 @@ import { hasWorkspaceIdentity, readWorkspaceIdentity, type WorkspaceIdentity } f
 import { workspaceMachineDirOf } from '../machine-folder.ts'
 import { isFolder, type ResolvedWorkspace } from '../opening/choice.ts'
 import { openElsewhereBy } from '../opening/open-mark.ts'
-import { DEFAULT_WORKSPACE_ID, freeId, madeWorkspacesDir, readRegistry, updateRegistry } from './registry.ts'
+import { DEFAULT_WORKSPACE_ID, freeId, createdWorkspacesDir, readRegistry, updateRegistry } from './registry.ts'
 
 export type WorkspaceListing = {
   /** The local id. For an unregistered workspace, the name of its folder. */
@@ -44,7 +44,7 @@ export function listWorkspaces({ resolved, userDataDir }: Listed): WorkspaceList
     }
   })
   const known = new Set(workspaces.map((entry) => pathKey(entry.path)))
-  const strays = foldersIn(madeWorkspacesDir(userDataDir))
+  const strays = foldersIn(createdWorkspacesDir(userDataDir))
     .filter((folder) => !known.has(pathKey(folder)) && hasWorkspaceIdentity(folder))
     .map((folder) => ({
       id: path.basename(folder),

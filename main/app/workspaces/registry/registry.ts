@@ -38,8 +38,8 @@ export type Registry = { active?: string; workspaces: RegistryEntry[] }
 
 export const registryPath = (userDataDir: string) => path.join(userDataDir, 'workspaces.json')
 /** The folder for workspaces that the app creates, with one subfolder per local id. */
-export const madeWorkspacesDir = (userDataDir: string) => path.join(userDataDir, 'workspaces')
-export const defaultWorkspacePath = (userDataDir: string) => path.join(madeWorkspacesDir(userDataDir), DEFAULT_WORKSPACE_ID)
+export const createdWorkspacesDir = (userDataDir: string) => path.join(userDataDir, 'workspaces')
+export const defaultWorkspacePath = (userDataDir: string) => path.join(createdWorkspacesDir(userDataDir), DEFAULT_WORKSPACE_ID)
 
 /**
  * Reads the registry and makes its paths absolute. `unreadable` means that parts of the file were invalid. The rest is still returned,

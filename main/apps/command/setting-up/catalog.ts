@@ -2,7 +2,7 @@ import { APP_CATEGORIES } from '../../../../src/shared/apps/categories.ts'
 import type { SessionRole } from '../../../shell/contracts.ts'
 import { getAppCatalog } from '../../directory/directory.ts'
 import type { AppCatalogEntry } from '../../directory/entry.ts'
-import { servicesMeant } from '../../directory/search-by-meaning.ts'
+import { findServicesByMeaning } from '../../directory/search-by-meaning.ts'
 import { searchDirectory } from '../../directory/search.ts'
 import { catalogWayIn, type WayIn } from '../../directory/way-in.ts'
 import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
@@ -61,7 +61,7 @@ export async function runCatalog(typed: string, role: SessionRole, signal?: Abor
   const found = searchDirectory(getAppCatalog(), words)
   if (!words) return everything(found)
   if (!found.length) {
-    const meant = await servicesMeant(words, { surface: 'agent', signal })
+    const meant = await findServicesByMeaning(words, { surface: 'agent', signal })
     if (meant.length)
       return `Nothing in the directory is called "${words}". By what it is for, these may be what is meant, most likely first; ask the user which before setting one up unless one plainly fits.\n\n${meant.map((entry) => describeCatalogEntry(entry, role)).join('\n\n')}`
     return role === 'task' ? `Nothing in the directory matches "${words}". ${APPS_ARE_THE_CHATS}` : byHand(words)

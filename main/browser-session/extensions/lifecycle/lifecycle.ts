@@ -14,7 +14,7 @@ import {
   addVersion,
   clearAside,
   lookInto,
-  putBackReplaced,
+  restoreReplacedVersions,
   readInstalls,
   readVersions,
   removeInstall,
@@ -110,7 +110,7 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
 
     loadInstalled: () =>
       change(async (on) => {
-        const isPutBack = await putBackReplaced(extensionsDir).then(
+        const isPutBack = await restoreReplacedVersions(extensionsDir).then(
           () => true,
           (error: unknown) => logger.error('an extension that was being replaced could not be put back', error),
         )

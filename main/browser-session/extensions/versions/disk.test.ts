@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { developer, derOf, idOf, makePackage } from '../packages/signed-package.fixture.ts'
 import type { CheckedPackage } from '../packages/verify-package.ts'
 import { describeVersion } from './describe.ts'
-import { addVersion, clearAside, putBackReplaced, readInstalls, removeInstall, removeOtherVersions } from './disk.ts'
+import { addVersion, clearAside, restoreReplacedVersions, readInstalls, removeInstall, removeOtherVersions } from './disk.ts'
 
 /** The process is killed after this many changes to the disk. */
 let steps = Infinity
@@ -103,7 +103,7 @@ test('whenever the app is killed during an update, the next start has a complete
       const updating = addVersion(extensionsDir, ID, added).then((version) => removeOtherVersions([before, version], [version]))
       isDone = await Promise.race([updating.then(() => true), vi.waitUntil(() => taken > steps, { interval: 1 }).then(() => false)])
       steps = Infinity
-      await putBackReplaced(extensionsDir)
+      await restoreReplacedVersions(extensionsDir)
       const versions = await versionsOf(extensionsDir)
       await clearAside(extensionsDir)
       expect(readdirSync(path.dirname(extensionsDir))).toEqual(['extensions'])

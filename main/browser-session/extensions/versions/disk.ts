@@ -82,7 +82,7 @@ async function unpackAside<Answer>(extensionsDir: string, checked: CheckedPackag
   }
 }
 
-/** The name of a replaced version's folder. It tells `putBackReplaced` where the version belongs. */
+/** The name of a replaced version's folder. It tells `restoreReplacedVersions` where the version belongs. */
 const REPLACED = /^([a-p]{32})\.([\d.]+_0)\.[\da-f-]{36}$/
 
 async function takePlace(extensionsDir: string, staging: string, place: string) {
@@ -102,7 +102,7 @@ async function takePlace(extensionsDir: string, staging: string, place: string) 
  * Restores versions that were moved aside for a replacement that never came, because the app ended in between. Call it at the start, before
  * anything reads the installed extensions.
  */
-export async function putBackReplaced(extensionsDir: string): Promise<void> {
+export async function restoreReplacedVersions(extensionsDir: string): Promise<void> {
   const aside = asideOf(extensionsDir)
   for (const name of await readdir(aside).catch(() => [])) {
     const [, id, version] = REPLACED.exec(name) ?? []

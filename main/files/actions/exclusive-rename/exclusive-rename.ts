@@ -2,7 +2,7 @@ import { link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:f
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { thisMac } from '../../../base/mac/mac-services.ts'
-import { identityOf, isSameThing, type FileIdentity } from '../identity.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from '../identity.ts'
 import { atPersonsPlace } from '../../../permissions/places/persons-place.ts'
 import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 
@@ -30,7 +30,7 @@ export function createExclusiveRename({ renameAtOnce, platform = process.platfor
     const there = await identityOf(to)
     if (there) {
       // The rename was done, and only its answer was lost.
-      if (isSameThing(there, thing) && !(await identityOf(from))) return
+      if (isSameFileIdentity(there, thing) && !(await identityOf(from))) return
       throw failure('EEXIST', to)
     }
     const found = await lstat(from)
@@ -45,9 +45,9 @@ export function createExclusiveRename({ renameAtOnce, platform = process.platfor
 async function isItsOtherSpelling(from: string, to: string, thing: FileIdentity): Promise<boolean> {
   if (from === to) return true
   const [one, other] = [from, to].map((at) => path.basename(at).normalize('NFC').toLowerCase())
-  if (one !== other || !isSameThing(await identityOf(to), thing)) return false
+  if (one !== other || !isSameFileIdentity(await identityOf(to), thing)) return false
   const [folder, otherFolder] = await Promise.all([from, to].map((at) => identityOf(`${path.dirname(at)}/.`)))
-  if (!isSameThing(folder, otherFolder)) return false
+  if (!isSameFileIdentity(folder, otherFolder)) return false
   const names = await readdir(path.dirname(to))
   return !(names.includes(path.basename(from)) && names.includes(path.basename(to)))
 }

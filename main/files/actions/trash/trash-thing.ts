@@ -1,6 +1,6 @@
 import type { TrashReplaced } from '../../finder-placing/execute.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
-import { identityOf, isSameThing } from '../identity.ts'
+import { identityOf, isSameFileIdentity } from '../identity.ts'
 import type { FileActionServices } from '../services.ts'
 import { findTrashed, putTrashedBack, type Trashed } from './trashed.ts'
 
@@ -15,7 +15,7 @@ export async function trashThing(from: string, services: TrashServices): Promise
     throw error.cause ?? error
   })
   // Some systems answer before they are done, and some report success even if the person was asked and declined.
-  if (isSameThing(await identityOf(from), identity)) throw new Error('it could not be moved to the trash')
+  if (isSameFileIdentity(await identityOf(from), identity)) throw new Error('it could not be moved to the trash')
   const trashed = await findTrashed({ ...services, from, identity }).catch(() => null)
   return { from, identity, trashed }
 }

@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { osConventionsFor } from '../../../../src/shared/os-conventions.ts'
 import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
-import { identityOf, isSameThing } from '../identity.ts'
+import { identityOf, isSameFileIdentity } from '../identity.ts'
 import type { TrashEntry } from '../journal.ts'
 import { refuseFolderGone } from '../undo/undo-placing.ts'
 import { UndoRefusedError } from '../undo/undo-refused.ts'
@@ -25,7 +25,7 @@ async function isStillTrashed(
   { from, identity }: Pick<Trashed, 'from' | 'identity'>,
   platform: NodeJS.Platform,
 ): Promise<boolean> {
-  if (!isSameThing(await identityOf(trashed).catch(() => null), identity)) return false
+  if (!isSameFileIdentity(await identityOf(trashed).catch(() => null), identity)) return false
   if (!recordOf(trashed, platform)) return true
   const record = await trashRecordOf(trashed, platform)
   return record !== undefined && isSameWrittenPlace(record.from, from, platform)

@@ -2,7 +2,7 @@ import { rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { trashCopy } from '../../finder-placing/leftovers.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
-import { identityOf, isSameThing } from '../identity.ts'
+import { identityOf, isSameFileIdentity } from '../identity.ts'
 import type { JournalEntry, TrashEntry } from '../journal.ts'
 import { putTrashedBack, refuseTrashedBack, stillInTrash } from '../trash/trashed.ts'
 import { isRefusal } from '../why-failed.ts'
@@ -46,7 +46,7 @@ export async function undoEntry(entry: JournalEntry, options: UndoOptions): Prom
 
 async function undoTrash(entry: TrashEntry, platform: NodeJS.Platform, rename: UndoServices['rename']): Promise<Undone> {
   const { from, identity, trashed } = entry
-  if (isSameThing(await identityOf(from), identity)) return { already: true, path: from }
+  if (isSameFileIdentity(await identityOf(from), identity)) return { already: true, path: from }
   await refuseTrashedBack(entry, platform)
   await refuseTaken(from, identity, stillInTrash(platform))
   if (trashed !== null) await putTrashedBack({ ...entry, trashed }, platform, rename)

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { trashCopy } from '../../finder-placing/leftovers.ts'
 import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
-import { identityOf, isFreeFor, isSameThing, type FileIdentity } from '../identity.ts'
+import { identityOf, isFreeFor, isSameFileIdentity, type FileIdentity } from '../identity.ts'
 import type { MadeThing, MovedThing } from '../journal.ts'
 import { whyFailed, whyShut } from '../why-failed.ts'
 import { UndoRefusedError } from './undo-refused.ts'
@@ -54,7 +54,7 @@ const namesOf = (places: readonly string[]) => places.map((at) => `“${path.bas
 
 /** Refuses for good if the thing is no longer the one that the action left. */
 export async function refuseChanged(at: string, identity: FileIdentity, since: 'moved' | 'copied' | 'made' | 'renamed'): Promise<void> {
-  if (isSameThing(await identityOf(at), identity)) return
+  if (isSameFileIdentity(await identityOf(at), identity)) return
   throw new UndoRefusedError(`“${path.basename(at)}” has been moved or replaced since it was ${since}.`, 'for good')
 }
 

@@ -1,12 +1,12 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { besideName, removeWhole } from '../../build-once.ts'
+import { temporaryFolderName, tryToRemoveFolder } from '../../build-once.ts'
 import { runTool, systemRun } from './system-tool.ts'
 
 /** Unpacks the files of a tarball of Debian packages. Doesn't run their scripts or register anything with the system. */
 export async function unpackDebTarball(tarball: string, destination: string, run = systemRun): Promise<void> {
   // In a temporary folder, agents could replace the packages.
-  const scratch = besideName(destination, 'building')
+  const scratch = temporaryFolderName(destination, 'building')
   try {
     await mkdir(scratch, { recursive: true })
     await runTool(run, 'tar', ['-xzf', tarball, '-C', scratch])
@@ -15,7 +15,7 @@ export async function unpackDebTarball(tarball: string, destination: string, run
     await mkdir(destination, { recursive: true })
     for (const name of packages) await unpackDeb(path.join(scratch, name), destination, scratch, run)
   } finally {
-    await removeWhole(scratch)
+    await tryToRemoveFolder(scratch)
   }
 }
 

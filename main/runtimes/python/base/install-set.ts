@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { appNativeReach } from '../../../shell/sandbox/wrap.ts'
-import { buildOnce, removeWhole, type FailureRecord } from '../../build-once.ts'
+import { buildOnce, tryToRemoveFolder, type FailureRecord } from '../../build-once.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { sharedTools } from '../../../shell/environment/tool-folders.ts'
 import { MANAGED_PYTHON_VERSION, uvToolsEnv } from '../../../shell/environment/python-tools-env.ts'
@@ -68,6 +68,6 @@ async function importEverything(folder: string, now: number): Promise<FailureRec
     })
     return tested.exitCode === 0 ? undefined : failureOf(tested)
   } finally {
-    await removeWhole(temporary)
+    await tryToRemoveFolder(temporary)
   }
 }

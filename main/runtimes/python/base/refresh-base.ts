@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { failureFrom, removeAbandoned, removeWhole, type FailureRecord } from '../../build-once.ts'
+import { failureFrom, removeAbandoned, tryToRemoveFolder, type FailureRecord } from '../../build-once.ts'
 import { withMachineLock } from '../../machine-lock.ts'
 import { ensureManagedPython } from '../managed-python.ts'
 import { uvProgram } from '../../../shell/environment/python-tools-env.ts'
@@ -63,5 +63,5 @@ async function newestSet(now: number): Promise<string | FailureRecord> {
 async function removeSuperseded(kept: readonly string[]): Promise<void> {
   await removeAbandoned(baseRoot())
   for (const name of await readdir(baseRoot()).catch(() => []))
-    if (SET_NAME.test(name) && !kept.includes(name)) await removeWhole(path.join(baseRoot(), name))
+    if (SET_NAME.test(name) && !kept.includes(name)) await tryToRemoveFolder(path.join(baseRoot(), name))
 }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { mkdir, readdir, rename, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { besideName, buildOnce, removeWhole, type FailureRecord, type UsabilityTest } from '../../build-once.ts'
+import { temporaryFolderName, buildOnce, tryToRemoveFolder, type FailureRecord, type UsabilityTest } from '../../build-once.ts'
 import { apartFromCalls } from '../../python/run-uv.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { sharedTools, toolFoldersIn, type ToolFolders } from '../../../shell/environment/tool-folders.ts'
@@ -58,13 +58,13 @@ export const buildEnvironment = ({ build, currentTarget, isUsable, target }: Bui
  */
 async function withTools<Answer>(target: string, work: (tools: ToolFolders) => Promise<Answer>): Promise<Answer> {
   if (path.basename(target).startsWith(SHIPPED_ENVIRONMENT_PREFIX)) return work(sharedTools())
-  const own = besideName(target, 'building')
+  const own = temporaryFolderName(target, 'building')
   const tools = toolFoldersIn(own)
   try {
     for (const folder of Object.values(tools)) await mkdir(folder, { recursive: true })
     return await work(tools)
   } finally {
-    await removeWhole(own)
+    await tryToRemoveFolder(own)
   }
 }
 
@@ -91,9 +91,9 @@ async function removeUnused(): Promise<void> {
     const folder = path.join(environmentsDir(), name)
     if (!ENVIRONMENT_NAME.test(name) || (await unusedFor(folder)) < KEPT_UNUSED_MS) continue
     // Rename it first, so that nobody finds a partly deleted one.
-    const stale = besideName(folder, 'stale')
+    const stale = temporaryFolderName(folder, 'stale')
     await rename(folder, stale).then(
-      () => removeWhole(stale),
+      () => tryToRemoveFolder(stale),
       () => {},
     )
   }

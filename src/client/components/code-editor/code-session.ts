@@ -16,7 +16,7 @@ import {
 import { syntaxClassHighlighter, syntaxLanguage } from '../../../shared/syntax-highlight.ts'
 import { getLanguageFromFilePath } from '../../../shared/syntax-highlight-names.ts'
 import { FILE_SCROLLER_ATTRIBUTE } from '../../hooks/open-files/scroll-open-file.ts'
-import { hearOwnWrites } from '../../lib/live-files/own-writes.ts'
+import { followOwnWrites } from '../../lib/live-files/own-writes.ts'
 import { createEditKeeper, type UnsavedEdits } from '../../lib/live-files/unsaved-edits.ts'
 import type { OnSaveStatus } from '../../lib/live-files/save-queue.ts'
 import { textFiles } from '../../lib/live-files/text-files.ts'
@@ -164,7 +164,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
       },
     },
   })
-  hearOwnWrites()
+  followOwnWrites()
 
   async function composed() {
     while (view.composing && view.dom.isConnected) await new Promise((resolve) => setTimeout(resolve, COMPOSED_AFTER_MS))

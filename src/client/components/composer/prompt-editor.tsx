@@ -34,7 +34,7 @@ import { appendDictated, dictationKey, dictationPlugin, type LandingWords } from
 import { AppMention, WrittenSkill } from './prompt-document/mentions.tsx'
 import { promptDocFromPastedText, promptDocFromText, promptTextFromDoc } from './prompt-document/prompt-text.ts'
 import { appOfNode, promptSchema } from './prompt-document/schema.ts'
-import { readingKeyOf, roomInWords, type ReadingKey } from './reading-keys.ts'
+import { readingKeyOf, scrollRoomInText, type ReadingKey } from './reading-keys.ts'
 import { applyMenuEntry } from './slash-menu/apply-menu-entry.ts'
 import { entryId, menuEntries, type MenuEntry, type MenuSource } from './slash-menu/entries.ts'
 import { CLOSED, slashMenuKey, slashMenuPlugin, type SlashMenu, type SlashMenuMeta } from './slash-menu/slash-range.ts'
@@ -184,7 +184,7 @@ export function PromptEditor(props: PromptEditorProps) {
           // Ignore Enter while it is still held down from the press that led here.
           if (event.key === 'Enter' && event.repeat && !event.altKey && !event.shiftKey) return true
           const { onReadingKey } = latest.current.props
-          const reading = onReadingKey && readingKeyOf(event, platform === 'darwin', roomInWords(made))
+          const reading = onReadingKey && readingKeyOf(event, platform === 'darwin', scrollRoomInText(made))
           if (reading) {
             onReadingKey(reading)
             return true

@@ -22,7 +22,7 @@ export function readingKeyOf({ altKey, ctrlKey, key, metaKey, repeat, shiftKey }
   return leap && !repeat && (leap === 'Home' ? room.isAtStart : room.isAtEnd) ? leap : undefined
 }
 
-export function roomInWords({ dom, state: { doc, selection } }: EditorView): RoomInWords {
+export function scrollRoomInText({ dom, state: { doc, selection } }: EditorView): RoomInWords {
   const frame = dom.parentElement
   const { clientHeight = 0, scrollHeight = 0, scrollTop = 0 } = frame ?? {}
   const isAt = (end: Selection) => selection.empty && selection.head === end.head

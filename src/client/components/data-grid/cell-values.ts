@@ -25,7 +25,7 @@ export const compareCells = (
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** Whether a row holds the words in any of its cells. */
-export function holdsWords(words: string): (row: GridRow) => boolean {
+export function rowContains(words: string): (row: GridRow) => boolean {
   const pattern = new RegExp(RegExp.escape(words), 'i')
   return (row) => row.some((value) => value !== null && pattern.test(value))
 }

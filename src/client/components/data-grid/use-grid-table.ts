@@ -12,7 +12,7 @@ import {
   type Row,
 } from '@tanstack/react-table'
 import { useMemo } from 'react'
-import { compareCells, holdsWords } from './cell-values.ts'
+import { compareCells, rowContains } from './cell-values.ts'
 import type { GridColumn, GridRow } from './types.ts'
 
 const features = tableFeatures({
@@ -36,7 +36,7 @@ const rowHolds = Object.assign(
     _columnId: string,
     { holds, kept }: { holds: (row: GridRow) => boolean; kept: Filter['kept'] },
   ) => kept.has(index) || holds(original),
-  { resolveFilterValue: ({ kept, words }: Filter) => ({ holds: holdsWords(words), kept }) },
+  { resolveFilterValue: ({ kept, words }: Filter) => ({ holds: rowContains(words), kept }) },
 )
 
 /** Sorting, filtering, column widths and hidden columns. Columns are identified by their source index, rows by their number. */

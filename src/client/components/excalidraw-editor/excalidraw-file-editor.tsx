@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } 
 import { useFindTarget } from '../../lib/find-target.ts'
 import { flushOnLeave } from '../../lib/live-files/flush-on-leave.ts'
 import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
-import { hearOwnWrites } from '../../lib/live-files/own-writes.ts'
+import { followOwnWrites } from '../../lib/live-files/own-writes.ts'
 import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
 import { createEditKeeper, followLeftEdits, type LeftEdits } from '../../lib/live-files/unsaved-edits.ts'
 import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
@@ -107,7 +107,7 @@ function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasProps) {
   )
   useEffect(() => {
     if (!api || isReadOnly || !root.current) return undefined
-    hearOwnWrites()
+    followOwnWrites()
     const begun = begin(api)
     if (report.current) begun.onCanvasChange(...report.current)
     setSession(begun)

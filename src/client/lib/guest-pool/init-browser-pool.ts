@@ -2,7 +2,7 @@ import { followStream } from '../../rpc/follow-stream.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { captureException } from '../exception-capture/capture.ts'
 import {
-  hearGuest,
+  handleGuestNews,
   layParkedGuestsOut,
   noteFocusMoved,
   pooledGuest,
@@ -34,7 +34,7 @@ export function initBrowserPool(): void {
   follow(
     (signal) => browser.events.guests.call(undefined, { signal }),
     (news) => {
-      hearGuest(news)
+      handleGuestNews(news)
       openPageMenu(news)
     },
   )

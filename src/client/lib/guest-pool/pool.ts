@@ -211,7 +211,7 @@ export function layParkedGuestsOut(): void {
 }
 
 /** Handles news of a page from the main process. */
-export function hearGuest({ targetId, generation, name, event, state }: GuestNews): void {
+export function handleGuestNews({ targetId, generation, name, event, state }: GuestNews): void {
   const pooled = pool.get(targetId)
   if (pooled?.generation !== generation) return
   const isNew = !pooled.state

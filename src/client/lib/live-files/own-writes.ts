@@ -11,7 +11,7 @@ function remember(version: string) {
 }
 
 /** Tells this window what editors in other windows save. */
-export function hearOwnWrites(): void {
+export function followOwnWrites(): void {
   if (channel) return
   channel = new BroadcastChannel('own-file-writes')
   channel.addEventListener('message', ({ data }) => typeof data === 'string' && remember(data))

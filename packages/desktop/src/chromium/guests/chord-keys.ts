@@ -3,7 +3,7 @@ import { KEYS_KEPT_MS } from '../../page/guest-news.ts'
 import { focusMoved, keepKeys, settleKeys } from '../../page/lent-keys.ts'
 import type { OwnWindow } from '../app-window.ts'
 import { isActing } from './lent-focus.ts'
-import { handOver, noteTyping, pressAgain, runInFrames, runInWindow, SETTLED_WITHIN_MS, tellWatch, typingIn } from './person-keys.ts'
+import { handOver, noteTyping, pressAgain, runInFrames, runInWindow, SETTLED_WITHIN_MS, sendOwnKeys, typingIn } from './person-keys.ts'
 
 /** If the app takes longer to answer a chord, the keys typed after it go to where they were pressed. */
 const CHORD_WITHIN_MS = 1000
@@ -53,9 +53,9 @@ async function collect(window: OwnWindow, { from, to }: { from?: string; to?: st
   const { strays } = typingIn(window)
   const ask = async (id: string | undefined) => {
     const one = guestsOf(window).find((each) => each.id === id)
-    if (one) await tellWatch(one, undefined, false, SETTLED_WITHIN_MS)
+    if (one) await sendOwnKeys(one, undefined, false, SETTLED_WITHIN_MS)
   }
-  for (const one of guestsOf(window)) if (one.id !== from && one.id !== to) void tellWatch(one)
+  for (const one of guestsOf(window)) if (one.id !== from && one.id !== to) void sendOwnKeys(one)
   if (from !== to) await ask(from)
   const settle = (isAgain: boolean) => runInWindow(window, settleKeys, undefined, strays.splice(0), isAgain).catch(() => []) // The window has closed.
   let left = await settle(false)

@@ -6,4 +6,4 @@ export const guestElementExpression = (id: string) => `document.querySelector('[
 /** Calls a method of the element, if it still exists. */
 export const askElement = (window: OwnWindow, id: string, call: string) =>
   runExpression(window.session, `${guestElementExpression(id)}?.${call}`)
-export const tellElement = (window: OwnWindow, id: string, call: string) => void askElement(window, id, call).catch(() => {}) // The window has closed.
+export const callElementMethod = (window: OwnWindow, id: string, call: string) => void askElement(window, id, call).catch(() => {}) // The window has closed.

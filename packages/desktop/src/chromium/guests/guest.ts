@@ -9,7 +9,7 @@ import { processOfPage, withOwnSession } from '../page-process.ts'
 import type { Pipe, Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { openToolsFor } from './developer-tools.ts'
-import { askElement, guestElementExpression, tellElement } from './guest-elements.ts'
+import { askElement, guestElementExpression, callElementMethod } from './guest-elements.ts'
 import { createFind } from './guest-find.ts'
 import { movable, passThrough } from './guest-history.ts'
 import { createGuestInput } from './guest-input.ts'
@@ -289,7 +289,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         if (dialog) await session.send('Page.handleJavaScriptDialog', { accept: isAccepted, promptText: text })
       },
       async refuseWindow(request) {
-        tellElement(window, id, `settle(${JSON.stringify(request)}, false)`)
+        callElementMethod(window, id, `settle(${JSON.stringify(request)}, false)`)
       },
       async processId() {
         return isGone || page.state().isCrashed ? undefined : processOfPage(pipe, targetId)

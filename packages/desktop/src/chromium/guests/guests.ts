@@ -13,7 +13,7 @@ import type { Pipe } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { passChord } from './chord-keys.ts'
 import { createGuest, type OwnGuest } from './guest.ts'
-import { guestElementExpression, tellElement } from './guest-elements.ts'
+import { guestElementExpression, callElementMethod } from './guest-elements.ts'
 import { watchParts } from './guest-parts.ts'
 import { isClaimed, type GuestCompanion, type GuestPart, type HeldGuest } from './held-guest.ts'
 import { isActing } from './lent-focus.ts'
@@ -79,7 +79,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     // The browser doesn't say who opened a window that may not know its opener, for example when the person opens a link in a new tab.
     opens.isApart = !one
     const isWelcome = waiting.length - waiting.filter((each) => !each.request).length <= MOST_WAITING
-    if (!isWelcome) tellElement(window, id, `settle(${JSON.stringify(request)}, false)`)
+    if (!isWelcome) callElementMethod(window, id, `settle(${JSON.stringify(request)}, false)`)
     return isWelcome
   }
   function adopt(window: OwnWindow, { id, request }: ElementNews & { kind: 'adopted' }) {
@@ -91,7 +91,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     let isAllowed = false
     for (const companion of companions)
       isAllowed ||= one !== undefined && isClaimed(one) && (await companion.permission(one, { permission, address }).catch(() => false))
-    tellElement(window, id, `settle(${JSON.stringify(request)}, ${isAllowed})`)
+    callElementMethod(window, id, `settle(${JSON.stringify(request)}, ${isAllowed})`)
   }
 
   function hearChord(one: HeldGuest | undefined, line: string) {
@@ -140,7 +140,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     await holder.send('Fetch.enable', { patterns: [{ urlPattern: '*', resourceType: 'Document' }] })
     one.session.tell('Fetch.disable')
     for (const part of one.parts.values()) tellCompanions(one, part)
-    tellElement(window, id, 'adopt()')
+    callElementMethod(window, id, 'adopt()')
     const taken = inTime(one.session.send('Page.enable'))
     const first = await Promise.race([asked, taken.then(() => undefined)])
     // The data of a submitted form can't be sent again.
@@ -153,7 +153,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     }
     browser.tell('Target.detachFromTarget', { sessionId })
     // Sent over DevTools, this command would reload the whole window.
-    if (isHeld) tellElement(window, id, 'reload()')
+    if (isHeld) callElementMethod(window, id, 'reload()')
     else void taken.then(() => own.get(one)?.catchUp())
     await taken
   }

@@ -5,7 +5,7 @@ import type { OwnKey } from '../../page/guest-news.ts'
 import { focusTaken, keepKeys, returnFocus, settleKeys, takeFocus } from '../../page/lent-keys.ts'
 import { OWN_WORLD, type OwnWindow } from '../app-window.ts'
 import type { HeldGuest } from './held-guest.ts'
-import { handOver, lastTypedIn, noteTyping, PAGE_AWAITED_MS, runInWindow, SETTLED_WITHIN_MS, tellWatch, typingIn } from './person-keys.ts'
+import { handOver, lastTypedIn, noteTyping, PAGE_AWAITED_MS, runInWindow, SETTLED_WITHIN_MS, sendOwnKeys, typingIn } from './person-keys.ts'
 
 /** After a pause this long, the person is unlikely to press the next key at once. */
 const TYPING_PAUSE_MS = 300
@@ -46,7 +46,7 @@ export function withFocus<Value>(one: HeldGuest, window: OwnWindow, act: Act, ke
   const { loan } = desk
   if (loan?.to !== one || loan.isOver) return act === 'next' ? work() : lend(one, window, act, keys, work)
   if (act === 'first') loan.held += 1
-  const done = keys.length ? tellWatch(one, keys, loan.isBorrowed).then(work) : work()
+  const done = keys.length ? sendOwnKeys(one, keys, loan.isBorrowed).then(work) : work()
   if (act !== 'last') return done
   // The next command may take the page elsewhere, and the person's keys in it would be lost.
   return done.finally(() => {
@@ -104,7 +104,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
       loan.isOver = true
       setLoan(loan)
       try {
-        if (!isForeign) await tellWatch(one)
+        if (!isForeign) await sendOwnKeys(one)
         else if ((await giveBack(one, window)) && act === 'press') isTaken = true
       } finally {
         setLoan(undefined)
@@ -135,7 +135,7 @@ async function giveBack(one: HeldGuest, window: OwnWindow): Promise<boolean> {
   const wasThere = await runInWindow(window, returnFocus, one, focusNothing)
   const typing = typingIn(window)
   // When this answers, the page has reported all keys of the person that it received.
-  await tellWatch(one, [], true, wasThere ? SETTLED_WITHIN_MS : 0)
+  await sendOwnKeys(one, [], true, wasThere ? SETTLED_WITHIN_MS : 0)
   const left = await runInWindow(window, settleKeys, one, typing.strays.splice(0))
   if (left.length) noteTyping(window)
   typing.strays.unshift(...left)
@@ -149,7 +149,7 @@ function watchKeys(one: HeldGuest, keys: OwnKey[]) {
   const watch = watches.get(one) ?? { stop: watchNewDocuments(one) }
   clearTimeout(watch.end)
   watches.set(one, watch)
-  return tellWatch(one, keys, true)
+  return sendOwnKeys(one, keys, true)
 }
 
 function endWatchLater(one: HeldGuest) {
@@ -165,7 +165,7 @@ export async function endWatch(one: HeldGuest, keys?: OwnKey[]) {
   clearTimeout(watch.end)
   watches.delete(one)
   watch.stop()
-  await tellWatch(one, keys)
+  await sendOwnKeys(one, keys)
 }
 
 /** A click may open another document at once, which then receives the person's next key. */

@@ -80,7 +80,7 @@ export const runInWindow = <Given extends unknown[], Value>(
 }
 
 /** Tells the page which keys are the app's own. Without `keys`, all of them may be the person's again. */
-export const tellWatch = (one: HeldGuest, keys?: OwnKey[], isBorrowed = false, withinMs?: number) =>
+export const sendOwnKeys = (one: HeldGuest, keys?: OwnKey[], isBorrowed = false, withinMs?: number) =>
   runInFrames(one, `tesselwickGuest.lend(${JSON.stringify(keys)}, ${isBorrowed})`, withinMs)
 
 /** Runs an expression with our script in each of the page's frames. */

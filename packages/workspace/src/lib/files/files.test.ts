@@ -19,7 +19,7 @@ import { CachedReads } from './cached-reads.ts'
 import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
 import { readJsonRecord, readJsonRecordSync, updateJsonRecord, updateJsonRecordSync } from './json-record.ts'
-import { replaceFile, replaceFileSync, temporaryBeside } from './replace-file.ts'
+import { replaceFile, replaceFileSync, temporaryFileFor } from './replace-file.ts'
 import { readLinesFrom } from './whole-lines.ts'
 import { writeOnce } from './write-once.ts'
 
@@ -44,7 +44,7 @@ test('a link in place of the temporary file does not redirect a new text', async
   const [notes, other] = ['notes.md', 'other'].map((name) => path.join(folder, name))
   writeFileSync(other, 'mine')
   for (const replace of [replaceFile, async (at: string, text: string) => replaceFileSync(at, text)]) {
-    symlinkSync(other, temporaryBeside(notes))
+    symlinkSync(other, temporaryFileFor(notes))
     await expect(replace(notes, 'new')).rejects.toThrow('ELOOP')
     await replace(notes, 'new')
     expect([readFileSync(notes, 'utf8'), readFileSync(other, 'utf8'), readdirSync(folder)]).toEqual(['new', 'mine', ['notes.md', 'other']])

@@ -24,7 +24,7 @@ type ReplaceOptions = {
 type SyncOptions = Omit<ReplaceOptions, 'like' | 'mayReplace'> & { mode?: number; setAside?: string }
 
 /** Sync services ignore names that begin like this. */
-export const temporaryBeside = (file: string, kind = ''): string =>
+export const temporaryFileFor = (file: string, kind = ''): string =>
   path.join(path.dirname(file), `.~${path.basename(file)}.${process.pid}.${kind}tmp`)
 
 /** Overwrites leftovers of an earlier attempt. Refuses links, which could direct the text to any other file. */
@@ -32,7 +32,7 @@ const WRITE_ANEW = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | 
 
 /** Returns whether the file was replaced. */
 export async function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<boolean> {
-  const { flush = true, like, mayReplace, temporary = temporaryBeside(file) } = options
+  const { flush = true, like, mayReplace, temporary = temporaryFileFor(file) } = options
   try {
     // Nobody else may read a private file's new content before its permissions are set.
     const handle = await open(temporary, WRITE_ANEW, like && 0o600)
@@ -68,7 +68,7 @@ async function makeLike(handle: FileHandle, { mode, ...owner }: NonNullable<Repl
 
 /** Like `replaceFile`, but synchronous, for startup and quitting. `setAside` is a name under which to keep the old file. */
 export function replaceFileSync(file: string, content: string, options: SyncOptions = {}): void {
-  const { flush = true, mode, setAside, temporary = temporaryBeside(file) } = options
+  const { flush = true, mode, setAside, temporary = temporaryFileFor(file) } = options
   try {
     const descriptor = openSync(temporary, WRITE_ANEW, mode)
     try {

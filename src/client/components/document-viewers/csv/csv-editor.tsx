@@ -7,7 +7,7 @@ import type { TableEdit } from '../../../lib/delimited-text/edits.ts'
 import { parseCsv, recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
 import { flushOnLeave } from '../../../lib/live-files/flush-on-leave.ts'
 import { registerFileFlush } from '../../../lib/live-files/open-editors.ts'
-import { hearOwnWrites } from '../../../lib/live-files/own-writes.ts'
+import { followOwnWrites } from '../../../lib/live-files/own-writes.ts'
 import type { SaveStatus } from '../../../lib/live-files/save-queue.ts'
 import { textFiles, type ReadText } from '../../../lib/live-files/text-files.ts'
 import { createEditKeeper, followLeftEdits, type LeftEdits } from '../../../lib/live-files/unsaved-edits.ts'
@@ -119,7 +119,7 @@ function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
   )
   useEffect(() => {
     if (isReadOnly || !root.current) return undefined
-    hearOwnWrites()
+    followOwnWrites()
     const begun = begin()
     setSession(begun)
     const ends = [registerFileFlush(hostPath, begun.flush), flushOnLeave(begun.flush, root.current)]

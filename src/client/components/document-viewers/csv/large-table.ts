@@ -1,6 +1,6 @@
 import { delimiterOf } from '../../../lib/delimited-text/delimiter-of.ts'
 import { isBlank, parseCsv, recordSpan } from '../../../lib/delimited-text/parse-csv.ts'
-import { compareKeys, holdsWords, sortKeyOf, type SortKey } from '../../data-grid/cell-values.ts'
+import { compareKeys, rowContains, sortKeyOf, type SortKey } from '../../data-grid/cell-values.ts'
 import type { Arrangement } from '../../data-grid/row-store.ts'
 import type { GridRow } from '../../data-grid/types.ts'
 import { createJsonLinesReader } from './parse-json-lines.ts'
@@ -48,7 +48,7 @@ export function* readJsonLines(text: string): Generator<Stretch> {
 
 /** Returns the numbers of the rows to show, in order. Blank cells come last, and equal rows keep their order in the file. */
 export function arrangeRows(rows: readonly GridRow[], { sort, words }: Arrangement): number[] {
-  const holds = words ? holdsWords(words) : () => true
+  const holds = words ? rowContains(words) : () => true
   const numbers: number[] = []
   for (const [number, row] of rows.entries()) if (holds(row)) numbers.push(number)
   if (!sort) return numbers

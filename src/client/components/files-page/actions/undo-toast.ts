@@ -16,7 +16,7 @@ function holdUndoOffer(toastId: string, journalIds: readonly string[]): void {
 const dropUndoOffer = (toastId: string): void => void offers.delete(toastId)
 
 /** Must be called after an action was undone in any way. Closes a toast that has nothing left to undo. */
-export function tellUndone(journalId: string): void {
+export function closeUndoneToast(journalId: string): void {
   for (const [toastId, journalIds] of offers) {
     if (!journalIds.delete(journalId) || journalIds.size) continue
     dropUndoOffer(toastId)

@@ -7,7 +7,7 @@ import { areActsDone } from './one-act.ts'
 import type { PageNow } from './page-now.ts'
 import type { UndoAnswer } from '../../../../../main/files/actions/undo/undo-files.ts'
 import { rpcClient } from '../../../rpc/client.ts'
-import { tellUndone } from './undo-toast.ts'
+import { closeUndoneToast } from './undo-toast.ts'
 
 /** A shared id, so that ten undos in a row show one message at a time. */
 const UNDONE_TOAST = 'files-undone'
@@ -93,7 +93,7 @@ async function undoInTurn(journalIds: readonly string[], onUndone: (answer: Undo
   for (const journalId of journalIds.toReversed()) {
     try {
       const answer = await undo({ journalId })
-      tellUndone(answer.journalId)
+      closeUndoneToast(answer.journalId)
       onUndone(answer)
     } catch (error) {
       if (!isNothingToUndo(error)) throw error
@@ -104,7 +104,7 @@ async function undoInTurn(journalIds: readonly string[], onUndone: (answer: Undo
 /** Undoes the latest action of any window. */
 async function undoNewest(undo = undoThere): Promise<UndoAnswer> {
   const answer = await undo()
-  answer.journalIds.forEach(tellUndone)
+  answer.journalIds.forEach(closeUndoneToast)
   return answer
 }
 

@@ -2,9 +2,9 @@ import { TextSelection } from '@milkdown/kit/prose/state'
 import { expect, it } from 'vitest'
 import { headlessEditor } from '../sync/headless-editor.fixture.ts'
 import { followedAddresses } from './followed-addresses.ts'
-import { linkGoesOn, linkToAnything } from './link-mark.ts'
+import { continueLinkWhileTyping, linkToAnything } from './link-mark.ts'
 
-const { editor, show, view } = await headlessEditor([linkToAnything, linkGoesOn, followedAddresses].flat())
+const { editor, show, view } = await headlessEditor([linkToAnything, continueLinkWhileTyping, followedAddresses].flat())
 
 it.each<[text: string, place: string, typed: string, becomes: string]>([
   ['https://old.example/a now', 'old', '-er', '<https://old-er.example/a> now'],

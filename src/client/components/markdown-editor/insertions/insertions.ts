@@ -6,7 +6,7 @@ import { keptPlaces } from '../kept-places.ts'
 import { followedAddresses } from './followed-addresses.ts'
 import { imageTagsPlugin, imageView, imageWithWidth } from './image-node.ts'
 import { LinkBar } from './link-bar.tsx'
-import { linkGoesOn, linkToAnything } from './link-mark.ts'
+import { continueLinkWhileTyping, linkToAnything } from './link-mark.ts'
 import { linkMarks } from './link-marks.tsx'
 import { linkEvents } from './open-link.ts'
 import { takeIn } from './paste.ts'
@@ -30,7 +30,7 @@ export const insertions: EditorPart = {
           imageWithWidth,
           imageView((address) => host.resolveSrc(address)),
           linkToAnything,
-          linkGoesOn,
+          continueLinkWhileTyping,
           linkMarks,
           typedLinks,
           followedAddresses,

@@ -15,7 +15,7 @@ export const linkToAnything = linkSchema.extendSchema((before) => (ctx) => ({
 }))
 
 /** Typing that replaces the last words of a link stays in the link until the caret moves. */
-export const linkGoesOn = $prose(
+export const continueLinkWhileTyping = $prose(
   (ctx) =>
     new Plugin({
       appendTransaction([root], before, { doc, selection, tr }) {

@@ -4,7 +4,7 @@ import { Decoration, DecorationSet, type EditorView } from '@milkdown/kit/prose/
 import { $prose } from '@milkdown/kit/utils'
 import { findQuote } from '../../document-viewers/asks/find-quote.ts'
 import { stepAskMarks, type AskMark, type AskMarkHost, type AskMarksChange } from '../../document-viewers/asks/step-ask-marks.ts'
-import { documentText, wordsBetween } from './doc-text.ts'
+import { documentText, textBetweenPositions } from './doc-text.ts'
 
 /** A mark with the words that it was placed on. */
 type HeldMark = AskMark & { quote: string }
@@ -60,7 +60,7 @@ export const askMarks = $prose(
 
 const findIn = (doc: Node, { from, quote }: Pick<HeldMark, 'from' | 'quote'>) => {
   const { positionOf, text } = documentText(doc)
-  const near = wordsBetween(doc, 0, Math.min(from, doc.content.size)).length
+  const near = textBetweenPositions(doc, 0, Math.min(from, doc.content.size)).length
   const found = findQuote(text, quote, near)
   return found && { from: positionOf(found.from), to: positionOf(found.to - 1) + 1 }
 }
@@ -91,7 +91,7 @@ export function askMarkHostOf(view: EditorView): AskMarkHost {
   return {
     addAskMark(id, from, to, quote) {
       const { doc, tr } = view.state
-      const isThere = from < to && to <= doc.content.size && wordsBetween(doc, from, to) === quote
+      const isThere = from < to && to <= doc.content.size && textBetweenPositions(doc, from, to) === quote
       // Others may have changed the text above while the editor was closed.
       const place = isThere ? { from, to } : findIn(doc, { from, quote })
       if (place) view.dispatch(tr.setMeta(key, { add: { id, n: 0, quote, ...place } } satisfies AskMarksChange<HeldMark>))

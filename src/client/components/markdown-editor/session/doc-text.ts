@@ -1,7 +1,7 @@
 import type { Node } from '@milkdown/kit/prose/model'
 
 /** The text of a range, with line breaks between blocks and a space for everything that isn't text. */
-export const wordsBetween = (doc: Node, from: number, to: number): string => doc.textBetween(from, to, '\n', ' ')
+export const textBetweenPositions = (doc: Node, from: number, to: number): string => doc.textBetween(from, to, '\n', ' ')
 
 /** The text of a whole document, and a function that converts an offset in it to a position in the document. */
 export function documentText(doc: Node): { text: string; positionOf: (offset: number) => number } {
@@ -10,7 +10,7 @@ export function documentText(doc: Node): { text: string; positionOf: (offset: nu
   let isFirst = true
   doc.descendants((node, position) => {
     const words = node.isText ? (node.text ?? '') : node.isLeaf ? ' ' : ''
-    // As in `wordsBetween`, an empty block counts as a line, and a block that only contains others doesn't.
+    // As in `textBetweenPositions`, an empty block counts as a line, and a block that only contains others doesn't.
     if (node.isBlock && ((node.isLeaf && words) || node.isTextblock)) {
       if (!isFirst) text += '\n'
       isFirst = false

@@ -10,7 +10,7 @@ import { $prose } from '@milkdown/kit/utils'
 import type { Node } from '@milkdown/kit/prose/model'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { flushOnLeave } from '../../../lib/live-files/flush-on-leave.ts'
-import { hearOwnWrites } from '../../../lib/live-files/own-writes.ts'
+import { followOwnWrites } from '../../../lib/live-files/own-writes.ts'
 import type { OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
 import { textFiles, type ReadText } from '../../../lib/live-files/text-files.ts'
 import { createEditKeeper } from '../../../lib/live-files/unsaved-edits.ts'
@@ -22,7 +22,7 @@ import type { DiskState } from '../sync/disk-state.ts'
 import type { DocRange } from '../sync/merge.ts'
 import { flushTyping, syncEditorOf } from '../sync/sync-editor.ts'
 import { askMarkHostOf, askMarks } from './ask-marks.ts'
-import { wordsBetween } from './doc-text.ts'
+import { textBetweenPositions } from './doc-text.ts'
 import { agentFlashes, tagFlashes } from './flashes.ts'
 import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
 
@@ -133,7 +133,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
     },
     sync,
   })
-  hearOwnWrites()
+  followOwnWrites()
   const stopLeaving = flushOnLeave(live.flush, root)
   const ends = EDITOR_PARTS.flatMap((part) => part.begin?.({ ctx, view }, host) ?? [])
 
@@ -142,7 +142,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
     const { doc, selection } = view.state
     const { $from, empty, from, to } = selection
     if (empty || !live) return
-    const quote = wordsBetween(doc, from, to)
+    const quote = textBetweenPositions(doc, from, to)
     const block = $from.depth ? $from.node(1) : doc.nodeAt(from)
     onAsk?.({
       from,

@@ -8,7 +8,7 @@ import {
 } from '../../../../shared/shortcuts.ts'
 import type { OperatingSystem } from '../../../../shared/os-conventions.ts'
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../../../lib/bounded-fuzzy.ts'
-import { inMenuWords } from '../../window/shell/menu-words.ts'
+import { toSentenceCase } from '../../window/shell/menu-words.ts'
 
 type ShortcutEntry = { label: string; group: string; accelerator: string }
 export type ShortcutMatch = { entry: ShortcutEntry; labelRanges: readonly number[] | null }
@@ -27,7 +27,7 @@ export function shortcutEntries(os: OperatingSystem, isDeveloperMode: boolean): 
     const isLeftOut = (noChordOnWindows && os === 'windows') || (group === 'Developer' && !isDeveloperMode)
     return isLeftOut
       ? []
-      : [{ accelerator: resolveAccelerator(accelerator, os === 'mac'), group, label: inMenuWords(label.replace(/…$/, '')) }]
+      : [{ accelerator: resolveAccelerator(accelerator, os === 'mac'), group, label: toSentenceCase(label.replace(/…$/, '')) }]
   })
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { filesGoingBack, undoEach, undoWords } from './files-going-back.ts'
+import { filesGoingBack, undoEach, undoDescription } from './files-going-back.ts'
 
 const goesBack = (file: string) => ({ copy: `${file}.kept`, file, to: file })
 const stays = (name: string) => ({ name, reason: 'Changed since' })
@@ -17,7 +17,8 @@ test('a file that two replies with a shared footer changed is not listed as stay
 
 test('the footer says what is restored, and a new folder with its content', () => {
   const made = { file: '/choir/new', to: null, isFolder: true }
-  const words = (...back: ReturnType<typeof filesGoingBack>['back']) => undoWords(filesGoingBack([{ back, isUndone: false, stay: [] }]))
+  const words = (...back: ReturnType<typeof filesGoingBack>['back']) =>
+    undoDescription(filesGoingBack([{ back, isUndone: false, stay: [] }]))
   const [plan, song] = ['/choir/plan.txt', '/choir/new/song.txt'].map(goesBack)
   expect([words(plan, song, made), words(plan), words(made), words(made, plan), words()]).toEqual([
     'Undo 2 files',

@@ -26,7 +26,7 @@ export function filesGoingBack(replies: readonly Replied[]) {
   }
 }
 
-export function undoWords({ back, isUndone }: Pick<ReturnType<typeof filesGoingBack>, 'back' | 'isUndone'>): string {
+export function undoDescription({ back, isUndone }: Pick<ReturnType<typeof filesGoingBack>, 'back' | 'isUndone'>): string {
   if (isUndone) return 'Changes undone'
   if (!back.length) return 'Undo changes'
   const folders = back.filter(({ isFolder }) => isFolder).length

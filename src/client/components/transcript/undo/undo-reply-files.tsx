@@ -17,7 +17,7 @@ import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { toast } from '../../ui/toast/index.ts'
-import { filesGoingBack, undoEach, undoWords } from './files-going-back.ts'
+import { filesGoingBack, undoEach, undoDescription } from './files-going-back.ts'
 import { useUndoableReplies } from './use-undoable-replies.ts'
 
 const { fileVersions, undoableReplies, undoProgress, undoReplyFiles } = rpcClient.workspace.chats
@@ -54,7 +54,7 @@ function UndoOfChat({ chatId, messages }: { chatId: ChatId; messages: UndoReplyF
           variant="ghost"
         >
           <Undo2 absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />
-          {undoWords(filesGoingBack(replies))}
+          {undoDescription(filesGoingBack(replies))}
         </Button>
       </PopoverTrigger>
       <PopoverContent align="start" aria-label="Undo changes to files" className="flex w-84 flex-col p-0" maxHeight="26rem">
@@ -126,7 +126,7 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
       <div className="flex justify-end border-t border-border p-2">
         <Button disabled={isUndoing || !back.length} onClick={() => void undo()} size="sm" type="button">
           {isUndoing && <Spinner className="size-3.5" />}
-          {isUndoing ? <Progress chatId={chatId} /> : undoWords({ back, isUndone: false })}
+          {isUndoing ? <Progress chatId={chatId} /> : undoDescription({ back, isUndone: false })}
         </Button>
       </div>
     </>

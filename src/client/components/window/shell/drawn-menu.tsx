@@ -11,7 +11,7 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
 } from '../../ui/dropdown-menu.tsx'
-import { inMenuWords } from './menu-words.ts'
+import { toSentenceCase } from './menu-words.ts'
 import { selectSurface } from '../../../lib/select-surface.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 
@@ -104,7 +104,7 @@ const Rows = ({ onPick, rows }: { onPick: (picked: Picked) => void; rows: readon
     if (row.type === 'menu') {
       return (
         <DropdownMenuSub key={index}>
-          <DropdownMenuSubTrigger data-access-key={row.accessKey}>{inMenuWords(row.label)}</DropdownMenuSubTrigger>
+          <DropdownMenuSubTrigger data-access-key={row.accessKey}>{toSentenceCase(row.label)}</DropdownMenuSubTrigger>
           <DropdownMenuSubContent className="min-w-56">
             <Rows onPick={onPick} rows={row.rows} />
           </DropdownMenuSubContent>
@@ -113,7 +113,7 @@ const Rows = ({ onPick, rows }: { onPick: (picked: Picked) => void; rows: readon
     }
     return (
       <DropdownMenuItem disabled={row.isDisabled} key={index} onSelect={() => onPick(row)}>
-        {row.isVerbatim ? row.label : inMenuWords(row.label)}
+        {row.isVerbatim ? row.label : toSentenceCase(row.label)}
         {row.accelerator && <DropdownMenuShortcut>{formatAcceleratorText(row.accelerator)}</DropdownMenuShortcut>}
       </DropdownMenuItem>
     )

@@ -35,7 +35,7 @@ export async function removeOwnActivity(ids: readonly string[]): Promise<Removal
 }
 
 /** Redacts the errors of this computer's requests again, because earlier builds recognized fewer kinds of secrets. */
-export async function keepOwnErrorsAnew(pause: () => Promise<void> | undefined): Promise<void> {
+export async function redactOwnErrorsAgain(pause: () => Promise<void> | undefined): Promise<void> {
   const database = openStore()
   for (const { device, file } of await ownFiles()) {
     const anew = new Map<string, ActivityRow>()

@@ -61,7 +61,7 @@ function retained(messages: readonly SessionMessage[]): SessionMessage[] {
       isAnswered ||= role === 'assistant' && parts.some((part) => part.type === 'text' || isToolPart(part))
       continue
     }
-    characters += charactersSaid(message)
+    characters += messageTextLength(message)
     if (!isNewest && characters > RETAINED_CHARACTERS) break
     const isStillSent = ({ type }: SessionMessagePart) => {
       if (!type.startsWith('data-') || SAID_WITH_THE_WORDS.has(type)) return true
@@ -75,7 +75,7 @@ function retained(messages: readonly SessionMessage[]): SessionMessage[] {
 }
 
 /** The length of a message's text. Includes what a chat writes to its task. */
-export const charactersSaid = (message: SessionMessage): number =>
+export const messageTextLength = (message: SessionMessage): number =>
   message.parts.reduce(
     (length, part) => length + (part.type === 'data-fromChat' ? part.data.text.length : 0),
     textForMessage(message).length,

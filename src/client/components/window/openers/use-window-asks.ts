@@ -4,17 +4,20 @@ import { toast } from '../../ui/toast/index.ts'
 import { projectOfLink } from '@tesselwick/shared/project-names.ts'
 import { useWindowCommand } from '../shell/command-stream.ts'
 import { beginDraft } from './begin-draft.ts'
+import type { AppTabs } from '../app-tabs/app-tabs.ts'
+import { useAppTabs } from '../app-tabs/use-app-tabs.ts'
 import type { Openers } from './openers.ts'
 import { answer, type AskHandlers } from './window-asks.ts'
 
 /** Opens what links, files and further launches of the app ask this window to show, in order. */
 export function useWindowAsks(openers: Openers): void {
+  const appTabs = useAppTabs()
   useWindowCommand('asks', ({ asks }) => {
-    for (const ask of asks) answer(handlersOf(openers), ask)
+    for (const ask of asks) answer(handlersOf(openers, appTabs), ask)
   })
 }
 
-const handlersOf = ({ openScreen }: Openers): AskHandlers => ({
+const handlersOf = ({ openScreen }: Openers, { showOrOpen }: AppTabs): AskHandlers => ({
   newChat: () => openScreen(INBOX_HREF),
   newChatFromLink(words, named) {
     if (named === undefined) return openScreen(words ? beginDraft({ words }) : INBOX_HREF)
@@ -25,8 +28,8 @@ const handlersOf = ({ openScreen }: Openers): AskHandlers => ({
       () => begin(),
     )
   },
-  // The person's own file, whatever the chat on screen can reach.
-  openFile: (hostPath) => openScreen(fileHref(hostPath)),
+  // Each file gets a tab of its own, since the person may open several at once. It doesn't matter what the chat on screen can reach.
+  openFile: (hostPath) => showOrOpen(fileHref(hostPath)),
   openScreen: (href) => openScreen(href),
   missingFile: (name, folder) =>
     void toast(`“${name}” isn’t there`, {

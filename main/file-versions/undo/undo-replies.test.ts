@@ -21,7 +21,7 @@ import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
 
 setBashWorkerFactory(startBashWorker)
 
-// Turns of an agent that works with the real shell in a folder of the person's, and in its own.
+// The turns of an agent that uses the real shell, in one of the person's folders and in its own.
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let folder: string
@@ -33,7 +33,7 @@ const put = (files: Record<string, string>) => {
     writeFileSync(at(name), text)
   }
 }
-/** All that lies there, each file with its text. */
+/** All files in the folder, with their text. */
 const all = () =>
   Object.fromEntries(
     readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -74,7 +74,7 @@ beforeEach(async () => {
 })
 afterEach(() => turns.close())
 
-/** One turn with a call for each command, between which others may act. Answers the reply's undoing. */
+/** Runs one turn with a call for each command. Functions between them act as somebody else. Returns a function that undoes the reply. */
 async function turn(...steps: (string | (() => void))[]) {
   const calls = steps.flatMap((step, index) => {
     if (typeof step !== 'string') return []
@@ -233,7 +233,7 @@ test('a new repository goes whole, and keeps all of its history once the person 
   expect(all()).toMatchObject({ 'two/.git/HEAD': 'ref\n', 'two/.git/objects/1': '1\n', 'two/.git/objects/2': 'mine' })
 })
 
-/** Others by hand: `UNDO_SEED=7 vitest run main/file-versions/undo -t whatever`. */
+/** To try another sequence: `UNDO_SEED=7 vitest run main/file-versions/undo -t whatever`. */
 const SEED = Number(process.env.UNDO_SEED ?? 7)
 
 test('whatever replies did to a folder, undoing them from the last to the first leaves it as it was', { timeout: 120_000 }, async () => {
@@ -262,7 +262,7 @@ test('whatever replies did to a folder, undoing them from the last to the first 
   const did = replies.map(({ commands }) => commands.join('\n')).join('\n\n')
   for (const [index, { undo }] of Array.from(replies.entries()).toReversed()) {
     await undo()
-    // An empty folder that was removed does not come back.
+    // Empty folders that were removed don't come back.
     const emptied = Object.entries(states[index]).filter(([name, text]) => text === null && !existsSync(at(name)))
     expect({ ...all(), ...Object.fromEntries(emptied) }, `seed ${SEED}, undoing reply ${index} of:\n${did}`).toEqual(states[index])
   }

@@ -14,7 +14,7 @@ afterEach(() => {
   closeWorkspaceDb()
 })
 
-test('a start reads the folders that have changed since the last one, and takes the others as they were', async () => {
+test('a start only reads folders that have changed since the last one', async () => {
   const root = newFolder()
   const chatsDir = path.join(root, 'chats')
   setWorkspaceConfig({ chatsDir, workspaceDbFile: path.join(root, 'workspace.db') } as WorkspaceConfig)

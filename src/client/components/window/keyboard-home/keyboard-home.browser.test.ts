@@ -11,7 +11,7 @@ const holder = (page: Page) =>
   })
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
-test('a removed row, a toolbar’s button and another screen leave the caret in the box for words, without a ring', async () => {
+test('after removing a row, using a toolbar button or changing the screen, the caret is in the text box, without a focus ring', async () => {
   const page = await openScene(import.meta.url, 'Screens')
   const box = page.getByRole('textbox', { name: 'Message' })
   await page.getByRole('textbox', { name: 'Two' }).focus()
@@ -39,7 +39,7 @@ test('a removed row, a toolbar’s button and another screen leave the caret in 
   await expect.poll(() => holder(page)).toBe('Message')
 })
 
-test('a tab takes the keyboard it is given, and a chat outside the tabs has a reply box of its own', async () => {
+test('a tab gets the focus that it is given, and a chat outside the tabs has its own reply box', async () => {
   const page = await openScene(import.meta.url, 'Screens')
   await page.getByRole('tab').click()
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Tab')
@@ -56,7 +56,7 @@ const arrive = (page: Page, leaving: boolean) =>
     for (let frame = 0; frame < 5; frame++) await new Promise(requestAnimationFrame)
   }, leaving)
 
-test('what arrives late leaves the keyboard in a search, and what the search opened takes it with the letters typed meanwhile', async () => {
+test('late content does not take the focus from a search, but a search result does, including letters typed in the meantime', async () => {
   const page = await openScene(import.meta.url, 'Tabs')
   const search = page.getByRole('textbox', { name: 'Search' })
   await search.click()
@@ -86,7 +86,7 @@ test('letters that wait for a field all reach it, also when they were held twice
   await expect.poll(() => textOf(page, 'Search')).toBe('we leave')
 })
 
-test('what a popover opened has the keyboard once that has faded', async () => {
+test('an element opened by a popover gets the focus once the popover has faded', async () => {
   const page = await openScene(import.meta.url, 'Tabs')
   await button(page, 'News').click()
   await button(page, 'Read').press('Enter')
@@ -96,7 +96,7 @@ test('what a popover opened has the keyboard once that has faded', async () => {
   expect(await textOf(page, 'Reply to notes')).toBe('On it')
 })
 
-test('a tab has its caret back where it was left, and a button that is switched off leaves the keyboard to the nearest home', async () => {
+test('a tab restores its caret, and a disabled button passes the focus to the closest text box', async () => {
   const page = await openScene(import.meta.url, 'Tabs')
   await page.getByRole('textbox', { name: 'Words of letter' }).press('Home')
   for (let letter = 0; letter < 4; letter++) await page.keyboard.press('ArrowRight')

@@ -97,7 +97,7 @@ async function turn(...steps: (string | (() => void))[]) {
 test.each([
   ['the shell', (from: string, to: string) => `mv ${from} ${to}`],
   ['a program', (from: string, to: string) => `python3 -c "import os; os.rename('${from}', '${to}')"`],
-])('what %s moved, renamed and made goes back, and nothing is left twice', async (_, move) => {
+])('undoing a reply restores what %s moved, renamed and created, without duplicates', async (_, move) => {
   const before = { 'plan.txt': 'plan', 'songs/a.txt': 'a', 'songs/b.txt': 'b', 'songs/old/c.txt': 'c' }
   put(before)
   const was = all()
@@ -113,7 +113,7 @@ test.each([
   expect(await reply.offer()).toMatchObject({ back: [], isUndone: true, stay: [] })
 })
 
-test('a name that the turn gave to something else is free again for what had it', async () => {
+test('files get their names back, even if the turn gave these names to other files', async () => {
   put({ 'plan.txt': 'plan', '1.txt': 'one', '2.txt': 'two', 'draft.txt': 'draft', 'song.txt': 'song' })
   const was = all()
   const reply = await turn('mv plan.txt plan.old && echo new > plan.txt', 'mv 2.txt 3.txt && mv 1.txt 2.txt', 'mv draft.txt song.txt')
@@ -124,7 +124,7 @@ test('a name that the turn gave to something else is free again for what had it'
   expect(await reply.offer()).toMatchObject({ isUndone: true, stay: [] })
 })
 
-test('one press takes back an older reply with what later ones did to its files, and nothing else', async () => {
+test('undoing an older reply also undoes what later replies did to its files, and nothing else', async () => {
   put({ 'plan.txt': 'mine', 'other.txt': 'other', 'edited.txt': 'mine' })
   const first = await turn('echo 1 > plan.txt; echo 1 > edited.txt; echo 1 > made.txt')
   const second = await turn('echo 2 > plan.txt; echo 2 > other.txt; echo 2 > made.txt')
@@ -138,7 +138,7 @@ test('one press takes back an older reply with what later ones did to its files,
   expect(all()).toEqual({ 'edited.txt': 'by the person', 'other.txt': '2\n', 'plan.txt': 'mine' })
 })
 
-test('a file that moved in the place of another, and was then removed, goes back with that one', async () => {
+test('a file that replaced another and was then deleted is restored, and so is the other one', async () => {
   put({ 'plan.txt': 'plan', 'song.txt': 'song' })
   const was = all()
   const replies = [await turn('echo 1 > song.txt'), await turn('mv plan.txt song.txt'), await turn('rm song.txt')]
@@ -146,7 +146,7 @@ test('a file that moved in the place of another, and was then removed, goes back
   expect(all()).toEqual(was)
 })
 
-test('what the person writes between two steps of a turn is what comes back, and no word of it is lost', async () => {
+test('if the person writes to files between two steps of a turn, undoing it restores exactly their text', async () => {
   put({ 'plan.txt': 'old', 'gone.txt': 'old' })
   const mine = () => put({ 'plan.txt': 'mine', 'gone.txt': 'mine', 'made.txt': 'mine' })
   const reply = await turn('echo 1 > plan.txt; echo 1 > gone.txt; echo 1 > made.txt', mine, 'echo 2 > plan.txt; rm gone.txt made.txt')
@@ -156,7 +156,7 @@ test('what the person writes between two steps of a turn is what comes back, and
   expect((await reply.offer())?.isUndone).toBe(true)
 })
 
-test('in the chat’s own folder only what an earlier reply handed over comes back', async () => {
+test('in the chat’s own folder, undoing only restores files that an earlier reply handed over', async () => {
   const work = workDir(turns.chatId)
   const file = path.join(work, 'report.txt')
   const handOver = (words: string, by = `python3 -c "open('${file}', 'w').write('${words}')"`) => {
@@ -172,7 +172,7 @@ test('in the chat’s own folder only what an earlier reply handed over comes ba
   expect(readFileSync(file, 'utf8')).toBe('first')
 })
 
-test('what can’t go back is named with the reason', async () => {
+test('files that can’t be restored are listed with the reason', async () => {
   put({
     'big.bin': 'x'.repeat(11 * 1024 * 1024),
     ...Object.fromEntries(Array.from({ length: 600 }, (_, n) => [`many/${n}.txt`, `old ${n}`])),
@@ -200,7 +200,7 @@ test('what can’t go back is named with the reason', async () => {
   expect((await reply.offer())?.isUndone).toBe(true)
 })
 
-test('what the person put into a folder that the turn made stays, with the folder', async () => {
+test('a folder that the turn created stays if the person put something into it', async () => {
   const reply = await turn('mkdir -p out/in && echo 1 > out/in/1.txt && echo 2 > out/2.txt')
   put({ 'out/mine.txt': 'mine' })
   await reply.undo()
@@ -208,21 +208,24 @@ test('what the person put into a folder that the turn made stays, with the folde
   expect(trashed).toEqual(expect.arrayContaining(['out/2.txt', 'out/in']))
 })
 
-test.runIf(process.platform === 'linux')('a program that puts a link in the folder’s place has nothing else go to the trash', async () => {
-  const reply = await turn('mkdir out && echo 1 > out/1.txt')
-  put({ 'out/mine.txt': 'mine', 'closed/1.txt': 'SECRET' })
-  const { trashItem } = getWorkspaceConfig()
-  const swapped = async (item: string) => {
-    renameSync(at('out'), at('away'))
-    symlinkSync(at('closed'), at('out'))
-    await trashItem?.(item)
-  }
-  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem: swapped }))
-  expect((await reply.undo()).trashed).toEqual(['1.txt'])
-  expect([readFileSync(at('closed/1.txt'), 'utf8'), readdirSync(at('away'))]).toEqual(['SECRET', ['mine.txt']])
-})
+test.runIf(process.platform === 'linux')(
+  'if a program replaces the folder with a link, nothing from the link’s target goes to the trash',
+  async () => {
+    const reply = await turn('mkdir out && echo 1 > out/1.txt')
+    put({ 'out/mine.txt': 'mine', 'closed/1.txt': 'SECRET' })
+    const { trashItem } = getWorkspaceConfig()
+    const swapped = async (item: string) => {
+      renameSync(at('out'), at('away'))
+      symlinkSync(at('closed'), at('out'))
+      await trashItem?.(item)
+    }
+    setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem: swapped }))
+    expect((await reply.undo()).trashed).toEqual(['1.txt'])
+    expect([readFileSync(at('closed/1.txt'), 'utf8'), readdirSync(at('away'))]).toEqual(['SECRET', ['mine.txt']])
+  },
+)
 
-test('a new repository goes whole, and keeps all of its history once the person has worked in it', async () => {
+test('a new repository is removed whole, but keeps all of its history if the person has worked in it', async () => {
   const make = (name: string) =>
     `mkdir -p ${name}/.git/objects && echo 1 > ${name}/.git/objects/1 && echo ref > ${name}/.git/HEAD && echo words > ${name}/read.me`
   const reply = await turn(make('one'), make('two'))
@@ -236,7 +239,7 @@ test('a new repository goes whole, and keeps all of its history once the person 
 /** To try another sequence: `UNDO_SEED=7 vitest run main/file-versions/undo -t whatever`. */
 const SEED = Number(process.env.UNDO_SEED ?? 7)
 
-test('whatever replies did to a folder, undoing them from the last to the first leaves it as it was', { timeout: 120_000 }, async () => {
+test('whatever replies did to a folder, undoing them from last to first restores it', { timeout: 120_000 }, async () => {
   const random = randomFrom(SEED)
   const pick = (from: readonly string[]) => from[random.below(from.length)]
   const folders = ['.', 'x', 'y', 'x/deep']

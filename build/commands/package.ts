@@ -29,6 +29,7 @@ import type { ReleaseFile } from '../../main/app/launch/build.ts'
 import { trustedAddress } from '../../main/desktop-services/updates/feed/feed-settings.ts'
 import { releaseFileName } from '../../main/desktop-services/updates/feed/release-file.ts'
 import { LEFT_COPIES } from '../../main/desktop-services/updates/linux/install-script.ts'
+import { PACKAGE_FOLDER } from '../../main/desktop-services/updates/linux/system-installs.ts'
 import { WINDOWS_EXTENSIONS as OPENED_EXTENSIONS } from '../../main/desktop-services/updates/windows/settings.ts'
 import { getMimeType } from '../../main/uploads/mime-type.ts'
 import { TESSELWICK_MARK_PATH } from '../../src/shared/app-mark.ts'
@@ -39,7 +40,7 @@ const root = path.resolve(import.meta.dirname, '../..')
 const NAME = 'tesselwick'
 const HOME = `/usr/lib/${NAME}`
 /** The system replaces these files while the app may be running. They have the same layout as the project, so that the app finds its parts. */
-const FILES = `${HOME}/package`
+const FILES = `${HOME}/${PACKAGE_FOLDER}`
 /**
  * Where the app starts from: a copy that each install makes of the files, in a folder of its own. An app that is running keeps the copy it
  * was started from, with all the parts that it hasn't loaded yet.
@@ -52,7 +53,7 @@ set -e
 cd ${HOME}
 copy=$(mktemp -d copy.XXXXXXXX)
 chmod 755 "$copy"
-cp -al package/. "$copy"
+cp -al ${PACKAGE_FOLDER}/. "$copy"
 ln -s "$copy" "$copy/current"
 mv -T "$copy/current" current
 for old in copy.*; do
@@ -150,7 +151,7 @@ async function makePackage(arch: string): Promise<boolean> {
   write('DEBIAN/prerm', REMOVAL_SCRIPT)
   write('DEBIAN/postrm', REMOVAL_SCRIPT)
   const kilobytes = settleRights(folder) / 1024
-  symlinkSync('package', path.join(folder, CURRENT))
+  symlinkSync(PACKAGE_FOLDER, path.join(folder, CURRENT))
   write('DEBIAN/control', control({ version, arch, kilobytes }))
   chmodSync(path.join(folder, 'DEBIAN/control'), 0o644)
 

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { UpdaterPort } from '../port.ts'
 import { createAppUpdater } from '../updater.ts'
-import { watchSystemInstalls, withSystemInstalls } from './system-installs.ts'
+import { PACKAGE_FOLDER, watchSystemInstalls, withSystemInstalls } from './system-installs.ts'
 
 const NO_FEED: UpdaterPort = {
   configureFeed() {},
@@ -19,10 +19,10 @@ test('if the system installs a new version over the running app, an update is of
   const home = mkdtempSync(path.join(tmpdir(), 'installs-'))
   const startFolder = path.join(home, 'current')
   /** As the package does: a folder of its own for each version, and a link that changes to it at once. */
-  const install = (version: string) => {
-    mkdirSync(path.join(home, version, 'build'), { recursive: true })
-    writeFileSync(path.join(home, version, 'build/release.json'), JSON.stringify({ version }))
-    symlinkSync(version, path.join(home, 'next'))
+  const install = (version: string, folder = version) => {
+    mkdirSync(path.join(home, folder, 'build'), { recursive: true })
+    writeFileSync(path.join(home, folder, 'build/release.json'), JSON.stringify({ version }))
+    symlinkSync(folder, path.join(home, 'next'))
     renameSync(path.join(home, 'next'), startFolder)
   }
   install('2.0.0')
@@ -34,6 +34,9 @@ test('if the system installs a new version over the running app, an update is of
   expect(updater.status()).toMatchObject({ type: 'inactive' })
 
   watchSystemInstalls(startFolder, () => void updater.checkForUpdates())
+  install('2.1.0', PACKAGE_FOLDER)
+  await updater.checkForUpdates()
+  expect(updater.status()).toMatchObject({ type: 'inactive' })
   install('2.1.0')
   await vi.waitFor(() => expect(updater.status()).toEqual({ type: 'downloaded', version: '2.1.0' }))
   // Another one, while the first still waits for a restart.

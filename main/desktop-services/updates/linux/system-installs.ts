@@ -1,8 +1,14 @@
-import { readFileSync, watch } from 'node:fs'
+import { readFileSync, realpathSync, watch } from 'node:fs'
 import path from 'node:path'
 import { isNewer } from '@tesselwick/shared/version-order.ts'
 import type { NoteRequest } from '../release-port.ts'
 import type { UpdaterEvents, UpdaterPort } from '../port.ts'
+
+/**
+ * The files that the package's next version replaces. While the system installs a version, the app starts from them; afterwards, from a copy
+ * that stays as it is.
+ */
+export const PACKAGE_FOLDER = 'package'
 
 type SystemInstalls = {
   runningVersion: string
@@ -19,8 +25,8 @@ type SystemInstalls = {
 export function withSystemInstalls(port: UpdaterPort, { runningVersion, startFolder, restart, noteRequest }: SystemInstalls): UpdaterPort {
   let events: UpdaterEvents | undefined
   const installed = () => {
-    const version = installedVersion(startFolder)
-    return version !== undefined && isNewer(version, runningVersion) ? { version } : undefined
+    const found = versionAt(startFolder)
+    return found?.isInstalled && isNewer(found.version, runningVersion) ? { version: found.version } : undefined
   }
   async function downloadUpdate() {
     const release = installed()
@@ -53,17 +59,19 @@ export function withSystemInstalls(port: UpdaterPort, { runningVersion, startFol
 
 /** Calls back when the system has installed another version. Does nothing in a copy that didn't come with a package. */
 export function watchSystemInstalls(startFolder: string, onInstalled: () => void): void {
-  if (installedVersion(startFolder) === undefined) return
+  if (!versionAt(startFolder)) return
   const name = path.basename(startFolder)
   watch(path.dirname(startFolder), { persistent: false }, (_, changed) => {
     if (changed === name) onInstalled()
   }).on('error', () => {}) // The app was removed, so there is nothing to install over.
 }
 
-/** Only a package's release file names its version. */
-function installedVersion(startFolder: string): string | undefined {
+function versionAt(startFolder: string): { version: string; isInstalled: boolean } | undefined {
   try {
-    return (JSON.parse(readFileSync(path.join(startFolder, 'build/release.json'), 'utf8')) as { version?: string }).version
+    const folder = realpathSync(startFolder)
+    const { version } = JSON.parse(readFileSync(path.join(folder, 'build/release.json'), 'utf8')) as { version?: string }
+    // Only a package's release file names its version.
+    return version === undefined ? undefined : { version, isInstalled: path.basename(folder) !== PACKAGE_FOLDER }
   } catch {
     return undefined // The app was removed, or is being replaced at this moment.
   }

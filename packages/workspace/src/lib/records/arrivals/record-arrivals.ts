@@ -216,8 +216,8 @@ export class RecordArrivals {
   async #look(chats?: readonly ChatId[]) {
     if (this.#isStopped) return
     const { onArrival, onError, onGone } = this.#options
-    const all = new Set(chats ?? [...(await this.#chatsThere()), ...this.#seen.keys()])
-    const looked = await fewAtOnce(all, LOOKS_AT_ONCE, async (chat) => ({ chat, found: await this.#lookAt(chat).catch(onError) }))
+    const all = chats ?? (await Array.fromAsync(this.#changedChats(() => new Promise(setImmediate))))
+    const looked = await fewAtOnce(new Set(all), LOOKS_AT_ONCE, async (chat) => ({ chat, found: await this.#lookAt(chat).catch(onError) }))
     for (const { chat, found } of looked) {
       if (this.#isStopped) return
       try {
@@ -232,25 +232,31 @@ export class RecordArrivals {
     }
   }
 
-  /**
-   * Checks all chats in small steps. Handing thousands of short calls to other threads would cost far more than the calls themselves, so
-   * they run synchronously if the disk responds immediately.
-   */
+  /** Checks all chats while nobody waits for it. */
   async #lookInPassing(isOver: () => boolean) {
-    const { chatsDir, onError } = this.#options
+    const rest = (worked: number) => wait(worked / SWEEP_SHARE, undefined, { ref: false })
     try {
-      if (!(await isOnOwnDisk(chatsDir))) return await this.look()
-      let began = performance.now()
-      for (const chat of new Set([...(await this.#chatsThere()), ...this.#seen.keys()])) {
-        if (this.#mayHaveChanged(chat)) await this.look([chat])
-        const worked = performance.now() - began
-        if (worked < SWEEP_TURN_MS) continue
-        await wait(worked / SWEEP_SHARE, undefined, { ref: false })
-        if (isOver()) return
-        began = performance.now()
-      }
+      if (!(await isOnOwnDisk(this.#options.chatsDir))) return await this.look()
+      for await (const chat of this.#changedChats(rest, isOver)) await this.look([chat])
     } catch (error) {
-      onError(error)
+      this.#options.onError(error)
+    }
+  }
+
+  /**
+   * Goes through all chats in short turns, and yields those that may have changed. Handing thousands of short calls to other threads would
+   * cost far more than the calls themselves, so they run synchronously if the disk responds immediately. Otherwise, yields every chat.
+   */
+  async *#changedChats(rest: (worked: number) => Promise<unknown>, isOver = () => this.#isStopped): AsyncGenerator<ChatId> {
+    const isNear = await isOnOwnDisk(this.#options.chatsDir)
+    let began = performance.now()
+    for (const chat of new Set([...(await this.#chatsThere()), ...this.#seen.keys()])) {
+      if (!isNear || this.#mayHaveChanged(chat)) yield chat
+      const worked = performance.now() - began
+      if (worked < SWEEP_TURN_MS) continue
+      await rest(worked)
+      if (isOver()) return
+      began = performance.now()
     }
   }
 

@@ -183,6 +183,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
                       density={density}
                       handlers={handlers}
                       hasMenu={menu.isOpen && menu.chat?.id === entry.chat.id}
+                      inProject={filters.project}
                       index={index}
                       isOpen={entry.chat.id === openChat}
                       isReached={index === reached}

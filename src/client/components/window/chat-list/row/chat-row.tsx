@@ -35,6 +35,8 @@ type ListedChatProps = {
   handlers: RefObject<ListHandlers>
   hasMenu: boolean
   index: number
+  /** The project whose chats the list shows. Their rows don't repeat it. */
+  inProject: string | undefined
   /** Whether the window shows this chat. */
   isOpen: boolean
   /** Whether the Tab key reaches this row. */
@@ -52,7 +54,7 @@ const comesOver = (isOpen: boolean) =>
 
 /** One chat of the inbox. It re-renders only when its chat changes. */
 export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
-  const { chat, density, handlers, hasMenu, index, isOpen, isReached, isRenaming, search } = props
+  const { chat, density, handlers, hasMenu, index, inProject, isOpen, isReached, isRenaming, search } = props
   // Render the controls only once the pointer or the focus is near, because fast scrolling renders many rows.
   const [isNear, setNear] = useState(false)
   // Keep the controls while the project picker is open.
@@ -82,7 +84,7 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
       >
         <RowDot chat={chat} density={density} />
         <span className={cn('flex w-full items-center gap-1.5', isRenaming && 'invisible')}>
-          {chat.project !== undefined && <RowProject project={chat.project} />}
+          {chat.project !== undefined && chat.project !== inProject && <RowProject project={chat.project} />}
           <span
             className={cn('min-w-0 truncate text-sm', !chat.starred && 'flex-1', chat.unread ? 'font-semibold' : 'font-medium')}
             dir="auto"

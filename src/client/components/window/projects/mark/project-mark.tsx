@@ -21,8 +21,10 @@ export const ProjectMark = ({ className, plain, project, size = 'md' }: MarkProp
   <span
     aria-hidden
     className={cn(
-      'tint grid shrink-0 place-items-center leading-none select-none',
+      'tint grid shrink-0 place-items-center select-none',
       SIZES[size].tile,
+      // After the size of the text, which would take its place.
+      'leading-none',
       !plain && 'bg-tint-surface',
       className,
     )}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { modulesBehind, type Module } from './imports.ts'
+import { withDependencies, type Module } from './imports.ts'
 import { unusedExports } from './unused-exports.ts'
 
 test('finds exports that no other file imports, unless a whole module is imported', () => {
@@ -26,6 +26,6 @@ test('finds exports that no other file imports, unless a whole module is importe
 })
 
 test('a module needs everything that it imports, except types', () => {
-  expect(modulesBehind('build/unused-exports.ts')).toEqual(['build/arrows.ts', 'build/imports.ts', 'build/unused-exports.ts'])
-  expect(modulesBehind('packages/shared/src/joint.ts')).toEqual(['packages/shared/src/joint.ts'])
+  expect(withDependencies('build/unused-exports.ts')).toEqual(['build/arrows.ts', 'build/imports.ts', 'build/unused-exports.ts'])
+  expect(withDependencies('packages/shared/src/joint.ts')).toEqual(['packages/shared/src/joint.ts'])
 })

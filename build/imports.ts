@@ -39,7 +39,7 @@ export function readModule(file: string): Module {
 }
 
 /** Returns a module and everything that it needs to run. */
-export function modulesBehind(entry: string): string[] {
+export function withDependencies(entry: string): string[] {
   const files = new Set([entry])
   for (const file of files)
     for (const { from, typesOnly } of readModule(file).imports) if (!typesOnly && existsSync(path.join(root, from))) files.add(from)
@@ -49,6 +49,6 @@ export function modulesBehind(entry: string): string[] {
 /** Changes as soon as the code of a module, or of anything that it needs to run, changes. */
 export function codeHash(entry: string): string {
   const hash = createHash('sha256')
-  for (const file of modulesBehind(entry)) hash.update(file).update(readFileSync(path.join(root, file)))
+  for (const file of withDependencies(entry)) hash.update(file).update(readFileSync(path.join(root, file)))
   return hash.digest('base64url')
 }

@@ -41,7 +41,7 @@ export async function noteOriginals({ chatId, sessionId }: OfSession, entries: r
  * Runs `tell`, which saves what a turn changed to its reply, and then removes the note. If `tell` fails, the note stays, as after a turn
  * that was cut off.
  */
-export async function tellEndedTurn(sessionId: SessionId, tell: () => Promise<void>): Promise<void> {
+export async function saveEndedTurn(sessionId: SessionId, tell: () => Promise<void>): Promise<void> {
   try {
     await tell()
     if (running.has(sessionId)) await rm(noteOf(sessionId), { force: true })
@@ -51,17 +51,17 @@ export async function tellEndedTurn(sessionId: SessionId, tell: () => Promise<vo
 }
 
 /** Saves what cut-off turns had changed to their replies. Never rejects; whatever fails is tried again next time. */
-export async function tellCutOffTurns(): Promise<void> {
+export async function saveCutOffTurns(): Promise<void> {
   // The folder doesn't exist until a turn changes a file.
   const names = await readdir(folder()).catch(() => [])
   for (const name of names) {
     const sessionId = StoreId.SessionSchema.safeParse(path.parse(name).name).data
-    if (sessionId) await tellCutOffTurn(sessionId)
+    if (sessionId) await saveCutOffTurn(sessionId)
   }
 }
 
 /** Does the same for one session. Call it before the session gets another reply. */
-export const tellCutOffTurn = (sessionId: SessionId): Promise<void> =>
+export const saveCutOffTurn = (sessionId: SessionId): Promise<void> =>
   inTurn(`cut off ${sessionId}`, async () => {
     if (!running.has(sessionId)) await tell(sessionId)
   }).catch((error: unknown) => capture(error, { sessionId }))

@@ -7,7 +7,7 @@ import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-lin
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { EndedTurn, OfSession, TurnHook } from '../base/turns/turn-hook.ts'
 import type { KeepOriginal } from '../shell/file-system/original-keeping-fs.ts'
-import { noteOriginals, tellCutOffTurn, tellEndedTurn } from './cut-off-turns.ts'
+import { noteOriginals, saveCutOffTurn, saveEndedTurn } from './cut-off-turns.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } from './originals.ts'
 import { keptOf, currentPlacesOf, saveOriginals, saveVersions, type VersionRecord, versionRecords } from './version-records.ts'
@@ -19,7 +19,7 @@ import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-version
 export const fileVersionsOfTurns: TurnHook = {
   async begins(turn) {
     const { chatId, sessionId } = turn
-    await tellCutOffTurn(sessionId)
+    await saveCutOffTurn(sessionId)
     // The records are read only when a turn first writes a file. Most turns write none.
     let records: Promise<VersionRecord[]> | undefined
     const knownOf = async (file: string, folder: string) => keptOf(await (records ??= versionRecords(chatId)), file, folder)
@@ -30,7 +30,7 @@ export const fileVersionsOfTurns: TurnHook = {
     })
   },
   callsEnd: ({ sessionId }) => noteWhatIsLeft(sessionId),
-  ends: (turn) => tellEndedTurn(turn.sessionId, () => keepTurnFileVersions(turn)),
+  ends: (turn) => saveEndedTurn(turn.sessionId, () => keepTurnFileVersions(turn)),
 }
 
 /** The shell and the file tools call this before they overwrite a file. */

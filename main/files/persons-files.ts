@@ -16,4 +16,4 @@ export function followPersonsFiles(follower: Follower): () => void {
   return () => void followers.delete(follower)
 }
 
-export const tellPersonsFile = (file: PersonsFile): void => followers.forEach((follower) => follower(file))
+export const announcePersonsFile = (file: PersonsFile): void => followers.forEach((follower) => follower(file))

@@ -7,7 +7,7 @@ import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/works
  * Set in this computer's permission settings for a workspace after a launch has imported the permissions that earlier versions kept there.
  */
 export const TAKEN_OVER_MARK = 'projectFoldersMoved'
-/** Lies in the machine folder while data of this computer moves there. Says which places were free for it. */
+/** A file in the machine folder while this computer's data moves there. Lists the places that were free for it. */
 export const MOVING_MARKER = 'moving.json'
 
 /**

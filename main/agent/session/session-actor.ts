@@ -189,8 +189,8 @@ export class SessionActor {
       this.#report(error)
       this.#leave()
       if (this.#lastStep) {
-        const { tellBrokenOff } = await import('../step/run-step.ts')
-        await tellBrokenOff(this.#lastStep.message, this.chatId, error).catch(this.#report)
+        const { recordBrokenOffTurn } = await import('../step/run-step.ts')
+        await recordBrokenOffTurn(this.#lastStep.message, this.chatId, error).catch(this.#report)
       }
     }
     this.#leave()

@@ -16,7 +16,7 @@ import { isNativeSearchPart } from './native-search.ts'
 import { summarizeBeforePriceStep } from './price-step-summary.ts'
 import type { ReplyWriter } from './reply-writer.ts'
 import { RepetitionError, StepWriteError } from './request-failure.ts'
-import type { StepGiven } from './run-step.ts'
+import type { RunStepOptions } from './run-step.ts'
 import { turnNoteFor } from './turn-note.ts'
 
 /** How long a reply that arrives quickly may keep the process busy without a break. */
@@ -33,7 +33,7 @@ export type Answer = {
   finish?: Extract<TextStreamPart<ToolSet>, { type: 'finish-step' }>
 }
 
-type Asking = StepGiven & {
+type Asking = RunStepOptions & {
   answer: Answer
   /** Records that a reply is under way. If this process dies, the next start can tell. */
   begin: (replyId: MessageId) => Promise<void>

@@ -18,7 +18,7 @@ import { ReplyWriter } from './reply-writer.ts'
 import { failureOf, StepWriteError, type StepFailure } from './request-failure.ts'
 import { isOpenCall, saveStoppedToolCallPart } from './tool-calls.ts'
 
-export type StepGiven = OfSession & {
+export type RunStepOptions = OfSession & {
   model: AIGatewayModel
   stages: TurnStages
   /** Ends the step. Its reason is an `AbortReason`. */
@@ -39,7 +39,7 @@ export type SettledStep = {
 /**
  * Sends one request to the model and stores its reply as one message. Never throws for a failed request: the message records the failure.
  */
-export async function runStep(given: StepGiven): Promise<SettledStep> {
+export async function runStep(given: RunStepOptions): Promise<SettledStep> {
   const { chatId, model, sessionId } = given
   const startedAt = Date.now()
   const ending = new AbortController()
@@ -103,13 +103,13 @@ const tellFromMemory = (reply: SessionMessageRecord, chatId: ChatId) =>
   chatRecords().live(chatId, reply.metadata.sessionId).setMessage(reply)
 
 /** Records on a turn's last reply why the turn couldn't continue, for example because the disk had no room for its calls' results. */
-export async function tellBrokenOff(reply: SessionMessageRecord, chatId: ChatId, cause: unknown): Promise<void> {
+export async function recordBrokenOffTurn(reply: SessionMessageRecord, chatId: ChatId, cause: unknown): Promise<void> {
   const told = brokenOff(reply, new StepWriteError('The turn could not go on', { cause }))
   const saved = await ChatWrites.saveMessage(told, chatId)
   if (!saved.ok) tellFromMemory(told, chatId)
 }
 
-function askedOf({ model, sessionId }: StepGiven): MessageMetadata {
+function askedOf({ model, sessionId }: RunStepOptions): MessageMetadata {
   const { provider } = model.params
   return {
     createdAt: new Date(),
@@ -159,7 +159,7 @@ function measuresOf({ finish, firstPartAt }: Answer, model: AIGatewayModel, star
 }
 
 /** Returns the reply's parts as stored. Ends the calls of a failed reply, because they never run. */
-async function settledParts({ chatId, sessionId, signal }: StepGiven, reply: SessionMessageRecord): Promise<SessionMessagePart[]> {
+async function settledParts({ chatId, sessionId, signal }: RunStepOptions, reply: SessionMessageRecord): Promise<SessionMessagePart[]> {
   const { captureException } = getWorkspaceConfig()
   const report = (error: unknown) => captureException(error, { area: 'llm-request', chatId, messageId: reply.id, sessionId })
   const read = async () => {

@@ -23,7 +23,7 @@ import { newMessage } from '../messages/new-message.ts'
 import { stopAgents } from '../stop.ts'
 import { askWakes } from '../wakes/start-wakes.ts'
 import { WAKE_DEBOUNCE_MS } from './reports/chat-wake.ts'
-import { tellUntoldEnds } from './reports/untold-ends.ts'
+import { reportMissedTaskEnds } from './reports/untold-ends.ts'
 import { endTasksOf } from './start-tasks.ts'
 import { taskStatus } from './status/task-status.ts'
 import { openTasks, shell } from './tasks.fixture.ts'
@@ -161,7 +161,7 @@ test('a chat that was never told how a task ended is told about the card on whic
   await startTask('Read the folder')
   chat.stopFollowing()
   await atRest()
-  await tellUntoldEnds().begins?.({ chatId, sessionId })
+  await reportMissedTaskEnds().begins?.({ chatId, sessionId })
   expect(await chat.told()).toEqual([[expect.objectContaining({ needs: [expect.stringContaining(`folder: ${folder}, on the card`)] })]])
 })
 

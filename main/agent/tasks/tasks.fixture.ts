@@ -13,7 +13,7 @@ import { createTurnStages } from '../turn-stages.ts'
 import { listChildTasks } from './child-tasks.ts'
 import { taskCapabilities } from './command/task-capabilities.ts'
 import { keepCutOffs } from './reports/interrupted.ts'
-import { tellUntoldEnds } from './reports/untold-ends.ts'
+import { reportMissedTaskEnds } from './reports/untold-ends.ts'
 import { startTasks } from './start-tasks.ts'
 
 /** Opens a workspace whose chat can have tasks, with the agent's own tools and commands. */
@@ -26,7 +26,7 @@ export async function openTasks<Provider extends { address: string; stop: () => 
   installCapabilities([...Object.values(TOOLS).map(({ capability }) => capability), ...taskCapabilities])
   keepCutOffs()
   const turns = await openTurns(provider, {
-    stages: createTurnStages({ hooks: [tellUntoldEnds()] }),
+    stages: createTurnStages({ hooks: [reportMissedTaskEnds()] }),
     ...options,
     // Replies can be held for as long as the test needs tasks to be running.
     limits: { llmRequestChunkTimeoutMs: 60_000, ...options.limits },

@@ -21,7 +21,7 @@ import { startRun, type RunFollower } from '../../agent/session/start-run.ts'
 import { createEndOfTurnNote } from '../../agent/link-check/end-of-turn-note.ts'
 import { createTurnStages } from '../../agent/turn-stages.ts'
 import { chatPathServices } from '../rpc/chat-paths.ts'
-import { tellUntoldEnds } from '../../agent/tasks/reports/untold-ends.ts'
+import { reportMissedTaskEnds } from '../../agent/tasks/reports/untold-ends.ts'
 import { interruptTasksForQuit } from '../../agent/tasks/start-tasks.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
@@ -79,7 +79,7 @@ type WorkspaceStart = {
 /** Creates everything that works on an open workspace without a window. */
 export function createWorkspaceStart(services: Partial<StartServices> = {}): WorkspaceStart {
   const { createActor = createWorkspaceActor, followers = [] } = services
-  const stages = createTurnStages({ endOfTurnNote: createEndOfTurnNote(chatPathServices), hooks: [tellUntoldEnds()] })
+  const stages = createTurnStages({ endOfTurnNote: createEndOfTurnNote(chatPathServices), hooks: [reportMissedTaskEnds()] })
   let starting: Promise<void> | undefined
   /** Kept after a failed start, because a second actor or writer would conflict with the first. */
   let made: { deviceId: DeviceId; actor: WorkspaceActor; stores?: OpenStores } | undefined

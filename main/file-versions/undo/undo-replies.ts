@@ -9,7 +9,7 @@ import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.
 import { captureFor } from '../../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { renameExclusive } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
-import { tellCutOffTurns } from '../cut-off-turns.ts'
+import { saveCutOffTurns } from '../cut-off-turns.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
 import { type Moved, noteVersions, notedVersions, type Noted } from '../noted-versions.ts'
 import { carried, holderOf, movesFrom } from '../places/carried.ts'
@@ -61,7 +61,7 @@ export const undoableReplies = async (chatId: ChatId): Promise<UndoableReply[]> 
   }))
 
 async function readUndos(chatId: ChatId) {
-  await tellCutOffTurns()
+  await saveCutOffTurns()
   const notes = await notesOf(chatId)
   const changes = changesIn(notes)
   const seen = new Map(

@@ -10,7 +10,7 @@ import { clashesOf, planPlacing, refusalOf, type Clash } from '../finder-placing
 import type { ProtectionBlock } from '../write-or-block.ts'
 import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
 import { identityOf } from './identity.ts'
-import { tellPersonsFile } from '../persons-files.ts'
+import { announcePersonsFile } from '../persons-files.ts'
 import { judgePlaces, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
 import { followMove } from './path-followers.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
@@ -61,7 +61,7 @@ export function createFileActions(services: FileActionServices) {
       const [made] = outcome.journal?.kind === 'copy' ? outcome.journal.made : []
       if (!made) throw new FileActionError('FILE_SYSTEM_ERROR', outcome.failure ?? `“${path.basename(from)}” couldn’t be copied.`)
       journal.record({ kind: 'duplicate', made: made.path, identity: made.identity }, act)
-      tellPersonsFile({ at: made.path })
+      announcePersonsFile({ at: made.path })
       return { path: made.path }
     },
 
@@ -75,7 +75,7 @@ export function createFileActions(services: FileActionServices) {
       const made = await makeFolder(parent, name, platform)
       const identity = await identityOf(made)
       if (identity) journal.record({ kind: 'new-folder', made, identity })
-      tellPersonsFile({ at: made })
+      announcePersonsFile({ at: made })
       return { path: made }
     },
 
@@ -113,7 +113,7 @@ export function createFileActions(services: FileActionServices) {
       const protection = failure === null ? undefined : await services.confirmedBlock?.(folder, since).catch(() => undefined)
       for (const { from, how, path: to } of placed) {
         if (how === 'moved') await followMove(from, to)
-        else tellPersonsFile({ at: to })
+        else announcePersonsFile({ at: to })
       }
       const journalId = action ? journal.record(action).id : null
       return { placed, skipped, trashed, failure, protection: protection ?? null, journalId }

@@ -23,7 +23,7 @@ export function createDisk(settings: Partial<JobSettings> = {}): Disk {
   return { look: processes.run, end: processes.end }
 }
 
-/** Lies beside the bundled main process, or beside this source file in development. */
+/** In the built app, this file is next to the bundled main process. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './disk-process.ts' : './disk-process.js', import.meta.url)
 
 /** The threads wait for links to disks that are gone. Everything else runs on the main thread, which is quicker. */

@@ -3,9 +3,9 @@ import type { TREE_WORK } from './trees.ts'
 
 type Work = typeof TREE_WORK
 export type TreeAsked = { work: keyof Work; input: unknown }
-export type TreeTold = { answer: unknown } | { error: { code?: string; message: string; path?: string } }
+export type TreeWorkMessage = { answer: unknown } | { error: { code?: string; message: string; path?: string } }
 
-/** Lies beside the bundled main process, or beside this source file in development. */
+/** In the built app, this file is next to the bundled main process. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './tree-worker.ts' : './tree-worker.js', import.meta.url)
 const IDLE_MS = 10_000
 
@@ -18,7 +18,7 @@ export async function workOnTree<Name extends keyof Work>(work: Name, input: Par
   clearTimeout(rested?.ends)
   const worker = rested?.worker ?? start()
   worker.ref()
-  const { promise, reject, resolve } = Promise.withResolvers<TreeTold>()
+  const { promise, reject, resolve } = Promise.withResolvers<TreeWorkMessage>()
   let isLost = false
   const lose = (cause?: unknown) => {
     isLost = true

@@ -1,10 +1,10 @@
 import { parentPort } from 'node:worker_threads'
-import type { TreeAsked, TreeTold } from './tree-work.ts'
+import type { TreeAsked, TreeWorkMessage } from './tree-work.ts'
 import { TREE_WORK } from './trees.ts'
 
 // The thread of `tree-work.ts`.
 
-function work({ input, work: name }: TreeAsked): TreeTold {
+function work({ input, work: name }: TreeAsked): TreeWorkMessage {
   try {
     return { answer: (TREE_WORK[name] as (input: unknown) => unknown)(input) }
   } catch (error) {

@@ -8,7 +8,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
-import { tellPersonsFile } from '../persons-files.ts'
+import { announcePersonsFile } from '../persons-files.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
 import { applyTextEdits, type TextEdit } from '../../../src/shared/text-edits.ts'
 import { isBeingWritten } from './being-written.ts'
@@ -144,7 +144,7 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
         // Another program wrote the file in the meantime. Start over with its text.
         if (!(await writeWhole(at, saved, { mode: modes.get(at), stamp }))) continue
         noteOwnFile(at)
-        tellPersonsFile({ at, saved: { bytes: saved, was } })
+        announcePersonsFile({ at, saved: { bytes: saved, was } })
         return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }
       }
     })

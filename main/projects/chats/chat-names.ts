@@ -7,10 +7,10 @@ import { cutAtWord } from '@tesselwick/shared/cut-text.ts'
 const RECENT_TITLES = 20
 const TITLE_MAX = 60
 
-export type NamesBeside = { recent: string[]; taken: ReadonlySet<string> }
+export type OtherChatNames = { recent: string[]; taken: ReadonlySet<string> }
 
 /** The names of the person's other chats: the newest ones to show to a model, and the keys of all names in use. */
-export async function namesBeside(chatId: ChatId): Promise<NamesBeside> {
+export async function namesBeside(chatId: ChatId): Promise<OtherChatNames> {
   const named = (await listChats()).filter(({ id, titled }) => titled && id !== chatId)
   const newest = named.filter(({ archived }) => !archived).toSorted((one, other) => other.updatedAt - one.updatedAt)
   return {

@@ -36,9 +36,9 @@ export const officeRoot = (): string => runtimeLayout(getWorkspaceConfig().runti
 export const versionDir = (version: string): string => path.join(officeRoot(), version)
 export const lockFile = (): string => path.join(officeRoot(), 'install.lock')
 
-/** Lies in the folder of a version. The version counts as installed as long as this file exists. */
+/** A file in a version's folder. The version counts as installed as long as this file exists. */
 export const INSTALL_RECORD = 'install.json'
-/** Lies in the folder of each version. For the person's own LibreOffice, it is next to those folders. */
+/** LibreOffice's profile, in each version's folder. For the person's own LibreOffice, it is next to those folders. */
 export const PROFILE_FOLDER = 'profile'
 export const OWN_PROFILE_FOLDER = 'own-profile'
 

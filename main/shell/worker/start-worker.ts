@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads'
 import { runName } from '../processes/left/program-marks.ts'
 
-/** Lies beside the bundled main process, or beside this source file in development. */
+/** In the built app, this file is next to the bundled main process. */
 const ENTRY = import.meta.filename.endsWith('.ts') ? '../../shell-worker.ts' : './shell-worker.js'
 
 /** Starts the thread in which all shells run. */

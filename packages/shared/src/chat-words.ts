@@ -1,5 +1,5 @@
 /** The placeholder for words of a chat that were removed. */
-export const countOfWords = (characters: number): string => `<${characters} chars>`
+export const removedTextPlaceholder = (characters: number): string => `<${characters} chars>`
 
 /**
  * Removes the words of a chat from an error message, so that no log or report contains them. Errors of model requests can repeat what the
@@ -13,6 +13,6 @@ export const withoutChatWords = (text: string): string =>
     .replace(/(Unexpected token [\s\S]{1,8}?, )([\s\S]{1,200}?)(?= is not valid JSON)/g, sizeOfWords)
     .replace(/(\bmessages\\*["']?\s?[:=]\s?)(\[ ?\{[^\n]+)/g, sizeOfWords)
 
-const sizeOfWords = (_: string, label: string, words: string) => label + (SIZED.test(words) ? words : countOfWords(words.length))
-/** Already replaced by `countOfWords`. */
+const sizeOfWords = (_: string, label: string, words: string) => label + (SIZED.test(words) ? words : removedTextPlaceholder(words.length))
+/** Already replaced by `removedTextPlaceholder`. */
 const SIZED = /^<\d+ chars>$/

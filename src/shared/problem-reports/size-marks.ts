@@ -1,11 +1,11 @@
-import { countOfWords } from '@tesselwick/shared/chat-words.ts'
+import { removedTextPlaceholder } from '@tesselwick/shared/chat-words.ts'
 
 /**
  * Replaces a text that is left out of a report. Gives its length and, if that helps, its kind. The code that redacts reports writes these
  * marks, and the code that displays reports finds them again.
  */
 export function sizeMark(characters: number, label?: SizeLabel): string {
-  return label ? `<${label}, ${characters} chars>` : countOfWords(characters)
+  return label ? `<${label}, ${characters} chars>` : removedTextPlaceholder(characters)
 }
 
 /** Returns the mark for a value that isn't a text. */

@@ -5,9 +5,9 @@ import { type Changes, NO_CHANGES, type PersonsDoing, seenAt } from './held-file
 
 /** With `places`, holds the files there for a call. Without, asks what became of them. */
 export type HoldAsked = { call: number; places?: readonly string[]; isLetGo?: boolean } | { persons: PersonsDoing }
-export type HoldTold = 'started' | { call: number; changes: Changes }
+export type HolderMessage = 'started' | { call: number; changes: Changes }
 
-/** Lies beside the bundled main process, or beside this source file in development. */
+/** In the built app, this file is next to the bundled main process. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './hold-worker.ts' : './hold-worker.js', import.meta.url)
 /** After this long without use, the thread ends and forgets the files it held. */
 const IDLE_MS = 120_000
@@ -51,7 +51,7 @@ function startFileHolder(): Holder {
     for (const answer of holder.waiting.values()) answer(NO_CHANGES)
   }
   holder.worker
-    .on('message', (told: HoldTold) => (told === 'started' ? hasStarted() : holder.waiting.get(told.call)?.(told.changes)))
+    .on('message', (told: HolderMessage) => (told === 'started' ? hasStarted() : holder.waiting.get(told.call)?.(told.changes)))
     .on('error', lose)
     .on('exit', lose)
   current = holder

@@ -1,6 +1,6 @@
 import { parentPort } from 'node:worker_threads'
 import { createHeldFiles, NO_CHANGES } from './held-files.ts'
-import type { HoldAsked, HoldTold } from './file-holder.ts'
+import type { HoldAsked, HolderMessage } from './file-holder.ts'
 
 // The thread that remembers what files held before commands changed them.
 
@@ -13,6 +13,6 @@ port.on('message', (asked: HoldAsked) => {
   const { call, isLetGo, places } = asked
   if (places) files.hold(call, places)
   if (isLetGo) files.letGo(call)
-  port.postMessage({ call, changes: places || isLetGo ? NO_CHANGES : files.changed(call) } satisfies HoldTold)
+  port.postMessage({ call, changes: places || isLetGo ? NO_CHANGES : files.changed(call) } satisfies HolderMessage)
 })
-port.postMessage('started' satisfies HoldTold)
+port.postMessage('started' satisfies HolderMessage)

@@ -17,7 +17,7 @@ import { findModel } from '../../step/model-client.ts'
 import { modelURIFor } from '../../wakes/wake-model.ts'
 import { answersOneAtATime, whileAtRest } from '../while-at-rest.ts'
 import type { TitleRequest } from './ask-title.ts'
-import { nameKey, namesBeside, untakenTitle, type NamesBeside } from '../../../projects/chats/chat-names.ts'
+import { nameKey, namesBeside, untakenTitle, type OtherChatNames } from '../../../projects/chats/chat-names.ts'
 import { asksIn, conversationIn } from './title-source.ts'
 
 // A chat is named from its first message and again when it first settles with a reply. After that, it gets a new name only if the person
@@ -87,7 +87,7 @@ const nameAtRest = ({ sessionId, ...naming }: Naming & OfSession): Promise<Resul
 /** Finds a name that no other chat has. */
 async function nameChat(naming: Naming): Promise<Result<string, unknown>> {
   const { chatId } = naming
-  const { recent, taken } = await namesBeside(chatId).catch((error: unknown): NamesBeside => {
+  const { recent, taken } = await namesBeside(chatId).catch((error: unknown): OtherChatNames => {
     capture(error, { chatId })
     return { recent: [], taken: new Set() }
   })

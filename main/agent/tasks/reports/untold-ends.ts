@@ -12,7 +12,7 @@ import { endedEvent, messagesOf } from './task-event.ts'
 const NEVER = new Date(0)
 
 /** If a process was killed just after a task had finished, the chat wasn't told. It is told with its first turn in the next process. */
-export function tellUntoldEnds(): TurnHook {
+export function reportMissedTaskEnds(): TurnHook {
   /** Later ends are reported when they happen. */
   const launchedAt = new Date()
   const lookedThrough = new Set<ChatId>()

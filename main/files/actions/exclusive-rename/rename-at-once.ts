@@ -1,6 +1,6 @@
 import { fork, type ChildProcess } from 'node:child_process'
 import { getSystemErrorName } from 'node:util'
-import type { RenameAsked, RenameTold } from './rename-process.ts'
+import type { RenameAsked, RenameProcessMessage } from './rename-process.ts'
 
 /**
  * Renames in a single step on the disk, and only if the new name is free. Rejects with EEXIST if it is taken. Returns false if the system
@@ -8,7 +8,7 @@ import type { RenameAsked, RenameTold } from './rename-process.ts'
  */
 export type RenameAtOnce = (from: string, to: string) => Promise<boolean>
 
-/** Lies beside the bundled main process, or beside this source file in development. */
+/** In the built app, this file is next to the bundled main process. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './rename-process.ts' : './rename-process.js', import.meta.url)
 const IDLE_MS = 30_000
 /** What Linux answers if the disk or the system can't do it. */
@@ -26,7 +26,7 @@ export function createRenameAtOnce(platform: NodeJS.Platform = process.platform)
     const started = fork(ENTRY, { execArgv: ['--experimental-ffi', '--no-warnings'], stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
     started.unref()
     let isReady = false
-    started.on('message', (told: RenameTold) => {
+    started.on('message', (told: RenameProcessMessage) => {
       if ('ready' in told) return void (isReady = true)
       answer(told.error)
     })

@@ -3,7 +3,7 @@
 
 export type RenameAsked = { from: string; to: string }
 /** `error` is the system's error number, 0 on success. */
-export type RenameTold = { ready: true } | { error: number }
+export type RenameProcessMessage = { ready: true } | { error: number }
 
 type Ffi = {
   dlopen(
@@ -28,7 +28,7 @@ function rename({ from, to }: RenameAsked): number {
   return failed ? ffi.getInt32(lastError, 0) : 0
 }
 
-const tell = (told: RenameTold) => process.send?.(told)
+const tell = (told: RenameProcessMessage) => process.send?.(told)
 process.on('message', (asked: RenameAsked) => tell({ error: rename(asked) }))
 process.on('disconnect', () => process.exit())
 tell({ ready: true })

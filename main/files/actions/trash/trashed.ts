@@ -4,7 +4,7 @@ import { osConventionsFor } from '../../../../src/shared/os-conventions.ts'
 import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity } from '../identity.ts'
 import type { TrashEntry } from '../journal.ts'
-import { refuseFolderGone } from '../undo/undo-placing.ts'
+import { refuseIfFolderGone } from '../undo/undo-placing.ts'
 import { UndoRefusedError } from '../undo/undo-refused.ts'
 import { candidatesIn, trashFoldersFor, type TrashAsked } from './trash-folders.ts'
 import { isSameWrittenPlace, recordOf, trashRecordOf } from './trash-records.ts'
@@ -42,7 +42,7 @@ export async function refuseTrashedBack(entry: Trashed, platform: NodeJS.Platfor
     )
   if (!(await isStillTrashed(entry.trashed, entry, platform)))
     throw new UndoRefusedError(`${name} is no longer in the ${trash}.`, 'for good')
-  await refuseFolderGone(entry.from, stillInTrash(platform))
+  await refuseIfFolderGone(entry.from, stillInTrash(platform))
 }
 
 export const stillInTrash = (platform: NodeJS.Platform): string => `It is still in the ${osConventionsFor(platform).trash}.`

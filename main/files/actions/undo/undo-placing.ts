@@ -22,7 +22,7 @@ export async function undoPlacing(
 ): Promise<Undone> {
   for (const { from, identity, to } of moved) {
     await refuseChanged(to, identity, 'moved')
-    await refuseFolderGone(from)
+    await refuseIfFolderGone(from)
     await refuseTaken(from, identity)
   }
   for (const { identity, path: at } of made) await refuseChanged(at, identity, 'copied')
@@ -59,7 +59,7 @@ export async function refuseChanged(at: string, identity: FileIdentity, since: '
 }
 
 /** Refuses for good if there is no folder to go back to, so that earlier actions can still be undone. */
-export async function refuseFolderGone(from: string, then = ''): Promise<void> {
+export async function refuseIfFolderGone(from: string, then = ''): Promise<void> {
   // The trailing `.` tells a folder from a file that has its name now.
   if (await identityOf(`${path.dirname(from)}${path.sep}.`)) return
   throw new UndoRefusedError(`The folder “${path.basename(from)}” was in is gone.${then && ` ${then}`}`, 'for good')

@@ -1,7 +1,7 @@
 import { createContext, type ComponentType } from 'react'
 import type { DraftPath } from '../../../shared/drafts.ts'
 import type { ClosedPaths } from './attachments/without-closed.ts'
-import type { LandingWords } from './prompt-document/dictation.ts'
+import type { DictationText } from './prompt-document/dictation.ts'
 
 export type ComposerDictationProps = {
   disabled?: boolean
@@ -13,7 +13,7 @@ export type ComposerDictationProps = {
 }
 /** A dictation into the composer, under way or about to start. */
 export type ComposerTake = {
-  words: LandingWords
+  words: DictationText
   /** Sends the message once the words being spoken are in it. Undefined until the microphone is on. */
   send?: () => void
 }

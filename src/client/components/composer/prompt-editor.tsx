@@ -30,7 +30,7 @@ import { continueList, promptListsPlugin } from './plugins/lists.ts'
 import { dispatchOwnStep } from './plugins/own-step.ts'
 import { dispatchPaste, pastedPathsPlugin } from './plugins/pasted-path.ts'
 import { promptPathsPlugin } from './plugins/paths.ts'
-import { appendDictated, dictationKey, dictationPlugin, type LandingWords } from './prompt-document/dictation.ts'
+import { appendDictated, dictationKey, dictationPlugin, type DictationText } from './prompt-document/dictation.ts'
 import { AppMention, WrittenSkill } from './prompt-document/mentions.tsx'
 import { promptDocFromPastedText, promptDocFromText, promptTextFromDoc } from './prompt-document/prompt-text.ts'
 import { appOfNode, promptSchema } from './prompt-document/schema.ts'
@@ -69,7 +69,7 @@ type PromptEditorProps = MenuSource & {
   /** The initial text. Change it later through the handle. */
   defaultValue?: string
   dictating?: boolean
-  dictatingWords?: LandingWords
+  dictatingWords?: DictationText
   disabled?: boolean
   /** The field's name for screen readers, if the placeholder doesn't say it. */
   label?: string

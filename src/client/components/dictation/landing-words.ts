@@ -1,4 +1,4 @@
-import type { LandingWords } from '../composer/prompt-document/dictation.ts'
+import type { DictationText } from '../composer/prompt-document/dictation.ts'
 import type { DictationView } from './session/dictation.ts'
 
 type Shown = Pick<DictationView, 'live' | 'phase'>
@@ -14,7 +14,7 @@ function quietLine({ live, phase }: Shown): string {
 }
 
 /** What to show where the dictated words will go: the words heard so far, or why there are none. */
-export function landingWords(shown: Shown): LandingWords {
+export function landingWords(shown: Shown): DictationText {
   const { live } = shown
   const line = quietLine(shown)
   if (line === LISTENING) return { settled: live?.settled ?? '', interim: live?.interim ?? '' }

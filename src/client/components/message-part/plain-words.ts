@@ -22,11 +22,12 @@ export function readableTextIn(value: unknown): string {
 }
 
 /** The text of a turn's row, without any formatting. */
-export function rowWords(row: TurnRow): string {
+export function turnRowText(row: TurnRow): string {
   if (row.kind === 'text') return row.part.text
   if (row.kind === 'activity') return row.steps.map(stepLine).join('\n')
   if (row.kind === 'ask') return readableTextIn([row.part.input, row.part.output])
   return rowLabelOf(row)
 }
 
-export const turnText = ({ opener, rows }: Turn): string => [opener?.text?.text ?? '', ...rows.map(rowWords)].filter(Boolean).join('\n\n')
+export const turnText = ({ opener, rows }: Turn): string =>
+  [opener?.text?.text ?? '', ...rows.map(turnRowText)].filter(Boolean).join('\n\n')

@@ -280,7 +280,7 @@ const standIns = new Map<BrowserTargetId, () => void>()
  * Registers something that takes the focus in a page's place. Call the returned function to end that. Tell it whether the stand-in had the
  * focus, which the page then gets.
  */
-export function standInFor(targetId: BrowserTargetId, takeKeyboard: () => void): (hadKeyboard: boolean) => void {
+export function registerFocusStandIn(targetId: BrowserTargetId, takeKeyboard: () => void): (hadKeyboard: boolean) => void {
   standIns.set(targetId, takeKeyboard)
   if (isKeyboardOffScreen()) takeKeyboard()
   return (hadKeyboard) => {

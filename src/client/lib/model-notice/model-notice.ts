@@ -20,7 +20,7 @@ type Move = {
   nothingListed: boolean
 }
 
-export type GoneModel = Move & {
+export type RemovedModel = Move & {
   kind: 'gone'
   name: string
   /** The connection that offered the model. */
@@ -39,7 +39,7 @@ export type GoneModel = Move & {
 export type ModelStatus =
   | { kind: 'list-failed' | 'loading' | 'no-models' | 'none-chosen' | 'ready' }
   | { kind: 'newer'; newer: AIGatewayModel }
-  | GoneModel
+  | RemovedModel
   | (Move & { kind: 'provider-failed'; provider: string; message: string })
 
 export type ModelNoticeAction = { label: string } & (
@@ -106,7 +106,7 @@ function switchOrChoose({ fix, fixIsSameModel, nothingListed }: Move): ModelNoti
 }
 
 /** Returns the actions for a missing model. If a click can bring the person's own model back, that comes first. */
-function goneActions(status: GoneModel): Pick<ModelNotice, 'action' | 'connection' | 'secondary'> {
+function goneActions(status: RemovedModel): Pick<ModelNotice, 'action' | 'connection' | 'secondary'> {
   const move = switchOrChoose(status)
   const { account, accountId, disabledId, isOurs, provider, reason, source } = status
   const name = account ? SIGN_IN_ACCOUNT_NAMES[account] : isOurs ? 'Tesselwick' : (provider ?? status.name)
@@ -122,7 +122,7 @@ function goneActions(status: GoneModel): Pick<ModelNotice, 'action' | 'connectio
   return { action: move }
 }
 
-function goneText({ account, name, provider, reason }: GoneModel): string {
+function goneText({ account, name, provider, reason }: RemovedModel): string {
   if (account && reason === 'signed-out') return `You’re signed out of ${SIGN_IN_ACCOUNT_NAMES[account]}`
   if (reason === 'off') {
     return provider ? `${provider} is turned off, so ${name} isn’t available` : `${name} isn’t available while its provider is turned off`

@@ -4,7 +4,7 @@ import { connectionName } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import type { Catalog } from '../../../../main/providers/catalog.ts'
 import { isSignInAccountType } from '../provider-connect/connect-providers.ts'
 import { modelDisplayName } from './model-display-name.ts'
-import type { GoneModel, ModelStatus } from './model-notice.ts'
+import type { RemovedModel, ModelStatus } from './model-notice.ts'
 import { replacementFor } from './replacement.ts'
 import { routedModel } from './routed-model.ts'
 
@@ -61,7 +61,7 @@ function whyGone(
   { connections, signedOut }: Catalog,
   asked: Asked,
   reachedBy: string | undefined,
-): Omit<GoneModel, 'kind' | 'name' | 'nothingListed'> {
+): Omit<RemovedModel, 'kind' | 'name' | 'nothingListed'> {
   const own = connections.find(({ id }) => id === (reachedBy ?? asked.providerConfigId))
   if (own?.isOff) return { reason: 'off', disabledId: own.id, provider: own.displayName }
   if (own) return { reason: 'dropped', provider: own.displayName }

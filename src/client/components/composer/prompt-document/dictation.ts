@@ -5,8 +5,8 @@ import { promptDocFromText, promptTextFromDoc } from './prompt-text.ts'
 import { promptSchema, textNodes } from './schema.ts'
 
 /** The words of a current dictation: those that are final, and those that the speech service may still revise. */
-export type LandingWords = { settled: string; interim: string }
-type Landing = { dictating: boolean; words?: LandingWords }
+export type DictationText = { settled: string; interim: string }
+type Landing = { dictating: boolean; words?: DictationText }
 
 /** The key of the transaction meta that sets the state of dictation. */
 export const dictationKey = new PluginKey<Landing>('dictation')
@@ -54,7 +54,7 @@ function dictationLead(doc: Node): string {
   return !before || /\s$/.test(before.text ?? '') ? '' : ' '
 }
 
-function landingElement(lead: string, words: LandingWords | undefined): HTMLElement {
+function landingElement(lead: string, words: DictationText | undefined): HTMLElement {
   const element = document.createElement('span')
   element.className = 'dictation-words'
   element.contentEditable = 'false'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { applyFolderPatch, type ComputerEntry, type FolderListing } from '../../../../shared/computer-folder-patch.ts'
-import { createFolderItems, withoutGone } from './folder-items.ts'
+import { createFolderItems, withoutDeletedFolders } from './folder-items.ts'
 
 const file = (name: string, size = 1): ComputerEntry => ({ kind: 'file', name, path: `/d/${name}`, createdAt: 0, modifiedAt: 1.5, size })
 const head = { kind: 'listing', path: '/d', display: '/d', total: 3, truncated: false } as const
@@ -28,7 +28,7 @@ test('an expanded folder disappears once its parent no longer lists it', () => {
     { prefix: 'Tour/', folder: holding('Letters') },
     { prefix: 'Tour/Letters/', folder: holding() },
   ]
-  const left = (current: string) => withoutGone(home, current).map(({ prefix }) => prefix)
+  const left = (current: string) => withoutDeletedFolders(home, current).map(({ prefix }) => prefix)
   expect(left('')).toEqual(['', 'Desk/', 'Desk/In/'])
   expect(left('Tour/')).toHaveLength(home.length)
 })

@@ -16,7 +16,7 @@ type ReadFolder = { prefix: string; folder: FolderListing | undefined }
  * Leaves out folders that were expanded and then deleted or renamed, so that their parent no longer lists them. The folders that lead to
  * the current one stay, because the person can go to a folder that isn't listed.
  */
-export function withoutGone(folders: readonly ReadFolder[], current: string): readonly ReadFolder[] {
+export function withoutDeletedFolders(folders: readonly ReadFolder[], current: string): readonly ReadFolder[] {
   const read = new Map(folders.map(({ folder, prefix }) => [prefix, folder]))
   const isThere = (prefix: string): boolean => {
     if (current.startsWith(prefix)) return true

@@ -15,7 +15,7 @@ import { pathParent } from '../../file-system/model/listing-index.ts'
 import { tesselwickFolderGlyphUrl } from '../../icons/folder-glyph.tsx'
 import { useTheme } from '../../theme-provider.tsx'
 import { hostPathIn, recentListingPath, RECENTS } from '../host-paths.ts'
-import { createFolderItems, withoutGone } from './folder-items.ts'
+import { createFolderItems, withoutDeletedFolders } from './folder-items.ts'
 import { getComputerFileUrl, getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import { currentOs, type OperatingSystem } from '../../../../shared/os-conventions.ts'
 import { RENDERED_EXTENSIONS } from '../../../../shared/rendered-kinds.ts'
@@ -67,7 +67,7 @@ export function usePageFolders(root: string, current: string, { isByName }: { is
     ? recentItems
     : lastItems([itemsOf, current, ...prefixes, ...folders], () => {
         const read = prefixes.map((prefix, at) => ({ prefix, folder: folders[at] }))
-        return itemsOf.folders(withoutGone(read, current))
+        return itemsOf.folders(withoutDeletedFolders(read, current))
       })
 
   /**

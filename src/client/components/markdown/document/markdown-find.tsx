@@ -3,7 +3,7 @@ import { createPortal, flushSync } from 'react-dom'
 import { useFindTarget } from '../../../lib/find-target.ts'
 import { FindRow } from '../../transcript/find/find-row.tsx'
 import { focusedField, focusLeftField, type Left } from '../../window/keyboard-home/screen-home.ts'
-import { boxNear, useTextFind } from './use-text-find.ts'
+import { matchBounds, useTextFind } from './use-text-find.ts'
 
 type MarkdownFindProps = {
   /** The document itself. Nothing around it is searched. */
@@ -89,7 +89,7 @@ function MatchTicks({ ranges, scroller }: { ranges: readonly StaticRange[]; scro
       const probe = document.createRange()
       const tops = ranges
         .filter((_, index) => index % each === 0)
-        .map((range) => (boxNear(range, view, probe).top - view.top) / scale + scroller.scrollTop)
+        .map((range) => (matchBounds(range, view, probe).top - view.top) / scale + scroller.scrollTop)
       setPlaces([...new Set(tops.map((top) => Math.round((top / scrollHeight) * clientHeight)))])
     }
     const observer = new ResizeObserver(measure)

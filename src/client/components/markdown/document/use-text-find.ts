@@ -67,7 +67,7 @@ function firstShown(ranges: readonly StaticRange[], scroller: HTMLElement, zoom:
   let [low, high] = [0, ranges.length]
   while (low < high) {
     const middle = Math.floor((low + high) / 2)
-    if (boxNear(ranges[middle], view, probe).top >= from) high = middle
+    if (matchBounds(ranges[middle], view, probe).top >= from) high = middle
     else low = middle + 1
   }
   return ranges[low] ?? ranges.at(-1)
@@ -77,7 +77,7 @@ function firstShown(ranges: readonly StaticRange[], scroller: HTMLElement, zoom:
  * The bounds of a match. In a text being edited, a match out of view gets the bounds of its block, because measuring it would force the
  * browser to lay out that block.
  */
-export function boxNear(range: StaticRange, view: DOMRect, probe: Range): DOMRect {
+export function matchBounds(range: StaticRange, view: DOMRect, probe: Range): DOMRect {
   const block = range.startContainer.parentElement?.closest('.ProseMirror > *')?.getBoundingClientRect()
   return block && (block.bottom < view.top || block.top > view.bottom) ? block : liveRange(range, probe).getBoundingClientRect()
 }

@@ -5,7 +5,7 @@ import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/t
 import { cn } from '../../../lib/cn.ts'
 import { DrawnOrPlain } from '../../drawn-or-plain.tsx'
 import { late } from '../../late.tsx'
-import { rowWords } from '../../message-part/plain-words.ts'
+import { turnRowText } from '../../message-part/plain-words.ts'
 import { StoppedLine } from '../../task/stopped-line.tsx'
 import { ScrollPin } from '../message-scroller/index.ts'
 import { isNoteDrawn, NoteRow } from '../notes/note-row.tsx'
@@ -89,7 +89,7 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
             row={row?.id}
           >
             {row ? (
-              <DrawnOrPlain text={() => rowWords(row)} version={phase}>
+              <DrawnOrPlain text={() => turnRowText(row)} version={phase}>
                 <TurnRowView
                   chatId={chatId}
                   goesOn={goesOn}

@@ -17,7 +17,7 @@ export const widthOfShare = (share: number, row: number): number =>
 export const paneFillsRow = (row: number): boolean => row < PANE_NARROWEST_PX + CONVERSATION_NARROWEST_PX
 
 /** The pane's width after the row has changed. The conversation keeps its width as long as the pane can make up the difference. */
-export const widthBeside = (conversation: number, row: number): number =>
+export const paneWidthAfterResize = (conversation: number, row: number): number =>
   Math.min(widthOfShare(1, row), Math.max(PANE_NARROWEST_PX, row - conversation))
 
 type PanePress = 'shut' | 'select-newest' | 'new-tab' | 'open'

@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useRef, type ReactNode, type RefObject } fr
 import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
 import { RAIL_SLIDE_TRANSITION } from '../../../lib/motion.ts'
 import { ColumnEdge, type EdgeDrag } from './column-edge.tsx'
-import { PANE_NARROWEST_PX, paneShareAtom, widthBeside, widthOfShare } from './pane-widths.ts'
+import { PANE_NARROWEST_PX, paneShareAtom, paneWidthAfterResize, widthOfShare } from './pane-widths.ts'
 
 type RightPaneProps = {
   /** The element that contains the pane and the conversation. */
@@ -38,7 +38,7 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
       // Note this even before the pane has slid in: any space that the row gains later belongs to the pane.
       conversation ??= room - widthOfShare(share, room)
       if (dragRef.current || !isOpen || (reserved.get() === 0 && !drawnRef.current.isUnmeasured)) return
-      const next = fills ? room : widthBeside(conversation, room)
+      const next = fills ? room : paneWidthAfterResize(conversation, room)
       drawnRef.current.isUnmeasured = false
       if (Math.abs(next - width.get()) < 1) return
       for (const [value, part] of [

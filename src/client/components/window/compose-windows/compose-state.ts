@@ -40,7 +40,7 @@ export function remove(entries: Entries, group: string): Entries {
 const replace = (entries: Entries, group: string, next: ComposeEntry): Entries =>
   entries.map((entry) => (groupOfEntry(entry) === group ? next : entry))
 
-export const putDown = (entries: Entries, draftId: string): Entries =>
+export const minimizeDraft = (entries: Entries, draftId: string): Entries =>
   replace(entries, draftGroupOf(draftId), { kind: 'draft', draftId, isDown: true })
 
 /** When a draft is sent, its chat takes the draft's place. */

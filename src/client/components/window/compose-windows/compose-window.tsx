@@ -11,13 +11,13 @@ import { useDrafts } from '../drafts/use-drafts.ts'
 import { FootBar } from '../foot-bar.tsx'
 import { DraftBox } from '../new-chat/draft-box.tsx'
 import type { DraftPlace } from '../new-chat/draft-place.ts'
-import { becomeChat, becomeDraft, composeAtom, putDown } from './compose-state.ts'
-import { SmallWindow, WindowButton, type Standing } from './small-window.tsx'
+import { becomeChat, becomeDraft, composeAtom, minimizeDraft } from './compose-state.ts'
+import { SmallWindow, WindowButton, type SmallWindowPosition } from './small-window.tsx'
 
 const isDictatingBeside = (button: Element) => Boolean(button.closest('[data-compose-window]')?.querySelector('[data-dictating]'))
 
 /** A new chat in a small window above the window's screens. */
-export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Standing }) {
+export function ComposeWindow({ draft, standing }: { draft: Draft; standing: SmallWindowPosition }) {
   const setEntries = useSetAtom(composeAtom)
   const { bringBack, putAway } = useDrafts()
   const { id } = draft
@@ -35,7 +35,7 @@ export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Sta
     <SmallWindow
       buttons={
         <>
-          <WindowButton icon={Minus} label="Put down" onClick={() => setEntries((entries) => putDown(entries, id))} />
+          <WindowButton icon={Minus} label="Put down" onClick={() => setEntries((entries) => minimizeDraft(entries, id))} />
           {/* Removes the composer at once, which saves its latest text. */}
           <WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(group, draftHref(id)))} />
           <WindowButton

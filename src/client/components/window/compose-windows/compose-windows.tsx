@@ -21,7 +21,7 @@ import { ChatScreen } from '../../transcript/chat-screen/index.ts'
 import { viewOfReply } from '../drafts/view-beside.ts'
 import { sentWordsAtom } from '../new-chat/boxes.ts'
 import { useWordsOfBlankChat } from '../new-chat/words-of-blank-chat.ts'
-import { SmallWindow, WindowButton, type Standing } from './small-window.tsx'
+import { SmallWindow, WindowButton, type SmallWindowPosition } from './small-window.tsx'
 
 const WIDTH = 432
 const WIDTH_WITH_TABS = 800
@@ -80,7 +80,7 @@ function subscribe(onChange: () => void) {
 const useWindowWidth = () => useSyncExternalStore(subscribe, () => innerWidth)
 
 /** An existing chat in a small window. */
-function ChatWindow({ chatId, standing }: { chatId: ChatId; standing: Standing }) {
+function ChatWindow({ chatId, standing }: { chatId: ChatId; standing: SmallWindowPosition }) {
   const setEntries = useSetAtom(composeAtom)
   const { bringBack } = useDrafts()
   const { data: title } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId)?.title })

@@ -14,7 +14,7 @@ import { setPaneOpen } from '../openers/group-panes.ts'
 import { shownTabAtom } from '../draft-context/left-out.ts'
 import { FloatingProvider } from './floating.ts'
 
-export type Standing = { right: number; width: number }
+export type SmallWindowPosition = { right: number; width: number }
 
 type SmallWindowProps = {
   buttons: ReactNode
@@ -22,7 +22,7 @@ type SmallWindowProps = {
   group: string
   /** Gives the window its full height, whatever its content. */
   isTall?: boolean
-  standing: Standing
+  standing: SmallWindowPosition
   title: string
 }
 

@@ -2,7 +2,7 @@ import type { DataPartName, DataParts } from '@tesselwick/workspace/lib/session-
 import type { MessageError, RecordedModel } from '@tesselwick/workspace/lib/session-message/message.ts'
 
 /** A note in a scenario. The player adds it to a message. */
-export type NoteGiven = { [Name in DataPartName]: { type: `data-${Name}`; data: DataParts[Name] } }[DataPartName]
+export type ScenarioNote = { [Name in DataPartName]: { type: `data-${Name}`; data: DataParts[Name] } }[DataPartName]
 
 type Fields = Readonly<Record<string, unknown>>
 /** One tool call, from its input to its result. */
@@ -27,15 +27,15 @@ export type Act =
   | { kind: 'facts'; facts: Partial<DataParts['stepFacts']> }
   | { kind: 'fail'; error: MessageError; model?: RecordedModel }
   | { kind: 'max-steps'; maxStepCount: number }
-  | { kind: 'notes'; parts: readonly NoteGiven[] }
+  | { kind: 'notes'; parts: readonly ScenarioNote[] }
   | { kind: 'pause' }
   | { kind: 'prose'; text: string; chunkCount?: number }
   | { kind: 'reasoning'; text: string }
   | { kind: 'same-step'; acts: readonly Act[] }
   | { kind: 'stop' }
-  | { kind: 'user'; text: string; parts?: readonly NoteGiven[] }
+  | { kind: 'user'; text: string; parts?: readonly ScenarioNote[] }
 
-export const note = <Name extends DataPartName>(name: Name, data: DataParts[Name]) => ({ type: `data-${name}`, data }) as NoteGiven
+export const note = <Name extends DataPartName>(name: Name, data: DataParts[Name]) => ({ type: `data-${name}`, data }) as ScenarioNote
 
 /** A short description of a message's notes. */
-export const describeParts = (parts: readonly NoteGiven[]): string => parts.map(({ type }) => type.slice('data-'.length)).join(', ')
+export const describeParts = (parts: readonly ScenarioNote[]): string => parts.map(({ type }) => type.slice('data-'.length)).join(', ')

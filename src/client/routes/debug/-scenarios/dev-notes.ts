@@ -1,5 +1,5 @@
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { note, type Act, type NoteGiven } from './acts.ts'
+import { note, type Act, type ScenarioNote } from './acts.ts'
 import type { WrittenScenario } from './frame.ts'
 import { edited, fetched, searched, wrote } from './tool-fixtures.ts'
 
@@ -25,7 +25,7 @@ const memories = (...texts: readonly string[]) =>
     sentAt: Date.UTC(2026, 4, 4),
     told: {},
   })
-const told = (...parts: readonly NoteGiven[]): Act => ({ kind: 'notes', parts })
+const told = (...parts: readonly ScenarioNote[]): Act => ({ kind: 'notes', parts })
 
 const earlier = (question: string, answer: string): readonly Act[] => [
   { kind: 'user', text: question },

@@ -2,7 +2,7 @@ import { StoreId, type PartId, type SessionId } from '@tesselwick/workspace/lib/
 import { SYNTHETIC_MODEL_ID, type MessageMetadata, type SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart, PartMetadata, SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isDataPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import { describeParts, type Act, type CallAct, type NoteGiven } from './acts.ts'
+import { describeParts, type Act, type CallAct, type ScenarioNote } from './acts.ts'
 import { callDetail } from './call-detail.ts'
 import type { Frame, Mark } from './frame.ts'
 import { growingChunks, wordCount } from './growing-chunks.ts'
@@ -255,7 +255,7 @@ export class Playback {
   }
 }
 
-const placedNote = (part: NoteGiven, metadata: PartMetadata) => ({ ...part, metadata }) as DataPart
+const placedNote = (part: ScenarioNote, metadata: PartMetadata) => ({ ...part, metadata }) as DataPart
 
 /** Whether a reply is complete: its text is finished, and only notes follow. */
 function isSaid(parts: readonly SessionMessagePart[]): boolean {

@@ -10,7 +10,7 @@ import { useRowHandlers } from '../rows/row-handlers.ts'
 import { rowsWithin, stackOf, useStackWindow } from '../rows/stack.ts'
 import { useRoom } from '../rows/use-room.ts'
 import { EntryRow } from './entry-row.tsx'
-import { fittingColumns, narrowestNameBeside } from './list-columns.ts'
+import { fittingColumns, minNameWidth } from './list-columns.ts'
 import { TableHead } from './table-head.tsx'
 import type { TableRow } from './table-rows.ts'
 
@@ -155,7 +155,7 @@ export function EntriesTable({ isShort = false, move, props, rows, unfolding }: 
           drawWidth={isShort ? undefined : drawWidth}
           keepWidth={keepWidth}
           props={props}
-          room={Math.max(0, nameRoom - narrowestNameBeside(columns.length))}
+          room={Math.max(0, nameRoom - minNameWidth(columns.length))}
         />
       </div>
       <div className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto text-sm [overflow-anchor:none]" ref={viewportRef} role="rowgroup">

@@ -22,7 +22,7 @@ export const labelOf = (key: SortKey): string => (key === 'name' ? 'Name' : LIST
  * The minimum width of the names, so that they stay readable. Beside a single column it may be smaller, because its date helps to tell
  * names apart.
  */
-export const narrowestNameBeside = (columns: number): number => (columns > 1 ? 248 : 160)
+export const minNameWidth = (columns: number): number => (columns > 1 ? 248 : 160)
 export const NARROWEST_COLUMN = 64
 /** The order in which columns are dropped when a table is too narrow. */
 const GOING_FIRST: readonly ListingColumn[] = ['kind', 'size', 'createdAt', 'openedAt', 'updatedAt']
@@ -42,7 +42,7 @@ export function fittingColumns(
   const surplusOf = ({ key, width }: FittedColumn) => Math.max(0, width - ownWidth(key))
   let shown = columns.map((key) => ({ key, width: widths[key] ?? ownWidth(key) }))
   for (;;) {
-    const over = shown.reduce((sum, { width }) => sum + width, narrowestNameBeside(shown.length)) - room
+    const over = shown.reduce((sum, { width }) => sum + width, minNameWidth(shown.length)) - room
     const surplus = shown.reduce((sum, column) => sum + surplusOf(column), 0)
     if (over <= 0 || !shown.length) return shown
     if (over <= surplus) return shown.map((column) => ({ ...column, width: column.width - (surplusOf(column) * over) / surplus }))

@@ -38,7 +38,7 @@ export type FieldOpeners = {
 }
 
 /** The content of the folder that the typed text refers to. */
-export type ListedWords = {
+export type TypedFolderContent = {
   entries: readonly ComputerEntry[]
   /** `lead` is the text before the name that is being typed, and `prefix` is that name so far. */
   lead: string
@@ -53,7 +53,7 @@ export type RowSources = {
   apps?: readonly NamedApp[]
   typed: string
   canComplete: boolean
-  listed?: ListedWords
+  listed?: TypedFolderContent
   /** One page for each site, last visited first. Addresses are completed from these. */
   pages: readonly HistoryPage[]
   /** All pages that can be found, also last visited first. */
@@ -168,7 +168,7 @@ const suggestionRow = (text: string, { openSite }: FieldOpeners): OmnibarRow => 
   run: () => openSite(webSearchUrl(text)),
 })
 
-function entryRow({ kind, name, path }: ComputerEntry, { lead }: ListedWords, { openFile, openFolder }: FieldOpeners): OmnibarRow {
+function entryRow({ kind, name, path }: ComputerEntry, { lead }: TypedFolderContent, { openFile, openFolder }: FieldOpeners): OmnibarRow {
   const isFolder = kind === 'folder'
   const separator = lead.includes('\\') && !lead.includes('/') ? '\\' : '/'
   return {

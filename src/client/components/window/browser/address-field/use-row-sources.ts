@@ -13,7 +13,7 @@ import { rpcClient } from '../../../../rpc/client.ts'
 import { useNamedApps } from '../../apps/apps-by-slug.ts'
 import type { TabLocation } from '../../tab-surface.ts'
 import { hereOf } from './location-words.ts'
-import type { ListedWords, RowSources } from './rows.tsx'
+import type { TypedFolderContent, RowSources } from './rows.tsx'
 
 /** How long after the last key press suggestions are requested. */
 const SUGGEST_AFTER_MS = 150
@@ -41,7 +41,7 @@ function newestFirst(...lists: (readonly HistoryPage[])[]): HistoryPage[] {
 }
 
 /** The content of the folder in a typed path, or for a bare name of the folder that the tab shows. */
-function useListed(typed: string, path: TypedPath | undefined, location: TabLocation): ListedWords | undefined {
+function useListed(typed: string, path: TypedPath | undefined, location: TabLocation): TypedFolderContent | undefined {
   const home = api?.homeDir ?? ''
   const standsInFolder = location.kind === 'file' || location.kind === 'folder'
   const isAsked = path !== undefined || (typed !== '' && standsInFolder)

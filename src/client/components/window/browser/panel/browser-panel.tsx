@@ -21,7 +21,7 @@ import { changeFailureAtom, pageFailuresAtom } from './page-failures-atom.ts'
 import { PageNotice } from './page-notice.tsx'
 import { useOpenPage } from './use-open-page.ts'
 import { usePaintedPage } from './use-painted-page.ts'
-import { standInFor } from '../../../../lib/guest-pool/pool.ts'
+import { registerFocusStandIn } from '../../../../lib/guest-pool/pool.ts'
 import { focusQuietly } from '../../keyboard-home/focus-quietly.ts'
 
 type BrowserPanelProps = {
@@ -117,7 +117,7 @@ const CrashedPageNotice = ({ onReload }: { onReload: () => void }) => (
 function useNoticeKeyboard(place: HTMLElement | null, targetId: BrowserTargetId, notice: unknown): void {
   useLayoutEffect(() => {
     if (!place || !notice) return undefined
-    const leave = standInFor(targetId, () => {
+    const leave = registerFocusStandIn(targetId, () => {
       const shown = place.querySelector<HTMLElement>('[data-slot=page-notice]')
       const home = shown?.querySelector('button') ?? shown
       if (home) focusQuietly(home)

@@ -72,12 +72,19 @@ test.each([
   expect((await row())?.status).toBe(status)
 })
 
-test('a question is shown in the row until the chat works again, and then its step is', async () => {
+test('a row shows the step of a chat at work, and a question as soon as one waits for the person', async () => {
   const { chatId, row, sessionId } = await chatWith(
     ['user', [text('Go')]],
     ['assistant', [text('I look.'), bash('ls')], { finishedAt: new Date() }],
   )
   expect(await row()).not.toHaveProperty('lastReply')
+  onTestFinished(chatAgents.from({ ...chatAgents(), isWorking: () => true }).give())
+  expect(await row()).toMatchObject({
+    status: 'working',
+    ownStep: 'Look around',
+    latest: { kind: 'step', text: 'Look around' },
+    lastReply: 'I look.',
+  })
   const id = StoreId.newPartId()
   const asker = { at: new Date(), sessionId }
   await records.ask(chatId, sessionId, {
@@ -92,19 +99,12 @@ test('a question is shown in the row until the chat works again, and then its st
     stage: { is: 'open' },
   })
   expect(await row()).toMatchObject({ status: 'waiting', latest: { kind: 'question', text: 'Which color?' }, lastReply: 'I look.' })
-  onTestFinished(chatAgents.from({ ...chatAgents(), isWorking: () => true }).give())
-  expect(await row()).toMatchObject({
-    status: 'working',
-    ownStep: 'Look around',
-    latest: { kind: 'step', text: 'Look around' },
-    lastReply: 'I look.',
-  })
 })
 
 test.each([
   ['waiting', 'asks something while its tasks go on', { askedAt: 2, tasksAtWork: true }],
   ['working', 'was written to since it asked, and whose tasks go on', { askedAt: 0, tasksAtWork: true }],
-  ['working', 'goes on by itself', { askedAt: 2, wakeOnItsWay: true }],
+  ['waiting', 'asks something while it goes on by itself', { askedAt: 2, wakeOnItsWay: true }],
 ] as const)('a chat is %s that %s', (status, _, facts) => {
   const rest = { failed: false, limited: false, ownTurn: false, spokeAt: 1, stopped: false, tasksAtWork: false, wakeOnItsWay: false }
   expect(chatStatusOf({ ...rest, ...facts })).toEqual({ status, working: true, ownWorking: false })

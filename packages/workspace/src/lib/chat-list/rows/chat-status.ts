@@ -17,18 +17,18 @@ type StatusFacts = {
 }
 
 /**
- * Works out a chat's status. An ask raised since the person's last message matters more than tasks that are still running. An older ask
- * matters less than a failure of the turn since then.
+ * Works out a chat's status. An ask raised since the person's last message matters more than any work that goes on meanwhile: what asked,
+ * such as a task, stands still until it is answered. An older ask matters less than a failure of the turn since then.
  */
 export function chatStatusOf(facts: StatusFacts): { status: ChatStatus; working: boolean; ownWorking: boolean } {
   const { ownTurn, tasksAtWork, wakeOnItsWay } = facts
   const working = ownTurn || tasksAtWork || wakeOnItsWay
-  return { status: ownTurn || wakeOnItsWay ? 'working' : statusAtRest(facts), working, ownWorking: ownTurn }
+  return { status: statusFrom(facts, working), working, ownWorking: ownTurn }
 }
 
-function statusAtRest({ askedAt, failed, limited, spokeAt, stopped, tasksAtWork }: StatusFacts): ChatStatus {
+function statusFrom({ askedAt, failed, limited, spokeAt, stopped }: StatusFacts, working: boolean): ChatStatus {
   if (askedAt !== undefined && askedAt >= spokeAt) return 'waiting'
-  if (tasksAtWork) return 'working'
+  if (working) return 'working'
   if (limited) return 'limited'
   if (failed) return 'failed'
   if (askedAt !== undefined) return 'waiting'

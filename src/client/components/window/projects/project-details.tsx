@@ -25,6 +25,7 @@ import {
 } from '../../ui/alert-dialog.tsx'
 import { DictatedTextarea } from '../../dictation/dictated-textarea.tsx'
 import { useDictatedText } from '../../dictation/use-dictated-text.ts'
+import { FolderTrail } from '../../folder-trail/folder-trail.tsx'
 import { Button } from '../../ui/button.tsx'
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from '../../ui/context-menu.tsx'
 import { DialogCloseButton } from '../../ui/dialog-close-button.tsx'
@@ -357,7 +358,7 @@ const ProjectOwnFolder = ({ onOpenInFiles, path }: { path: string; onOpenInFiles
   <section className="grid grid-cols-1 gap-1.5">
     <h3 className="text-xs font-medium text-muted-foreground">Project folder</h3>
     <FolderRow onOpen={onOpenInFiles} path={path}>
-      <span className="truncate">{path}</span>
+      <FolderTrail className="min-w-0" path={path} wrap />
     </FolderRow>
     <p className="text-xs text-muted-foreground">Its instructions are saved here, along with anything else you keep for it.</p>
     <Button className="w-full" onClick={onOpenInFiles}>

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
 import { useContext, useState } from 'react'
 import { nameOf } from '../../../../shared/host-path.ts'
+import { fileHref } from '../../../../shared/screen-routes.ts'
 import { Button } from '../../ui/button.tsx'
 import { WindowContext } from '../context.ts'
 import { AskChip, AskDetail } from './ask-chip.tsx'
@@ -21,7 +22,7 @@ type AskPillProps = { ask: StagedAsk; n: number; isNamed?: boolean }
 export function AskPill({ ask, isNamed = false, n }: AskPillProps) {
   const { excerpt, id, instruction, path, target } = ask
   const { remove, setInstruction } = useStagedAskActions()
-  const openPath = useContext(WindowContext)?.openPath
+  const openScreen = useContext(WindowContext)?.openScreen
   const isLost = useIsAskLost(id)
   const [opened, setOpened] = useState<HTMLElement>()
   const name = nameOf(path)
@@ -29,7 +30,7 @@ export function AskPill({ ask, isNamed = false, n }: AskPillProps) {
   const said = instruction.trim()
   const showFile = () => {
     revealAsk(path, { id, target, ...(excerpt !== undefined && { excerpt }) })
-    openPath?.(path)
+    openScreen?.(fileHref(path))
   }
   const close = (words?: string) => {
     if (words !== undefined && words !== instruction) setInstruction(id, words)
@@ -76,7 +77,7 @@ export function AskPill({ ask, isNamed = false, n }: AskPillProps) {
       {opened && (
         <AskPopover
           actions={
-            openPath && (
+            openScreen && (
               <Button onClick={showFile} size="xs" type="button" variant="ghost">
                 Show in file
               </Button>

@@ -1,4 +1,5 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import { fileHref } from '../../../../shared/screen-routes.ts'
 import { useOpenGestures } from '../../links/open-gestures.ts'
 import { AskChip, AskDetail } from './ask-chip.tsx'
 import { revealAsk } from './ask-revealers.ts'
@@ -21,7 +22,8 @@ export function SentAsksNote({ data: { asks } }: { data: DataParts['asks'] }) {
 /** Clicking it opens the ask's place. */
 function SentAskChip({ ask, isNamed, n }: { ask: SentAsk; isNamed: boolean; n: number }) {
   const { excerpt, file, instruction, target } = ask
-  const { onClick, ...gestures } = useOpenGestures({ kind: 'path', path: file.path })
+  // The person's own file, which may be closed to the chat.
+  const { onClick, ...gestures } = useOpenGestures({ kind: 'screen', href: fileHref(file.path) })
   const place = isNamed ? `${file.name} · ${target}` : target
   return (
     <AskChip

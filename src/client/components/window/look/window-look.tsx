@@ -1,5 +1,6 @@
 import { useAtom, useAtomValue } from 'jotai'
 import { useContext } from 'react'
+import { fileHref, folderHref } from '../../../../shared/screen-routes.ts'
 import { WindowContext } from '../context.ts'
 import { lookAtAtom, lookedFromAtom } from './look-at.ts'
 import { LookPanel, lookPathOf } from './look-panel.tsx'
@@ -15,7 +16,9 @@ export function WindowLook() {
       onClose={() => setTarget(undefined)}
       onExpand={() => {
         setTarget(undefined)
-        if (target) window?.openPath(lookPathOf(target), { ownTab: true })
+        if (!target) return
+        const path = lookPathOf(target)
+        window?.openScreen(target.kind === 'folder' ? folderHref(path) : fileHref(path), { ownTab: true })
       }}
       target={target}
     />

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
@@ -414,6 +414,36 @@ test('a file goes along while it is written in and its folder gets another name,
 
   await rm(renamed, { recursive: true })
   await open.getByText('“letter.txt” isn’t there.').waitFor()
-  await open.getByRole('button', { name: 'Save elsewhere…' }).waitFor()
+  const saveElsewhere = open.getByRole('button', { name: 'Save elsewhere…' })
+  const chosen = path.join(app.home, 'chosen-folder')
+  mkdirSync(path.join(app.home, 'bin'), { recursive: true })
+  writeFileSync(path.join(app.home, 'bin/zenity'), `#!/bin/sh\ntouch '${chosen}.asked'\nexec cat '${chosen}'`, { mode: 0o755 })
+  const choose = async () => {
+    await saveElsewhere.click()
+    await expect.poll(() => existsSync(`${chosen}.asked`)).toBe(true)
+    await rm(`${chosen}.asked`)
+  }
+  // The person cancels.
+  await choose()
+  const [closed, free] = [newDesk(app).folder, newDesk(app).folder]
+  chmodSync(closed, 0o555)
+  onTestFinished(() => chmodSync(closed, 0o755))
+  writeFileSync(chosen, closed)
+  await choose()
+  await window.getByText('Couldn’t save “letter.txt”').waitFor()
   await open.getByText(`Dear all, ${words}`).waitFor()
+  writeFileSync(path.join(free, 'letter.txt'), 'Another letter')
+  writeFileSync(chosen, free)
+  await choose()
+  await saveElsewhere.waitFor({ state: 'detached' })
+  await open.getByText(`Dear all, ${words}`).click()
+  await window.keyboard.press('End')
+  await window.keyboard.type('!')
+  await expect
+    .poll(() =>
+      readdirSync(free)
+        .map((each) => readFileSync(path.join(free, each), 'utf8'))
+        .toSorted(),
+    )
+    .toEqual(['Another letter', `Dear all, ${words}!`])
 })

@@ -53,6 +53,8 @@ const pagesOf = (browser: Browser) => browser.contexts().flatMap((context) => co
 /** The app as `npm start` runs it, for tests (`startApp`) and benches. Whoever starts it calls `end`. */
 export async function runApp(options: AppOptions = {}): Promise<App> {
   const home = options.home ?? (await mkdtemp(path.join(tmpdir(), 'tesselwick-home-')))
+  // A test can put a stand-in for a program of the desktop into the home's `bin`.
+  if (!options.home) await writeFile(path.join(home, '.profile'), 'PATH="$HOME/bin:$PATH"\n')
   const workspaceFolder = path.join(home, 'Workspace')
   await mkdir(workspaceFolder, { recursive: true })
   for (const [name, text] of Object.entries(options.workspace ?? {})) {

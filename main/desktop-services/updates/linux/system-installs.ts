@@ -62,7 +62,7 @@ export function watchSystemInstalls(startFolder: string, onInstalled: () => void
   if (!versionAt(startFolder)) return
   const name = path.basename(startFolder)
   watch(path.dirname(startFolder), { persistent: false }, (_, changed) => {
-    if (changed === name) onInstalled()
+    if (changed === name && versionAt(startFolder)?.isInstalled) onInstalled()
   }).on('error', () => {}) // The app was removed, so there is nothing to install over.
 }
 

@@ -27,6 +27,7 @@ const sources: MenuSources = {
   files: [
     { path: '/srv/choir/Floor.pdf', name: 'Floor.pdf' },
     { path: '/srv/.tesselwick/chats/Travel plans/attachments/Ticket.pdf', name: 'Ticket.pdf' },
+    { path: '/srv/.tesselwick/drafts/2027-01-12/Map.pdf', name: 'Map.pdf' },
   ],
   commands: [{ id: 'Help/Keyboard Shortcuts', label: 'Keyboard Shortcuts' }],
   findSettings: (words) => settingsNamed(SETTINGS_INDEX, words),
@@ -73,6 +74,7 @@ test.each([
 test.each([
   ['floor.', 'Floor.pdf', '/srv/choir'],
   ['ticket', 'Ticket.pdf', 'Chat › Travel plans'],
+  ['map.', 'Map.pdf', 'Not sent yet'],
   ['dark', 'Theme', 'Settings › General'],
   ['shortcuts', 'Keyboard Shortcuts', undefined],
 ])('%j finds a file, a single setting or a command', (words, label, detail) => {
@@ -81,7 +83,7 @@ test.each([
 
 test('next to the inbox, the menu lists files and pages instead of the same chats', () => {
   const rows = menuRows('', { ...sources, hasChatsBeside: true }, actions).filter(isItem)
-  expect(rows.map(({ label }) => label)).toEqual(['Floor.pdf', 'Ticket.pdf', 'Train times', 'plans.example'])
+  expect(rows.map(({ label }) => label)).toEqual(['Floor.pdf', 'Ticket.pdf', 'Map.pdf', 'Train times', 'plans.example'])
 })
 
 test('before anything is typed, recent chats are listed', () => {

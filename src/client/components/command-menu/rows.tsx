@@ -208,12 +208,13 @@ const fileRow = ({ item: { name, path }, ranges }: FuzzyMatch<MenuFile>, { actio
   run: () => actions.openScreen(fileHref(path)),
 })
 
-/** The folder of a file. Folders that the app keeps for a chat mean nothing to the person, so for these it is the chat's title. */
+/** Where a file is. The app's own folders mean nothing to the person, so a file of a chat or a draft is described by that. */
 function placeOfFile(path: string, chats: readonly ChatListRow[]): string {
   const folder = folderOf(path)
   const names = new Set(folder.split(/[\\/]/))
   const chat = chats.find(({ id }) => names.has(id))
-  return chat ? `Chat › ${chat.title}` : displayPath(folder, api?.homeDir)
+  if (chat) return `Chat › ${chat.title}`
+  return /[\\/]\.tesselwick[\\/]drafts[\\/]/.test(folder) ? 'Not sent yet' : displayPath(folder, api?.homeDir)
 }
 
 const appRow = ({ item: app, ranges }: FuzzyMatch<MenuApp>, { openScreen }: MenuActions): CommandMenuItem => ({

@@ -475,7 +475,7 @@ const SERVICES: z.input<typeof AppCatalogEntrySchema>[] = [
     home: 'https://www.instagram.com',
     family: 'meta',
     category: 'customers',
-    tagline: 'Pictures and short videos',
+    tagline: 'Photos and short videos',
     description: 'Instagram holds the user’s pictures and videos, those of people they follow, and messages.',
   },
   {

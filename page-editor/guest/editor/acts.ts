@@ -82,7 +82,7 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
       const content = new Uint8Array(await file.arrayBuffer()).toBase64()
       const isInPage = isAlone || element?.getAttribute('src')?.startsWith('data:')
       if (isInPage && element && edited.text.text().length + content.length > MAX_EDITABLE_CHARS)
-        return bar.say('This picture is too large to be part of the page.', element.getBoundingClientRect())
+        return bar.say('This image is too large to be part of the page.', element.getBoundingClientRect())
       try {
         const { src } = isInPage
           ? { src: `data:${file.type};base64,${content}` }
@@ -91,7 +91,7 @@ export function createActs({ ask, bar, edited, isAlone, parts }: ActServices): B
         const others = Array.from(element?.closest('picture')?.querySelectorAll('source') ?? [])
         change([...others.map((other) => [other, 'srcset', null] as const), [element, 'srcset', null], [element, 'src', src]])
       } catch {
-        if (element) bar.say('The picture couldn’t be saved beside the page.', element.getBoundingClientRect())
+        if (element) bar.say('The image couldn’t be saved beside the page.', element.getBoundingClientRect())
       }
     },
   }

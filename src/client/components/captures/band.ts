@@ -57,7 +57,7 @@ export async function stamped(capture: Capture, picture?: Blob): Promise<Blob> {
 
 export async function readPicture(capture: Capture): Promise<Blob> {
   const answer = await fetch(captureUrl(capture))
-  if (!answer.ok) throw new Error('The picture is gone')
+  if (!answer.ok) throw new Error('The image is gone')
   return answer.blob()
 }
 

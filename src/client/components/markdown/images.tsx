@@ -63,7 +63,7 @@ function OpenableImage({ alt = '', src = '', ...props }: ComponentProps<'img'>) 
   return (
     <>
       <button
-        aria-label={alt ? undefined : 'Picture'}
+        aria-label={alt ? undefined : 'Image'}
         className="inline-block max-w-full cursor-zoom-in align-bottom"
         onClick={open}
         type="button"
@@ -80,7 +80,7 @@ function BlockedImage({ alt, source }: { alt: string; source: string }) {
   return (
     <span className={cn(INLINE_CHIP_CLASS_NAME, 'text-muted-foreground')} title={source.startsWith('data:') ? undefined : source}>
       <ChipBody icon={<ImageOff absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>
-        {alt || 'Picture not shown'}
+        {alt || 'Image not shown'}
       </ChipBody>
     </span>
   )
@@ -92,7 +92,7 @@ function RemoteImage({ alt, source }: { alt: string; source: string }) {
   const releaseAutoScroll = useReleaseAutoScroll()
   const address = source.startsWith('//') ? `https:${source}` : source
   if (state === 'asked') return <OpenableImage alt={alt} onError={() => setState('failed')} referrerPolicy="no-referrer" src={address} />
-  if (state === 'failed') return <BlockedImage alt={`Couldn’t load ${alt || 'the picture'}`} source={address} />
+  if (state === 'failed') return <BlockedImage alt={`Couldn’t load ${alt || 'the image'}`} source={address} />
   const show = () => {
     releaseAutoScroll()
     setState('asked')
@@ -102,7 +102,7 @@ function RemoteImage({ alt, source }: { alt: string; source: string }) {
       <TooltipTrigger asChild>
         <ChipButton onActivate={show}>
           <ChipBody icon={<ImageGlyph absoluteStrokeWidth className={INLINE_CHIP_ICON_CLASS_NAME} strokeWidth={1.5} />}>
-            {alt ? `Show “${alt}”` : `Show picture from ${URL.parse(address)?.hostname ?? 'the web'}`}
+            {alt ? `Show “${alt}”` : `Show image from ${URL.parse(address)?.hostname ?? 'the web'}`}
           </ChipBody>
         </ChipButton>
       </TooltipTrigger>

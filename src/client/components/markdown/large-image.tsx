@@ -10,7 +10,7 @@ type LargeImageProps = { alt: string; onOpenChange: (open: boolean) => void; src
 export function LargeImage({ alt, onOpenChange, src }: LargeImageProps) {
   const [controlsInto, setControlsInto] = useState<HTMLElement | null>(null)
   const [hasFailed, setFailed] = useState(false)
-  const name = alt || 'Picture'
+  const name = alt || 'Image'
   return (
     <Dialog onOpenChange={onOpenChange} open>
       <DialogContent className="flex h-full flex-col gap-3 overflow-hidden p-3" maxHeight="52rem" maxWidth="80rem">
@@ -25,7 +25,7 @@ export function LargeImage({ alt, onOpenChange, src }: LargeImageProps) {
         </div>
         <div className="relative min-h-0 flex-1 overflow-hidden rounded-lg">
           {hasFailed ? (
-            <p className="p-4 text-center text-muted-foreground">Couldn’t show the picture.</p>
+            <p className="p-4 text-center text-muted-foreground">Couldn’t show the image.</p>
           ) : (
             <ImageViewer controlsInto={controlsInto} file={{ filename: name, url: src }} onError={() => setFailed(true)} />
           )}

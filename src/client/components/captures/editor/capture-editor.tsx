@@ -151,7 +151,7 @@ export function CaptureEditor({ capture }: { capture: Capture }) {
               disabled={isWorking || !(meta ? meta.edited : image)}
               icon={RotateCcw}
               onClick={() => void revert()}
-              tooltip="Revert to the first picture"
+              tooltip="Revert to the original"
               variant="ghost-toolbar"
             />
           </div>
@@ -164,7 +164,7 @@ export function CaptureEditor({ capture }: { capture: Capture }) {
                 </Button>
               </DropdownMenuTrigger>
               <DropdownMenuContent align="end">
-                <DropdownMenuItem onClick={() => void copyPicture()}>Picture</DropdownMenuItem>
+                <DropdownMenuItem onClick={() => void copyPicture()}>Image</DropdownMenuItem>
                 <DropdownMenuItem onClick={() => void copyText('agent')}>For an agent</DropdownMenuItem>
                 <DropdownMenuItem onClick={() => void copyText('path')}>Path</DropdownMenuItem>
               </DropdownMenuContent>
@@ -195,7 +195,7 @@ export function CaptureEditor({ capture }: { capture: Capture }) {
           />
         ) : (
           <div className="grid min-h-0 flex-1 place-items-center text-sm text-muted-foreground outline-none" ref={picture} tabIndex={-1}>
-            {isGone && 'The picture is no longer there'}
+            {isGone && 'The image is no longer there'}
           </div>
         )}
       </DialogContent>

@@ -115,7 +115,7 @@ function XlsxWorkbook({ file, filename, isLarge, placeRef }: XlsxWorkbookProps) 
         />
         <SheetFind controller={controller} grid={grid} onWords={setWords} words={words} />
       </ViewerToolbar>
-      {isLarge && <ReadOnlyNote>This workbook is large, so its pictures and shapes are left out.</ReadOnlyNote>}
+      {isLarge && <ReadOnlyNote>This workbook is large, so its images and shapes are left out.</ReadOnlyNote>}
       <div className="min-h-0 flex-1 outline-none dark:brightness-[0.88]" ref={setGrid} tabIndex={-1}>
         <XlsxSheets
           controller={controller}

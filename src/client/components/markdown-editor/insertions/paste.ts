@@ -193,7 +193,7 @@ async function placePicture(source: string, folder: string): Promise<string | un
     const bytes = encoding ? Uint8Array.fromBase64(data) : new TextEncoder().encode(decodeURIComponent(data))
     return (await placeFile(folder, new File([bytes], '', { type }))).src
   } catch (cause) {
-    toast.error('Couldn’t save a pasted picture', { cause, description: reasonOf(cause) || undefined })
+    toast.error('Couldn’t save a pasted image', { cause, description: reasonOf(cause) || undefined })
     return undefined
   }
 }

@@ -72,7 +72,7 @@ function factOf(read: ReadFileOutput): string {
     case 'folder':
       return read.totalEntries === 1 ? '1 item' : `${read.totalEntries} items`
     case 'image':
-      return read.width && read.height ? `${read.width} × ${read.height}` : 'Picture'
+      return read.width && read.height ? `${read.width} × ${read.height}` : 'Image'
     case 'pdf':
       return 'PDF'
     case 'audio':

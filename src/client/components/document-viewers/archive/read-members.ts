@@ -35,7 +35,7 @@ export async function readMembers(size: number, read: ReadPart): Promise<Archive
   const tail = viewOf(await read(tailStart, size))
   let at = tail.byteLength - END.bytes
   while (at >= 0 && tail.getUint32(at, true) !== END.signature) at--
-  if (at < 0) throw new Error('This is not a zip archive.')
+  if (at < 0) throw new Error('This isn’t a zip archive.')
   let listBytes = tail.getUint32(at + 12, true)
   let listEnd = tailStart + at
   const place = at - LARGE_END_PLACE.bytes

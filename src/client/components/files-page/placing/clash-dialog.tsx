@@ -68,6 +68,6 @@ function descriptionOf({ replaceable, with: holder }: Clash, verb: PlacingVerb):
   if (!replaceable) return `If you keep both, the one you’re ${verb} gets a number.`
   const { trash } = osConventions()
   return holder.kind === 'folder'
-    ? `If you replace it, the folder that is there goes to the ${trash} with everything in it.`
-    : `If you replace it, the one that is there goes to the ${trash}.`
+    ? `If you replace it, the existing folder goes to the ${trash} with everything in it.`
+    : `If you replace it, the existing one goes to the ${trash}.`
 }

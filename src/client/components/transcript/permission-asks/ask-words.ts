@@ -39,7 +39,7 @@ export function systemLine(status: PermissionAsk['status']): string {
     case 'open':
       return ''
     case 'macos-asking':
-      return 'Answer there, and Tesselwick goes on.'
+      return 'Once you answer there, Tesselwick continues.'
     case 'macos-private':
     case 'macos-refused':
       return 'Let Tesselwick in under Privacy & Security in System Settings, then check again.'

@@ -171,7 +171,7 @@ function withQuestionOnScreen(viewing: ViewContext | undefined, question: ViewCo
 /** Reading the context of a message takes moments. If it never finishes, it must not hold up later messages. */
 const PREPARE_WAIT_MS = 10_000
 
-const notRead = () => new Error('What goes with the message could not be read in time')
+const notRead = () => new Error('An attachment couldn’t be read in time')
 
 /** Sends a chat's requests in the order in which they were made, however long each takes to prepare. */
 function createSendOrder(waitMs = PREPARE_WAIT_MS) {

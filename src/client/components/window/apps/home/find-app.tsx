@@ -110,7 +110,7 @@ export function FindApp({ apps, directory, field, onOpenApp }: FindAppProps) {
           {own.length > 0 && (
             <section className="grid min-w-0 gap-2">
               <h3 className="text-xs font-medium text-muted-foreground">Your apps</h3>
-              <TileGrid label="Apps that you have">
+              <TileGrid label="Apps you have">
                 {own.map((app) => (
                   <OwnAppTile app={app} key={app.slug} onOpen={onOpenApp} />
                 ))}

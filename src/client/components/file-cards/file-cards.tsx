@@ -25,6 +25,8 @@ const CardVersions = late(async () => (await import('../file-versions/card-versi
 const MessageCard = late(async () => (await import('../markdown/message-card/message-card.tsx')).MessageCard)
 
 const FILE_MISSING_LABEL = 'Missing'
+/** The file may well be on this computer, but in a folder that the person hasn't opened to the chat. */
+const FILE_CLOSED_LABEL = 'Not open to this chat'
 
 /** The versions of the files that the surrounding reply handed over, by the path that the reply wrote. */
 export const CardFileVersionsContext = createContext<ReadonlyMap<string, CardFileVersion>>(new Map())
@@ -76,7 +78,7 @@ export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGr
           )
         }
         const holder = holders[path]
-        return <UnreachableFileRowCard key={path} label={holder === undefined ? FILE_MISSING_LABEL : `On ${holder}`} path={path} />
+        return <UnreachableFileRowCard key={path} label={holder === undefined ? FILE_CLOSED_LABEL : `On ${holder}`} path={path} />
       })}
       {pendingFilePath !== undefined && <Skeleton className="h-13 rounded-xl" />}
     </div>
@@ -183,7 +185,7 @@ function FolderRowCard({ hostPath, path }: { hostPath?: string; path: string }) 
   )
 }
 
-/** A file that isn't on this computer, so there is nothing to open. */
+/** A file that is on another computer or closed to the chat, so that there is nothing to open. */
 const UnreachableFileRowCard = ({ label, path }: { label: string; path: string }) => {
   const name = nameOfPath(path)
   return (

@@ -12,7 +12,7 @@ const picked = (window: Page) =>
     .locator('[data-app-tab-active] [data-file-system-item][aria-selected=true]')
     .evaluateAll((rows) => rows.map((one) => one.getAttribute('data-file-system-item')))
 
-test('Files opens on the home folder, looks at and opens files beside their folder, and Back leads the same way', async () => {
+test('Files opens at the home folder, previews and opens files next to their folder, and Back returns the same way', async () => {
   const { app, window } = await sharedApp()
   const tour = path.join(app.home, 'Documents/Tour')
   await mkdir(tour, { recursive: true })
@@ -76,7 +76,7 @@ test('Files opens on the home folder, looks at and opens files beside their fold
   await expect.poll(() => picked(window)).toEqual(['Documents/Tour/'])
 })
 
-test('files are dragged from a reply and from Files beside it onto the message, and a picture of a reply is seen in it', async () => {
+test('files can be dragged from a reply and from Files onto the message, and a picture in a reply shows it', async () => {
   const { app, provider, window } = await sharedChatApp()
   await mkdir(path.join(app.home, 'Letters'))
   await writeFile(path.join(app.home, 'plan.txt'), 'The plan')
@@ -112,7 +112,7 @@ test('files are dragged from a reply and from Files beside it onto the message, 
   expect((await reply.innerText()).trim()).toBe('')
 })
 
-test.skipIf(process.getuid?.() === 0)('a folder that is closed to the account says so, and nothing else stops', async () => {
+test.skipIf(process.getuid?.() === 0)('a folder that is closed to the account says so, and everything else continues', async () => {
   const { app, window } = await sharedApp()
   const { folder, name: desk } = newDesk(app)
   const [shut, unlisted] = [path.join(folder, 'Shut'), path.join(folder, 'Unlisted')]
@@ -174,7 +174,7 @@ The end.
 `
 const MAP = '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="30"><rect width="60" height="30" fill="teal"/></svg>'
 
-test('a document of others is drawn and written on, and its pictures lie beside it', async () => {
+test('somebody else’s document can be shown and edited, with its pictures next to it', async () => {
   const { app, window } = await sharedApp()
   const { folder, name: desk } = newDesk(app)
   const file = path.join(folder, 'notes.md')
@@ -245,7 +245,7 @@ async function openFolder(files: Record<string, string>) {
   return { file, onDisk: (name: string) => readFileSync(path.join(folder, name), 'utf8'), window }
 }
 
-test('a table is shown as its text and back, by key, button and menu, with what was just typed', async () => {
+test('a table can be shown as text and back, by shortcut, button and menu, with what was just typed', async () => {
   const { file, onDisk, window } = await openFolder({ 'list.csv': 'Name,Voice\nAnn,Alto\n', 'notes.txt': 'The notes' })
   await file.getByRole('grid').waitFor()
   await window.keyboard.press('Control+u')
@@ -334,7 +334,7 @@ async function sayHere(window: Page, words: string) {
   await window.keyboard.press('Enter')
 }
 
-test('what a person asks at places in their files goes with one message, and outlives a restart', async () => {
+test('comments at places in the person’s files are sent with one message, and survive a restart', async () => {
   const { app, provider, ...started } = await sharedChatApp({ title: 'Good to see you' })
   let { window } = started
   provider.answer('Hello.')
@@ -397,7 +397,7 @@ test('what a person asks at places in their files goes with one message, and out
   await expect.poll(async () => Math.abs((await topOf(selected)) - (await topOf(days)))).toBeLessThan(8)
 })
 
-test('a file goes along while it is written in and its folder gets another name, and stays open with its words once that is gone', async () => {
+test('a file can be included while it is edited and its folder is renamed, and stays open with its text once it is gone', async () => {
   const { app, window } = await sharedApp()
   const { folder, name } = newDesk(app)
   const renamed = `${folder} in spring`

@@ -10,47 +10,47 @@ import { attachToBrowser, writeOpenBrowser } from './drive-browser.ts'
 import { bringInstalledBrowser } from './installed-browser.ts'
 
 export type AppOptions = {
-  /** The files of the workspace that the app opens, by their path in it. */
+  /** The files of the app's workspace, by path. */
   workspace?: Record<string, string>
-  /** What follows `npm start --`. */
+  /** The arguments after `npm start --`. */
   arguments?: string[]
-  /** Added to the environment; `undefined` takes a variable out. */
+  /** Added to the environment. `undefined` removes a variable. */
   environment?: Record<string, string | undefined>
-  /** An X display such as ":77"; without one the windows are hidden. */
+  /** An X display such as ":77". Without one, the windows are hidden. */
   display?: string
-  /** The home of an app that ran before; by default a new one, which goes with the app. */
+  /** The home of an earlier run. By default a new one, which is deleted with the app. */
   home?: string
 }
 
 export type App = {
-  /** The temporary folder that stands for the person's home. */
+  /** The temporary folder that acts as the person's home. */
   home: string
   workspaceFolder: string
   pid: number
-  /** Waits for the window of that number, in the order of their opening. */
+  /** Waits for the window with this number, in the order of opening. */
   window(index?: number): Promise<Page>
-  /** Those that are open now, of which there is one at least. */
+  /** The windows that are open now. Waits until there is at least one. */
   windows(): Promise<Page[]>
-  /** Everything the app has written to the terminal. */
+  /** Everything that the app has written to the terminal. */
   said(): string
   /** The exit code. */
   ended: Promise<number | null>
   hasEnded(): boolean
-  /** Asks the app to end, as Ctrl+C does, and waits for it. */
+  /** Ends the app like Ctrl+C does, and waits for its end. */
   stop(): Promise<void>
-  /** Ends it and takes its home away, unless that was given. */
+  /** Ends the app and deletes its home, unless `home` was given. */
   end(): Promise<void>
 }
 
 const START_LIMIT_MS = 60_000
-/** On a full machine an app takes long to end well, and one that is killed loses what its test looks for. */
+/** On a busy computer, a clean exit takes long. A killed app would lose what its test checks. */
 const STOP_LIMIT_MS = 30_000
-/** Letting go of a browser that does not answer must not keep its app alive. */
+/** A browser that doesn't respond must not keep its app running. */
 const DETACH_LIMIT_MS = 5000
 
 const pagesOf = (browser: Browser) => browser.contexts().flatMap((context) => context.pages())
 
-/** The app as `npm start` runs it, for tests (`startApp`) and benches. Whoever starts it calls `end`. */
+/** Runs the app like `npm start` does, for tests (`startApp`) and benchmarks. The caller has to call `end`. */
 export async function runApp(options: AppOptions = {}): Promise<App> {
   const home = options.home ?? (await mkdtemp(path.join(tmpdir(), 'tesselwick-home-')))
   // A test can put a stand-in for a program of the desktop into the home's `bin`.
@@ -74,7 +74,7 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
       DISPLAY: options.display,
       USER_DATA_DIR: path.join(home, 'data'),
       TESSELWICK_WORKSPACE: workspaceFolder,
-      // First-run setup is for the tests that are about it.
+      // Only the tests of first-run setup need it.
       SKIP_ONBOARDING: pinned === undefined ? undefined : 'true',
       TESSELWICK_BROWSER: await writeOpenBrowser(home),
       ...options.environment,
@@ -114,7 +114,7 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
       return pagesOf((await attached!).browser)
     },
     async stop() {
-      // One that never came, or has gone by itself, needs no letting go.
+      // If the browser never connected or has already closed, there is nothing to detach.
       if (attached)
         await settledWithin(
           attached.then(({ detach }) => detach()),

@@ -33,7 +33,7 @@ test('Files opens at the home folder, previews and opens files next to their fol
   await look.getByRole('region', { name: 'Page' }).waitFor()
   const pages = window.locator('[data-guest]:not([data-spare] > *)')
   await pages.waitFor()
-  // The page may have the keyboard by then. It takes no click before it is drawn.
+  // The page may already have the focus, but it only accepts clicks once it is drawn.
   await expect
     .poll(async () => {
       const place = await look.getByRole('region', { name: 'Page' }).boundingBox()
@@ -68,7 +68,7 @@ test('Files opens at the home folder, previews and opens files next to their fol
   await writeFile(path.join(tour, 'two.txt'), 'The words of two, again')
   await gone.waitFor({ state: 'detached' })
 
-  // The files that were walked past are no steps of the way.
+  // Files that were only passed aren't steps in the history.
   await window.keyboard.press('Alt+ArrowLeft')
   await open.waitFor({ state: 'detached' })
   await expect.poll(() => picked(window)).toEqual(['Documents/Tour/three.txt'])
@@ -95,7 +95,7 @@ test('files can be dragged from a reply and from Files onto the message, and a p
     await window.locator(`[data-file-system-item="${name}"]`).getByText(name.replace('/', ''), { exact: true }).dragTo(reply)
   }
   const card = window.locator('[data-slot=file-card]')
-  // A press that slips.
+  // The pointer moves a little during a click.
   await card.dragTo(card, { sourcePosition: { x: 80, y: 20 }, targetPosition: { x: 110, y: 24 } })
   await window.getByRole('button', { name: 'The way' }).dragTo(reply)
   await window.getByRole('button', { name: 'Remove map.svg' }).waitFor()
@@ -103,7 +103,7 @@ test('files can be dragged from a reply and from Files onto the message, and a p
   await card.dragTo(reply)
   for (const name of ['plan.txt', 'Letters', 'map.svg', 'hall.txt']) await window.getByRole('button', { name: `Remove ${name}` }).waitFor()
 
-  // On Linux the middle button pastes what is selected, wherever the keyboard is.
+  // On Linux, the middle button pastes the selection, wherever the focus is.
   await window.getByText('Good morning.').last().dblclick()
   await reply.click()
   const files = window.getByRole('tab', { name: path.basename(app.home) })
@@ -197,7 +197,7 @@ test('somebody else’s document can be shown and edited, with its pictures next
   expect(await window.title()).not.toBe('ran')
   expect(onDisk()).toBe(notes)
 
-  // A program sets another property at the same moment, from the text that it had read.
+  // At the same moment, a program changes another property, based on the text that it had read.
   await window.getByLabel('Value of title').fill('Plan: part 2')
   writeFileSync(file, notes.replace('- choir', '- choir\n  - band'))
   await expect.poll(() => window.getByLabel('Value of tags').inputValue()).toBe('choir, band')
@@ -205,7 +205,7 @@ test('somebody else’s document can be shown and edited, with its pictures next
   await window.getByRole('tab', { name: 'Plan: part 2' }).waitFor()
   await text.getByText('The end.').click()
   await window.keyboard.press('End')
-  // A search gives the caret back.
+  // Closing the search restores the caret.
   await window.keyboard.press('Control+f')
   await window.getByLabel('Find in this document').fill('choir')
   await window.keyboard.press('Escape')
@@ -232,7 +232,7 @@ const pastePicture = (window: Page) =>
     document.activeElement?.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }))
   })
 
-/** The app with these files of a folder, the first of which is open. */
+/** Opens the app with a folder that contains these files. The first one is open. */
 async function openFolder(files: Record<string, string>) {
   const { app, window } = await sharedApp()
   const { folder, name: desk } = newDesk(app)
@@ -254,7 +254,7 @@ test('a table can be shown as text and back, by shortcut, button and menu, with 
   await window.keyboard.type(' two')
   await window.keyboard.press('Control+u')
   await file.getByRole('grid').getByText('Alto two').waitFor()
-  // The keyboard stays in the file.
+  // The focus stays in the file.
   await expect.poll(() => file.getByRole('grid').evaluate((grid) => grid.contains(document.activeElement))).toBe(true)
   expect(onDisk('list.csv')).toBe('Name,Voice\nAnn,Alto two\n')
 
@@ -266,7 +266,7 @@ test('a table can be shown as text and back, by shortcut, button and menu, with 
   await window.keyboard.press('Alt+ArrowLeft')
   await file.getByText('Ann,Alto two').waitFor()
 
-  // Another file begins with its own view, and one that is text alone has no other.
+  // Another file starts in its own view, and a plain text file has no other view.
   await row(window, 'notes.txt').click()
   await file.getByText('The notes').waitFor()
   await expect.poll(() => window.getByRole('button', { name: /Show (?:source|as)/ }).count()).toBe(0)
@@ -286,7 +286,7 @@ test('stepping through files of all kinds shows no blank frame', async () => {
     Object.assign(window, { blank })
     const look = () => {
       const view = document.querySelector<HTMLElement>('[aria-label="Open file"] [data-find-surface]')
-      // A busy computer may have to show that the next one is on its way.
+      // On a busy computer, a loading sign may have to be shown for the next file.
       const isTold = view?.querySelector('[role=status]')
       const isSeen = view?.innerText.trim() || isTold || Array.from(view?.querySelectorAll('img') ?? []).some(({ complete }) => complete)
       if (!isSeen) blank.push(document.querySelector('[data-file-system-item][aria-selected=true]')?.textContent ?? 'nothing')
@@ -356,7 +356,7 @@ test('comments at places in the person’s files are sent with one message, and 
   const { height, width, x, y } = (await page.boundingBox())!
   const line = y + (height * 86) / 792
   const button = window.locator('[data-ask-selection] button')
-  // The page's letters are known a moment after its picture.
+  // The page's text can be selected a moment after its picture appears.
   await vi.waitFor(async () => {
     await window.mouse.move(x + (width * 73) / 612, line)
     await window.mouse.down()
@@ -387,7 +387,7 @@ test('comments at places in the person’s files are sent with one message, and 
     /tour\.ts`, line 2 .*> const days = 3.*Asked: Make it five.*plan\.pdf`, page 1 .*> We leave on Monday.*Asked: Say Tuesday/s,
   )
 
-  // What was sent leads back to its place, also after the file has changed.
+  // A sent comment leads back to its place, even after the file has changed.
   writeFileSync(path.join(desk, 'tour.ts'), `// The tour\n${TOUR}`)
   await up(window).locator('[data-slot=sent-asks]').getByRole('button', { name: 'tour.ts · line 2' }).click()
   await window.locator('.cm-line', { hasText: '// The tour' }).waitFor()

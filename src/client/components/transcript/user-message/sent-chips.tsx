@@ -20,10 +20,17 @@ export function SentFileChips({ chatId, files }: { chatId: string; files: SentFi
     chatId,
   )
   const drawn = (file: SentFiles[number]) => {
-    if (isUnderWay(file)) return <AttachedFilePreview filename={file.filename} key={file.filePath} mimeType={file.mimeType} />
+    // Until a file can be shown, reserve its space, so that the text below doesn't move.
+    const height = isPicture(file) ? PICTURE_HEIGHT : 'h-7'
+    if (isUnderWay(file)) {
+      return (
+        <span className={cn('flex items-end', height)} key={file.filePath}>
+          <AttachedFilePreview filename={file.filename} mimeType={file.mimeType} />
+        </span>
+      )
+    }
     const hostPath = places[file.filePath]
-    // While the location is being looked up, reserve the space, so that the text below doesn't move.
-    if (hostPath === undefined) return <span aria-hidden className={isPicture(file) ? PICTURE_HEIGHT : 'h-7'} key={file.filePath} />
+    if (hostPath === undefined) return <span aria-hidden className={height} key={file.filePath} />
     return hostPath && <SentFileChip chatId={chatId} file={file} hostPath={hostPath} key={file.filePath} />
   }
   const pictures = files.filter(isPicture)

@@ -26,7 +26,24 @@ const aborted = (reason: string) => ({
 })
 const elsewhere = { ...asked, writtenOn: { device: 'd' as never, here: false, name: 'Laptop' } }
 
+const news = (stoppedBy?: 'app') => ({
+  ...message('user', ''),
+  parts: [
+    {
+      type: 'data-taskEvent',
+      data: { events: [{ sessionId, title: 'Read', status: stoppedBy ? 'error' : 'done', ...(stoppedBy && { stoppedBy }) }] },
+      metadata: asked.parts[0].metadata,
+    } as unknown as TranscriptPart,
+  ],
+})
+
 test.each([
+  [
+    'a reply in which the app was quit, with the news that its task was stopped',
+    [asked, message('assistant', 'A', aborted('app')), news('app')],
+    'broken-off',
+  ],
+  ['news of a task that came during such a reply', [asked, message('assistant', 'A', aborted('app')), news()], 'broken-off'],
   ['a message that nobody began to answer', [asked], 'unanswered'],
   ['one that another computer may be about to answer', [elsewhere], undefined],
   ['a finished reply', [asked, message('assistant', 'Ann.', { finishedAt: at, finishReason: 'stop' })], undefined],
@@ -53,6 +70,6 @@ test.each([
     undefined,
   ],
 ])('%s', (_, messages, left) => {
-  const [turn] = turnsOf(messages, { isRunning: false, sessionId })
-  expect(leftOpen(turn)).toBe(left)
+  const turns = turnsOf(messages, { isRunning: false, sessionId })
+  expect(leftOpen(turns.map((turn) => ({ turn })))).toBe(left)
 })

@@ -10,9 +10,15 @@ const BROKE_OFF: ReadonlySet<string | undefined> = new Set(['app', 'unknown', un
 
 /**
  * Whether the newest turn of an idle session is unfinished because the app closed or crashed, or because the turn reached a limit. Returns
- * undefined if the turn waits for the person, failed with an error card of its own, or belongs to another computer.
+ * undefined if the turn waits for the person, failed with an error card of its own, or belongs to another computer. News that nobody
+ * answered, such as that the app's closing stopped a task as well, doesn't count as a turn.
  */
-export function leftOpen({ opener, phase, replies, rows }: Turn): LeftOpen | undefined {
+export function leftOpen(turns: readonly { turn: Turn }[]): LeftOpen | undefined {
+  const newest = turns.findLast(({ turn }) => turn.opener || turn.replies.length)?.turn
+  return newest && howLeft(newest)
+}
+
+function howLeft({ opener, phase, replies, rows }: Turn): LeftOpen | undefined {
   if (phase === 'working' || opener?.message.writtenOn?.here === false) return undefined
   const last = replies.at(-1)
   if (!last) return opener && 'unanswered'

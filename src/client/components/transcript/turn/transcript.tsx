@@ -70,7 +70,7 @@ export function Transcript(props: TranscriptProps) {
   )
   useWholeCopies({ hasOlder, loadThrough: loadOlderThrough, turns })
   const newest = turns.at(-1)?.turn
-  const left = !isRunning && !hasCard && newest && leftOpen(newest)
+  const left = !isRunning && !hasCard && newest && leftOpen(turns)
   const draw = ({ id, turn, ...around }: PlacedTurn) => {
     const isLast = turn === newest
     return (

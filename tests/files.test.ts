@@ -76,7 +76,7 @@ test('Files opens at the home folder, previews and opens files next to their fol
   await expect.poll(() => picked(window)).toEqual(['Documents/Tour/'])
 })
 
-test('files can be dragged from a reply and from Files onto the message, and a picture in a reply shows it', async () => {
+test('files and pictures can be dragged onto the message from a reply and from Files', async () => {
   const { app, provider, window } = await sharedChatApp()
   await mkdir(path.join(app.home, 'Letters'))
   await writeFile(path.join(app.home, 'plan.txt'), 'The plan')
@@ -397,7 +397,7 @@ test('comments at places in the person’s files are sent with one message, and 
   await expect.poll(async () => Math.abs((await topOf(selected)) - (await topOf(days)))).toBeLessThan(8)
 })
 
-test('a file can be included while it is edited and its folder is renamed, and stays open with its text once it is gone', async () => {
+test('an open file is saved even if its folder is renamed while the person types, and keeps their text on screen if it is deleted', async () => {
   const { app, window } = await sharedApp()
   const { folder, name } = newDesk(app)
   const renamed = `${folder} in spring`

@@ -62,7 +62,7 @@ test('holding Tab stays in the dialog, however long a frame takes', async () => 
   await expect.poll(() => focused(page)).toBe('More')
 })
 
-test('dialogs hold the window from the outermost inwards, and only in the selected tab', async () => {
+test('nested dialogs close one by one, and only hold the window while their tab is selected', async () => {
   const page = await openScene(import.meta.url, 'Nested')
   const holds = () => page.locator('output').textContent()
   await page.getByRole('button', { name: 'Edit' }).click()

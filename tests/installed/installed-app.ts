@@ -270,4 +270,5 @@ if (failed) await window?.screenshot({ path: '/tmp/installed-app.png' }).catch((
 console.log(`\n${passed} passed, ${failed} failed`)
 clearInterval(root)
 feed.close()
+await display.stop()
 process.exit(failed ? 1 : 0)

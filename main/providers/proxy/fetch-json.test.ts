@@ -28,7 +28,7 @@ const read = async (path: string, cache?: boolean, key = 'k') => {
   return answer.ok ? answer.value : `${answer.error.type} ${answer.error.status} ${answer.error.message.replace(String(port), '0')}`
 }
 
-test('identical requests share one connection and are cached for each key', async () => {
+test('identical requests at the same time are sent once, and answers are cached for each key', async () => {
   expect([await read('/list'), asked]).toEqual([{ models: [] }, ['/list k']])
   expect([await read('/list'), asked]).toEqual([{ models: [] }, []])
   expect([await read('/list', true, 'other'), asked]).toEqual([{ models: [] }, ['/list other']])

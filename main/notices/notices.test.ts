@@ -168,7 +168,7 @@ test('requests to the service include its previous answer, and a failure or an o
   expect(asked).toEqual(['beta undefined', 'beta "one"', 'beta "one"', 'beta "one"', 'beta "two"', 'beta undefined'])
 })
 
-test('a service that asks for a month’s pause still gets occasional requests', async () => {
+test('a service that asks for a month’s pause is not asked constantly', async () => {
   getNoticesStore().set('pollAfter', 30 * 24 * 3600)
   const apiBaseUrl = vi.fn<() => string>(() => '')
   givePlatform({ apiBaseUrl })

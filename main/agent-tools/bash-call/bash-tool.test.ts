@@ -124,7 +124,7 @@ test('if a command names a closed folder, the agent is told what it can ask the 
   }
 })
 
-test('the same if a script computes the path, or hides or ignores the error', async () => {
+test('a closed folder is also reported if a script computes its path, or hides or ignores the error', async () => {
   const { call, disk } = openChat()
   disk.write(disk.at('Documents/x'), 'SECRET')
   symlinkSync(disk.at('Documents'), path.join(disk.work, 'docs'))

@@ -157,7 +157,7 @@ test('where a workspace can move to', () => {
   expect(workspacePlaceConcern({ dir: from, id, userDataDir })?.kind).not.toBe('refused')
 })
 
-test.runIf(process.platform === 'linux')('a folder that does not respond is refused without blocking anything', () => {
+test.runIf(process.platform === 'linux')('a folder in which nothing can be looked up is refused without an error', () => {
   // Looks like a folder that this account may not open. The path has the maximum length, so nothing can be created in it.
   let deep = home
   while (deep.length < 4085) deep = path.join(deep, 'x'.repeat(Math.min(200, 4090 - deep.length)))

@@ -121,7 +121,7 @@ test.each<[ProcessLister, NodeJS.Platform, Record<string, string>]>([
   expect(Object.fromEntries(read)).toEqual(calls)
 })
 
-test('no reading of a ps command can request the environment, and it still returns the same', () => {
+test('a ps command is rewritten so that no ps can take it for a request for the environment, and returns the same', () => {
   const calls: Record<string, string> = {
     '-ef --headers': '-Af --headers',
     '-axe': '-axA',

@@ -98,7 +98,7 @@ test('text can be formatted even if the format would begin or end at a tag or a 
   expect(sync.splicedBody(disk)).toBe('Press <kbd>K</kbd> **now**![a](a.png)here\n')
 })
 
-test('languages are sorted by how often they are needed', () => {
+test('the best match for a language comes first, and without a search the most popular ones', () => {
   expect(
     rank('')
       .slice(0, 3)

@@ -398,7 +398,7 @@ test('apps are described by their state on this computer', () => {
   ]).toEqual([['added'], ['connected'], ['connected'], ['disconnected'], ['changed'], [], ['changed'], ['removed']])
 })
 
-test('the person’s actions are described without names, the newest first', () => {
+test('the person’s actions are described without names, and only the newest ones', () => {
   const sentAt = Date.parse('2026-01-01T12:00:00.000Z')
   const before = (minutes: number) => ({ at: new Date(sentAt - minutes * 60_000).toISOString() })
   const moved = { from: '/a', kind: 'move' as const, to: '/b' }

@@ -69,6 +69,7 @@ test('a question floats above the file or page that it is about, and disappears 
   provider.answer('Both are done.')
   await window.keyboard.press('Enter')
   await small(window).getByText('Both are done.').waitFor()
+  for (const asked of ['Say ten days', 'Make it Sunday']) await small(window).getByText(asked).waitFor()
   await small(window).getByRole('button', { name: 'Close' }).click()
 
   // A page alone can't be sent.

@@ -11,11 +11,11 @@ export const UnsavedTextNote = ({ excerpt, onDiscard, onPutBack }: UnsavedTextNo
     <span className="min-w-0 grow truncate">
       {excerpt ? `Your latest text here wasn’t saved: “${excerpt}”` : 'Your last changes here weren’t saved.'}
     </span>
-    <Button onClick={onDiscard} size="xs" variant="ghost">
-      Discard
-    </Button>
     <Button onClick={onPutBack} size="xs" variant="outline">
       Put back
+    </Button>
+    <Button onClick={onDiscard} size="xs" variant="ghost">
+      Discard
     </Button>
   </div>
 )

@@ -55,13 +55,13 @@ function UpdateReadyCardBody({ onDone, onRestart, version }: UpdateReadyProps & 
         <h2 className="text-base font-semibold">{versionLabel(version)} is ready to install</h2>
         {release && <Brief release={release} />}
       </div>
-      <div className="flex flex-wrap items-center justify-end gap-2 border-t border-border p-3">
+      <div className="flex flex-wrap items-center gap-2 border-t border-border p-3">
         {asksForPassword && <p className="w-full px-1 text-xs text-muted-foreground">Your computer asks for your password first.</p>}
-        <Button onClick={closing(() => openScreen(SCREEN_ROUTES.releaseNotes))} size="sm" type="button" variant="ghost">
-          All release notes
-        </Button>
         <Button onClick={closing(onRestart)} size="sm" type="button" variant="brand">
           Restart to update
+        </Button>
+        <Button onClick={closing(() => openScreen(SCREEN_ROUTES.releaseNotes))} size="sm" type="button" variant="ghost">
+          All release notes
         </Button>
       </div>
     </>

@@ -47,7 +47,7 @@ test.each([
 test('files that are not zip archives, or are incomplete, are refused', async () => {
   const { bytes } = await zipOf(['a', 'b'])
   const read = (whole: Uint8Array) => readMembers(whole.length, async (start, end) => whole.subarray(start, end))
-  await expect(read(bytes.subarray(0, 60))).rejects.toThrow('not a zip')
+  await expect(read(bytes.subarray(0, 60))).rejects.toThrow('isn’t a zip')
   await expect(read(bytes.subarray(bytes.length - 60))).rejects.toThrow('damaged')
-  await expect(read(new Uint8Array())).rejects.toThrow('not a zip')
+  await expect(read(new Uint8Array())).rejects.toThrow('isn’t a zip')
 })

@@ -68,8 +68,10 @@ export function OpenFile(props: OpenFileProps) {
             <div role="status">
               {isGone && (
                 <ReadOnlyNote>
-                  {`“${nameOf(hostPath)}” isn’t there. It may have been moved, renamed or deleted.`}
-                  {openTextOf(hostPath) !== undefined && <SaveElsewhere hostPath={hostPath} onSaved={props.onSavedElsewhere} />}
+                  <span className="flex flex-wrap items-center gap-2">
+                    {`“${nameOf(hostPath)}” isn’t there. It may have been moved, renamed or deleted.`}
+                    {openTextOf(hostPath) !== undefined && <SaveElsewhere hostPath={hostPath} onSaved={props.onSavedElsewhere} />}
+                  </span>
                 </ReadOnlyNote>
               )}
             </div>
@@ -113,7 +115,7 @@ function SaveElsewhere({ hostPath, onSaved }: { hostPath: string; onSaved: (host
     }
   }
   return (
-    <Button className="-my-1 ml-2" onClick={() => void save()} size="xs" type="button" variant="outline">
+    <Button className="-my-1" onClick={() => void save()} size="xs" type="button" variant="outline">
       Save elsewhere…
     </Button>
   )

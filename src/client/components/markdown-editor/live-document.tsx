@@ -1,7 +1,7 @@
 import { TextSelection } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
-import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type MouseEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useGesturesFor } from '../../hooks/open-files/use-gestures-for.ts'
 import { useElement } from '../../hooks/use-element.ts'
 import { scrollingAncestorOf } from '../../hooks/use-near-viewport.ts'
@@ -121,7 +121,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
   usePullOnDiskChange(hostPath, session)
 
   const props = live && { ...live, frontMatter: frontMatter.text, frontMatterRevision: frontMatter.revision }
-  const scroller = root && scrollingAncestorOf(root)
+  const scroller = useMemo(() => root && scrollingAncestorOf(root), [root])
   return (
     <div className="relative flex min-h-full flex-col">
       <div className="sticky top-0 z-10">{session && <LeftText hostPath={hostPath} session={session} />}</div>

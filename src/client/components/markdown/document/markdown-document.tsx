@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, type ReactNode } from 'react'
+import { useLayoutEffect, useMemo, useRef, type ReactNode } from 'react'
 import { useElement } from '../../../hooks/use-element.ts'
 import { scrollingAncestorOf } from '../../../hooks/use-near-viewport.ts'
 import { MarkdownFind } from './markdown-find.tsx'
@@ -8,7 +8,8 @@ import { MarkdownOutline } from './markdown-outline.tsx'
 export function MarkdownDocument({ children }: { children: ReactNode }) {
   const [row, setRow] = useElement()
   const content = useRef<HTMLDivElement>(null)
-  const scroller = row && scrollingAncestorOf(row)
+  // Looked up once: in a hidden tab that is about to be shown, it takes a layout of the whole document.
+  const scroller = useMemo(() => row && scrollingAncestorOf(row), [row])
   const scrollRef = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
     scrollRef.current = scroller
@@ -18,7 +19,7 @@ export function MarkdownDocument({ children }: { children: ReactNode }) {
       <div className="min-w-0 flex-1" ref={content}>
         {children}
       </div>
-      {scroller && (
+      {row && scroller && (
         <>
           <MarkdownOutline row={row} scroller={scroller} />
           <MarkdownFind contentRef={content} scrollRef={scrollRef} />

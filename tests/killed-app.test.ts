@@ -35,8 +35,8 @@ test('a killed app loses no text, says what was unfinished, and continues with o
   await first.window.keyboard.press('Enter')
   const second = await killWhen(first.app, () => filesOf(first.app, 'chats/*').length > 0)
   const box = second.window.getByRole('textbox', { name: 'New chat' })
-  // The text is in the box or, if there was no time to save the tab's address, among the unsent drafts.
-  await second.window.locator('[data-slot=new-chat]').getByText('Who sings?').click()
+  // The text is in the box or, if there was no time to save the tab's address, among the unsent drafts. For a moment it can be in both.
+  await second.window.locator('[data-slot=new-chat]').getByText('Who sings?').first().click()
   await expect.poll(() => box.textContent()).toBe('Who sings?')
   expect(
     await inbox(second.window)

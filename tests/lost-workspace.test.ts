@@ -67,7 +67,7 @@ test('a workspace used by a newer build is not changed, and another one opens in
   writeFileSync(identity, text)
   const app = await start(home)
   const window = await app.window()
-  await window.getByRole('heading', { name: 'This workspace needs a newer Tesselwick' }).waitFor()
+  await window.getByRole('heading', { name: 'Your Tesselwick folder needs a newer version' }).waitFor()
   await window.getByRole('button', { name: 'Garden' }).click()
   const next = await windowAfterRestart(app)
   await next.getByRole('complementary', { name: 'Inbox' }).waitFor()

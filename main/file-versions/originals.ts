@@ -175,7 +175,7 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, mode, place, wa
   const found = places.asFound(place)
   const before = turn.files.findLast((entry) => entry.hostPath === hostPath)
   // Anything that somebody else has written there since the turn's last step is theirs, and this is its only copy.
-  const isOthers = bytes !== undefined && typeof before?.left === 'string' && before.left !== hashOf(bytes)
+  const isOthers = bytes !== undefined && before?.left !== undefined && before.left !== hashOf(bytes)
   if (turn.seen.has(found) && !isOthers) return
   turn.seen.add(found)
   if ((stats && !stats.isFile()) || (isAtOrIn(workDir(chatId), place) && !isOthers)) return

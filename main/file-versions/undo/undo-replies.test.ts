@@ -147,12 +147,16 @@ test('a file that replaced another and was then deleted is restored, and so is t
 })
 
 test('if the person writes to files between two steps of a turn, undoing it restores exactly their text', async () => {
-  put({ 'plan.txt': 'old', 'gone.txt': 'old' })
-  const mine = () => put({ 'plan.txt': 'mine', 'gone.txt': 'mine', 'made.txt': 'mine' })
-  const reply = await turn('echo 1 > plan.txt; echo 1 > gone.txt; echo 1 > made.txt', mine, 'echo 2 > plan.txt; rm gone.txt made.txt')
+  put({ 'plan.txt': 'old', 'gone.txt': 'old', 'new.txt': 'old' })
+  const mine = () => put({ 'plan.txt': 'mine', 'gone.txt': 'mine', 'made.txt': 'mine', 'new.txt': 'mine' })
+  const reply = await turn(
+    'echo 1 > plan.txt; echo 1 > gone.txt; echo 1 > made.txt; rm new.txt',
+    mine,
+    'echo 2 > plan.txt; rm gone.txt made.txt new.txt',
+  )
   expect((await reply.offer())?.stay).toEqual([])
   await reply.undo()
-  expect(all()).toEqual({ 'gone.txt': 'mine', 'made.txt': 'mine', 'plan.txt': 'mine' })
+  expect(all()).toEqual({ 'gone.txt': 'mine', 'made.txt': 'mine', 'new.txt': 'mine', 'plan.txt': 'mine' })
   expect((await reply.offer())?.isUndone).toBe(true)
 })
 

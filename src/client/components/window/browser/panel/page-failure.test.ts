@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { LastLoad } from '../../../../../shared/browser/targets.ts'
 import type { GuestWindowEvents } from '../../../../lib/guest-pool/pool.ts'
 import { withAutoOpen } from './auto-opens.ts'
-import { watchFailures, type PageFailure } from './page-failure.ts'
+import { watchFailures, type ChangeFailure, type PageFailure } from './page-failure.ts'
 
 const PAGE = 'https://a.test/x'
 type Scripted = { url?: string; isLoading?: boolean; last?: LastLoad; isEmpty?: boolean }
@@ -12,8 +12,9 @@ function watched({ isEmpty = false, isLoading = false, last, url = PAGE }: Scrip
   const news = createPublisher<GuestWindowEvents>(() => {})
   const at = { url }
   let failure: PageFailure | undefined
+  const change: ChangeFailure = (change) => void (failure = change(failure))
   watchFailures({
-    change: (change) => void (failure = change(failure)),
+    change,
     lastLoad: async () => last,
     locate: (to) => (to.startsWith('file:') ? Promise.resolve({ kind: 'missing', path: '/gone.html' }) : undefined),
     guest: {
@@ -26,7 +27,7 @@ function watched({ isEmpty = false, isLoading = false, last, url = PAGE }: Scrip
   })
   const fail = (errorCode: number, to = PAGE, isMainFrame = true) =>
     news.publish('did-fail-load', { errorCode, errorDescription: 'ERR_NAME', isMainFrame, url: to })
-  return { at, fail, news, failure: () => failure }
+  return { at, change, fail, news, failure: () => failure }
 }
 
 test('a failed page says so until it navigates elsewhere, whatever the browser tries by itself', () => {
@@ -38,6 +39,10 @@ test('a failed page says so until it navigates elsewhere, whatever the browser t
   expect(page.failure()).toMatchObject({ certificate: 'ERR_NAME', load: { errorCode: -201 }, url: PAGE })
   page.news.publish('did-start-loading', { url: PAGE })
   expect(page.failure()).toBeDefined()
+  // A path typed meanwhile, which leads nowhere, is shown over it.
+  page.change((below) => ({ targetId: 'a', typed: '~/gone', url: '~/gone', ...(below && { below }) }))
+  page.news.publish('did-start-loading', { url: PAGE })
+  expect(page.failure()).toMatchObject({ typed: '~/gone' })
   page.news.publish('did-start-loading', { url: 'https://b.test/' })
   expect(page.failure()).toBeUndefined()
 })

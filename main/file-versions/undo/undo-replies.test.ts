@@ -114,10 +114,30 @@ test.each([
 })
 
 test('files get their names back, even if the turn gave these names to other files', async () => {
-  put({ 'plan.txt': 'plan', '1.txt': 'one', '2.txt': 'two', 'draft.txt': 'draft', 'song.txt': 'song' })
+  put({
+    'plan.txt': 'plan',
+    '1.txt': 'one',
+    '2.txt': 'two',
+    'draft.txt': 'draft',
+    'song.txt': 'song',
+    'verse.txt': 'verse',
+    'end.txt': 'end',
+  })
   const was = all()
-  const reply = await turn('mv plan.txt plan.old && echo new > plan.txt', 'mv 2.txt 3.txt && mv 1.txt 2.txt', 'mv draft.txt song.txt')
-  expect(all()).toEqual({ '2.txt': 'one', '3.txt': 'two', 'plan.old': 'plan', 'plan.txt': 'new\n', 'song.txt': 'draft' })
+  const reply = await turn(
+    'mv plan.txt plan.old && echo new > plan.txt',
+    'mv 2.txt 3.txt && mv 1.txt 2.txt',
+    'mv draft.txt song.txt',
+    'echo new > verse.txt && mv verse.txt end.txt',
+  )
+  expect(all()).toEqual({
+    '2.txt': 'one',
+    '3.txt': 'two',
+    'end.txt': 'new\n',
+    'plan.old': 'plan',
+    'plan.txt': 'new\n',
+    'song.txt': 'draft',
+  })
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual(was)
   expect(trashed).toEqual(['plan.txt'])

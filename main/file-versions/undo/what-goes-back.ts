@@ -33,9 +33,9 @@ type UndoOfReply = {
 /** What is at a place, with the hashes that may identify its content; null if nothing is there. */
 export type Seen = { hashes: readonly string[]; id: string; isFolder: boolean } | null
 
-type Change = { note: number; found: string | null; left: string | null }
-/** `stood` is where it was before the turn. */
-type Content = Change & { place: string; stood?: string; version?: OwnVersion; made?: string; isFolder: boolean }
+/** `stood` is where a file was before the turn. */
+type Change = { note: number; found: string | null; left: string | null; stood?: string }
+type Content = Change & { place: string; version?: OwnVersion; made?: string; isFolder: boolean }
 type Move = Change & { id: string; found: string; left: string }
 
 /** What each reply changed, at the places to which later turns and undos have moved things. */
@@ -172,7 +172,9 @@ function standingIn(changes: readonly Change[], now: readonly (string | null)[])
     // Content that no turn left is the person's own. Undo never goes back past it.
     const before = states.get(found) ?? UNTOUCHED
     states.set(found, before)
-    states.set(left, { by: [...before.by, change], past: [...before.past, found] })
+    // A file that the turn changed and then moved onto another one: both are to be restored.
+    const replaced = states.get(left)?.by.filter(({ note, stood }) => note === change.note && stood !== change.stood) ?? []
+    states.set(left, { by: [...before.by, ...replaced, change], past: [...before.past, found] })
   }
   const mark = now.find((each) => states.has(each))
   const state = mark === undefined ? undefined : states.get(mark)

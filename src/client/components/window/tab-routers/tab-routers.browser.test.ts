@@ -51,6 +51,11 @@ test('a hidden tab keeps its typed text and scroll position, and one that was ne
   await press('b')
   expect(await page.locator('[data-list]').count()).toBe(2)
   expect(await up.getByLabel('Words').inputValue()).toBe('')
+  // The keyboard and screen readers only find what is in the selected tab.
+  expect(await page.getByRole('textbox', { name: 'Words' }).count()).toBe(1)
+  const hidden = page.locator('[data-tab-screen]:not([data-app-tab-active])').getByLabel('Words')
+  await hidden.focus()
+  expect(await hidden.evaluate((field) => field === document.activeElement)).toBe(false)
   await press('a')
   expect(await up.getByLabel('Words').inputValue()).toBe('half a sent')
   expect(await up.locator('[data-list]').evaluate((list) => list.scrollTop)).toBe(700)

@@ -2,6 +2,7 @@ import { type ReactNode, useMemo, useState } from 'react'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
 import { ActiveTabProvider } from '../../../hooks/active-tab.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
+import { cn } from '../../../lib/cn.ts'
 
 type TabScreensProps = {
   tabs: readonly AppTab[]
@@ -34,15 +35,16 @@ export function TabScreens({ children, routers, selectedId, tabs }: TabScreensPr
   )
 }
 
+/**
+ * Hidden text can't be clicked, focused or read out. Do it with nothing that is inherited (`invisible`, `inert`), or each element gets its
+ * style anew when the tab is selected.
+ */
+const HIDDEN = '[clip-path:inset(100%)] [content-visibility:hidden]'
+
 function TabScreen({ children, id, isUp }: { children: ReactNode; id: string; isUp: boolean }) {
   const drawn = useMemo(() => ({ id, isActive: isUp }), [id, isUp])
   return (
-    <div
-      className={isUp ? 'absolute inset-0 overflow-auto' : 'invisible absolute inset-0 overflow-auto [content-visibility:hidden]'}
-      data-app-tab-active={isUp || undefined}
-      data-tab-screen={id}
-      inert={!isUp}
-    >
+    <div className={cn('absolute inset-0 overflow-auto', !isUp && HIDDEN)} data-app-tab-active={isUp || undefined} data-tab-screen={id}>
       <ActiveTabProvider value={drawn}>{children}</ActiveTabProvider>
     </div>
   )

@@ -60,7 +60,7 @@ test('a question shows what the page would get, on the devices of its site, and 
 test('the mark of a page pauses and stops it, lets it have what it was refused, and keeps what its site may do', async () => {
   const page = await openScene(import.meta.url, 'CaptureMarks')
   await show(page, { using: { audio: true, video: false } })
-  await page.getByRole('button', { name: 'call.test uses your microphone' }).click()
+  await page.getByRole('button', { name: 'call.test is using your microphone' }).click()
   const panel = page.getByRole('dialog')
   await panel.getByRole('button', { name: 'Pause' }).click()
   await show(page, { using: { audio: true, video: false }, paused: true })

@@ -3,8 +3,11 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { call } from '@orpc/server'
+import { currentPlace } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
+import { APPS_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
+import { openSyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
@@ -16,7 +19,6 @@ import { localServerDir } from '../local-servers/server-folder.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
 import { appKey } from '../records/app-record.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
-import { writeApps } from '../records/apps-store.ts'
 import { writeApp, writeManifest } from '../records/write-apps.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
@@ -83,7 +85,7 @@ test('a key is saved for the place that the person saw, tested at once, and neve
 
 test('an app that the person removes on another computer is disconnected here too, and its key and server folder are deleted', async () => {
   const disk = createChatDisk()
-  const here = openAppsForTest({ ...getWorkspaceConfig(), apps } as never)
+  openAppsForTest({ ...getWorkspaceConfig(), apps } as never)
   const kept = 'kept-notes'
   for (const each of [slug, kept]) {
     await writeApp({
@@ -97,9 +99,8 @@ test('an app that the person removes on another computer is disconnected here to
   }
   onTestFinished(followRemovals())
 
-  openAppsForTest({ ...here, deviceId: newDeviceId(), apps: undefined } as never)
-  await writeApps(() => ({ ops: [{ t: 'del', key: appKey(slug) }], result: undefined }))
-  openAppsForTest(here)
+  const elsewhere = await openSyncedStore({ ...currentPlace(), device: newDeviceId(), domain: APPS_DOMAIN, watch: false })
+  await elsewhere.apply([{ t: 'del', key: appKey(slug) }])
   await vi.waitFor(() => expect(existsSync(localServerDir(slug))).toBe(false), 5000)
   expect([slug, kept].map((each) => readConnection(each)?.status)).toEqual([undefined, 'connected'])
   expect(existsSync(localServerDir(kept))).toBe(true)

@@ -12,7 +12,6 @@ import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
 import { identityOf } from './identity.ts'
 import { announcePersonsFile } from '../persons-files.ts'
 import { judgePlaces, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
-import { followMove } from './path-followers.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 import { trashReplaced, trashThing } from './trash/trash-thing.ts'
 import { isOfTheDisk, whyFailed, whyShut } from './why-failed.ts'
@@ -48,7 +47,6 @@ export function createFileActions(services: FileActionServices) {
         throw codeOf(error) === 'EEXIST' ? taken(name, error) : await sentence(error, from)
       }
       if (identity) journal.record({ kind: 'rename', from, to, identity })
-      await followMove(from, to)
       return { path: to }
     },
 
@@ -61,7 +59,6 @@ export function createFileActions(services: FileActionServices) {
       const [made] = outcome.journal?.kind === 'copy' ? outcome.journal.made : []
       if (!made) throw new FileActionError('FILE_SYSTEM_ERROR', outcome.failure ?? `“${path.basename(from)}” couldn’t be copied.`)
       journal.record({ kind: 'duplicate', made: made.path, identity: made.identity }, act)
-      announcePersonsFile({ at: made.path })
       return { path: made.path }
     },
 
@@ -111,10 +108,6 @@ export function createFileActions(services: FileActionServices) {
       const since = Date.now()
       const { failure, journal: action, placed, skipped, trashed } = await place(asked)
       const protection = failure === null ? undefined : await services.confirmedBlock?.(folder, since).catch(() => undefined)
-      for (const { from, how, path: to } of placed) {
-        if (how === 'moved') await followMove(from, to)
-        else announcePersonsFile({ at: to })
-      }
       const journalId = action ? journal.record(action).id : null
       return { placed, skipped, trashed, failure, protection: protection ?? null, journalId }
     },

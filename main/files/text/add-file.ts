@@ -10,7 +10,6 @@ import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { fittingName } from '../../base/files/fitting-name.ts'
 import { numberedName, splitName } from '../finder-placing/names.ts'
 import type { Leftovers } from '../finder-placing/leftovers.ts'
-import { announcePersonsFile } from '../persons-files.ts'
 import { reach, type TextServices } from './text-files.ts'
 
 type AddedFile = { folder: string } & ({ from: string } | { name: string; content: Uint8Array })
@@ -56,7 +55,6 @@ async function placeUnderFreeName(staging: string, folder: string, name: string)
     const to = path.join(folder, number === 1 ? name : fittingName(stem, (fitting) => numberedName(fitting, number) + extension))
     try {
       await renameExclusive(staging, to)
-      announcePersonsFile({ at: to })
       return to
     } catch (error) {
       if (codeOf(error) !== 'EEXIST') throw error

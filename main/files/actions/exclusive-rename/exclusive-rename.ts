@@ -3,6 +3,7 @@ import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { thisMac } from '../../../base/mac/mac-services.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../identity.ts'
+import { followMove } from '../path-followers.ts'
 import { atPersonsPlace } from '../../../permissions/places/persons-place.ts'
 import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 
@@ -10,9 +11,14 @@ export type ExclusiveRename = (from: string, to: string) => Promise<void>
 
 /**
  * Gives a thing a name that nothing has, on the same disk. Rejects with EEXIST when the name is taken, also by an empty folder or by
- * what appeared a moment ago, and with EXDEV when the new place is on another disk.
+ * what appeared a moment ago, and with EXDEV when the new place is on another disk. Tells everything that follows moves.
  */
-export const renameExclusive: ExclusiveRename = createExclusiveRename({
+export const renameExclusive: ExclusiveRename = async (from, to) => {
+  await renameUnnoticed(from, to)
+  await followMove(from, to)
+}
+
+const renameUnnoticed = createExclusiveRename({
   renameAtOnce: process.platform === 'darwin' ? thisMac.renameExclusive : createRenameAtOnce(),
 })
 

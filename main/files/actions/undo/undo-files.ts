@@ -4,7 +4,6 @@ import { whenDisksAnswer } from '../../disk/when-disk-answers.ts'
 import { sentence } from '../file-actions.ts'
 import type { FileJournal, JournalEntry } from '../journal.ts'
 import { judgePlaces, refuseBusy } from '../kept-in-place.ts'
-import { followMove } from '../path-followers.ts'
 import type { FileActionServices } from '../services.ts'
 import { stillInTrash, trashedNotBack } from '../trash/trashed.ts'
 import { isRefusal } from '../why-failed.ts'
@@ -91,8 +90,6 @@ async function undoEntryOf(entry: JournalEntry, services: FileActionServices): P
   refuseBusyNow(entry, services)
   const { already, path } = await takeBack(entry, services)
   services.journal.remove(entry.id)
-  if (entry.kind === 'rename') await followMove(entry.to, entry.from)
-  if (entry.kind === 'move') for (const { from, to } of entry.moved) await followMove(to, from)
   const isFolder = path !== null && (await lstat(path).catch(() => undefined))?.isDirectory() === true
   const paths = entry.kind === 'move' ? entry.moved.map(({ from }) => from) : path === null ? [] : [path]
   return { already, answer: { kind: entry.kind, journalId: entry.id, journalIds: [entry.id], path, paths, isFolder } }

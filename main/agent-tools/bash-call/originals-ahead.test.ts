@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -19,7 +19,9 @@ function openFolder() {
   const disk = createChatDisk()
   const savePart = vi.spyOn(ChatWrites, 'savePart').mockImplementation(async (part) => ok(part))
   const kept = new Map<string, string | undefined>()
-  const keep: KeepOriginal = async (bytes, hostPath) => {
+  const made: string[] = []
+  const keep: KeepOriginal = async (bytes, hostPath, step) => {
+    if (step?.was === 'nothing') made.push(hostPath)
     if (!kept.has(hostPath)) kept.set(hostPath, bytes && Buffer.from(bytes).toString())
     return true
   }
@@ -30,7 +32,7 @@ function openFolder() {
   const run = (command: string, more: { yieldMs?: number } = {}) =>
     callTool(BashTool, { command: `cd '${folder}' && ${command}`, explanation: 'Tries it', ...more })
   const texts = () => files.map((file) => kept.get(file))
-  return { disk, files, folder, kept, run, savePart, texts }
+  return { disk, files, folder, kept, made, run, savePart, texts }
 }
 const OLD = Array.from({ length: 12 }, (_, at) => `old ${at}\n`)
 
@@ -90,6 +92,19 @@ test('reading files keeps nothing, and files made in the same turn are not the p
   // Also if it created more files than a step lists.
   for (const word of ['one', 'two']) await run(`python3 -c "[open(f'new{n}.txt','w').write('${word}') for n in range(150)]"`)
   expect(Array.from(kept).filter(([, text]) => text === 'one')).toEqual([])
+})
+
+test('a file that the person saves while a command reads it does not count as made by the command', async () => {
+  const { disk, files, kept, made, run } = openFolder()
+  const ended = run(`touch started; while [ ! -e saved ]; do sleep 0.02; done; cat ${files[1]}`)
+  const folder = path.dirname(files[1])
+  await vi.waitFor(() => expect(readIfThere(`${folder}/started`)).toBe(''))
+  // Saving replaces the file by a new one.
+  renameSync(disk.write(`${folder}/1.tmp`, 'by the person'), files[1])
+  writeFileSync(`${folder}/saved`, '')
+  expect(await ended).toMatchObject({ output: { output: 'by the person' } })
+  expect(kept.get(files[1])).toBe(OLD[1])
+  expect(made).not.toContain(files[1])
 })
 
 test('for a long command, only the files that it names count', async () => {

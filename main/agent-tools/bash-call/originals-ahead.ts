@@ -19,7 +19,10 @@ type OriginalsAhead = {
    * Call this when the command goes on in the background. The person works on too, so from then on only files that the command names count.
    */
   goesOn: () => void
-  /** Hands over the files that the command has changed. `made` lists the files that it created. Only the first call does anything. */
+  /**
+   * Hands over the files that the command has changed. `made` lists files that it seems to have created, which counts only where none were
+   * held. Only the first call does anything.
+   */
   settle: (made: readonly string[]) => Promise<void>
 }
 
@@ -50,9 +53,11 @@ export async function holdOriginals(
   const texts = [command, ...(await scriptsIn(command))]
   const named = reached(texts.flatMap(namedIn))
   const guessed = reached(texts.flatMap((text) => foldersByVariable(text, watch)))
-  const changedSince = await holdFiles([...named, ...folders, ...guessed])
+  const held = [...named, ...folders, ...guessed]
+  const changedSince = await holdFiles(held)
+  const isIn = (places: readonly string[], file: string) => places.some((place) => isAtOrIn(place, file))
   let isLong = false
-  const isItsDoing = (file: string) => !isLong || [...named, ...folders].some((place) => isAtOrIn(place, file))
+  const isItsDoing = (file: string) => !isLong || isIn([...named, ...folders], file)
   let isOver = false
   const end = () => {
     isOver = true
@@ -72,7 +77,8 @@ export async function holdOriginals(
     const moves = moved.filter(({ from, to }) => isItsDoing(from) && isItsDoing(to))
     if (moves.length) await keep(undefined, moves[0].to, { moves, was: 'file' })
     // Mark the turn's own files, so that they never count as the person's, whatever is written there later.
-    for (const file of new Set([...found.filter(isItsDoing), ...made])) await keep(undefined, file, { was: 'nothing' })
+    const elsewhere = made.filter((file) => !isIn(held, file))
+    for (const file of new Set([...found.filter(isItsDoing), ...elsewhere])) await keep(undefined, file, { was: 'nothing' })
     for (const folder of partly) await keep(undefined, folder, { was: 'part' })
   }
   const stopped = () => void setTimeout(() => void settle([]).catch(captureFor('file-versions')), ENDS_AFTER_STOP_MS).unref()

@@ -92,8 +92,9 @@ export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
   const areMoved = await writer.places.settle()
   if (!written.size && !areMoved) return
   const look = async (turn: TurnOriginals) => {
+    // A turn may have moved a changed file onto another one. Both then have the same path.
+    const latest = new Map(turn.files.map((entry) => [`${entry.hostPath}\0${entry.found}`, entry])).values()
     // A turn that is still writing a file checks it itself.
-    const latest = new Map(turn.files.map((entry) => [entry.hostPath, entry])).values()
     const looked = Array.from(latest).filter(({ hostPath }) => written.has(hostPath) && !turn.written.has(hostPath))
     const changed = await Promise.all(
       looked.map(async (entry) => {

@@ -95,16 +95,18 @@ test('reading files keeps nothing, and files made in the same turn are not the p
 })
 
 test('a file that the person saves while a command reads it does not count as made by the command', async () => {
-  const { disk, files, kept, made, run } = openFolder()
-  const ended = run(`touch started; while [ ! -e saved ]; do sleep 0.02; done; cat ${files[1]}`)
-  const folder = path.dirname(files[1])
-  await vi.waitFor(() => expect(readIfThere(`${folder}/started`)).toBe(''))
+  const { disk, kept, made } = openFolder()
+  const file = disk.write(disk.at('Docs/plan.txt'), 'old')
+  disk.set({ folders: [{ path: path.dirname(file), level: 'allow' }] })
+  const command = `cd '${path.dirname(file)}'; touch started; while [ ! -e saved ]; do sleep 0.02; done; cat '${file}'`
+  const ended = callTool(BashTool, { command, explanation: 'Reads it' })
+  await vi.waitFor(() => expect(readIfThere(disk.at('Docs/started'))).toBe(''))
   // Saving replaces the file by a new one.
-  renameSync(disk.write(`${folder}/1.tmp`, 'by the person'), files[1])
-  writeFileSync(`${folder}/saved`, '')
+  renameSync(disk.write(disk.at('Docs/plan.tmp'), 'by the person'), file)
+  disk.write(disk.at('Docs/saved'), '')
   expect(await ended).toMatchObject({ output: { output: 'by the person' } })
-  expect(kept.get(files[1])).toBe(OLD[1])
-  expect(made).not.toContain(files[1])
+  expect(kept.get(file)).toBe('old')
+  expect(made).not.toContain(file)
 })
 
 test('for a long command, only the files that it names count', async () => {

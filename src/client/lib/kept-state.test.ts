@@ -38,6 +38,18 @@ test('a stored value is there at the first reading, with the right type or not a
   expect([store.get(zoom), sent]).toEqual([1, [['view', 'zoom', 4], ['view', 'zoom', undefined]]]) // prettier-ignore
 })
 
+test('a change that changes nothing is neither sent nor rendered, except for the first value', () => {
+  const { kept, sent, store } = createWindow({ view: { old: [1] } })
+  const lists = ['old', 'new'].map((key) => kept.keptAtom<number[]>('view', key, [], (value) => [...(value as number[])]))
+  let renders = 0
+  for (const list of lists) store.sub(list, () => renders++)
+  const seen = lists.map((list) => store.get(list))
+  for (let time = 0; time < 2; time++) for (const list of lists) store.set(list, (before) => before)
+  expect(sent).toEqual([['view', 'new', []]])
+  expect(lists.map((list) => store.get(list))).toEqual([[1], []])
+  expect([renders, store.get(lists[0]) === seen[0]]).toEqual([0, true])
+})
+
 test('a value that is taken is removed', () => {
   const { kept, sent } = createWindow({ window: { feedback: 'text' } })
   expect([1, 2].map(() => kept.takeKept('window', 'feedback'))).toEqual(['text', undefined])

@@ -90,9 +90,14 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
 
   /** Creates an atom whose value is stored under a key. Without `read`, a stored value of another type than `initial` is ignored. */
   function keptAtom<Value>(file: KeptFile, key: string, initial: Value, read: ReadKept<Value> = ofSameKind): KeptAtom<Value> {
+    const slot = slotOf(file, key)
+    /** Keep the result, since `read` may create new objects, and everything that uses the value would then render again. */
+    let last: { stored: unknown; value: Value } | undefined
     const current = () => {
-      const value = kept().get(slotOf(file, key))
-      return value === undefined ? initial : read(value, initial)
+      const stored = kept().get(slot)
+      if (stored === undefined) return initial
+      if (last?.stored !== stored) last = { stored, value: read(stored, initial) }
+      return last.value
     }
     const held = heldAtom({
       current: () => ({ value: current() }),
@@ -102,7 +107,11 @@ export function createKeptState(bridge: Api['keptState'] | undefined) {
     return atom(
       (get) => (get(held) ?? { value: current() }).value,
       (_get, set, next) => {
-        const value = next === RESET ? initial : isUpdate(next) ? next(current()) : next
+        const before = current()
+        const value = next === RESET ? initial : isUpdate(next) ? next(before) : next
+        // A value that isn't stored yet is written even if it is the initial one.
+        if (next !== RESET && value === before && kept().has(slot)) return
+        last = { stored: value, value }
         writeKept(file, key, next === RESET ? undefined : value)
         set(held, { value })
       },

@@ -7,6 +7,8 @@ import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
+import { followMoves } from '../files/actions/path-followers.ts'
+import { followPersonsFiles } from '../files/persons-files.ts'
 import type { StepAt } from '../shell/file-system/original-keeping-fs.ts'
 import { currentHash, hashOf, keepVersion, rememberedHash, statHash, type Known } from './keep-version.ts'
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
@@ -25,14 +27,13 @@ type TurnOriginals = {
   files: OwnVersion[]
   copies: number
   bytes: number
-  /** Original places of the files that have been dealt with. */
-  seen: Set<string>
   /** The paths of all files that the turn wrote. */
   wrote: Set<string>
   /** Files that the turn wrote since its calls last ended. */
   written: Set<string>
   places: TurnPlacesNow
   placeOf: ReturnType<typeof placesOfChat>
+  unfollow: () => void
 } & Tracking
 type Tracking = {
   /** What the chat's records know of a file. */
@@ -51,6 +52,9 @@ type OfTurn = { chatId: ChatId; sessionId: SessionId }
 
 export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: Tracking): void {
   const files = (tracking.handedOver ?? []).map((each) => ({ ...each, left: each.hash }))
+  const places = new TurnPlacesNow(workDir(chatId))
+  for (const { hostPath } of files) places.note(realPathOfEntry(hostPath))
+  turns.get(sessionId)?.unfollow()
   turns.set(sessionId, {
     ...tracking,
     bytes: 0,
@@ -58,11 +62,20 @@ export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: T
     copies: 0,
     files,
     placeOf: placesOfChat({ chatId }),
-    places: new TurnPlacesNow(workDir(chatId)),
-    seen: new Set(files.map(({ hostPath }) => realPathOfEntry(hostPath))),
+    places,
+    unfollow: followPerson((place) => places.putByOthers(place)),
     wrote: new Set(),
     written: new Set(),
   })
+}
+
+/** Learns where the person puts something through the app. */
+function followPerson(follower: (place: string) => void): () => void {
+  const ends = [
+    followMoves((_, to) => follower(realPathOfEntry(to))),
+    followPersonsFiles(({ at, trashed }) => trashed === undefined && follower(realPathOfEntry(at))),
+  ]
+  return () => ends.forEach((end) => end())
 }
 
 type Taken = { originals: OwnVersion[]; places: TurnPlaces; wrote: ReadonlySet<string> }
@@ -72,6 +85,7 @@ export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
   await noteWhatIsLeft(sessionId)
   const turn = turns.get(sessionId)
   turns.delete(sessionId)
+  turn?.unfollow()
   if (!turn) return { originals: [], places: {}, wrote: new Set() }
   turn.places.forgetGone()
   const originals = turn.files.filter(({ hash, left }) => left !== hash)
@@ -139,18 +153,19 @@ export async function keepOriginal({ bytes, chatId, hostPath, sessionId, step = 
 const takesMore = ({ bytes, copies }: TurnOriginals) => copies < MOST_ORIGINALS && bytes < MOST_ORIGINAL_BYTES
 
 async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Original, 'sessionId'> & { step: StepAt }): Promise<void> {
-  const { mode, moves, was } = step
+  const { left, mode, moves, was } = step
   const { places } = turn
   const place = realPathOfEntry(hostPath)
   if (was === 'part') return places.unseen(place)
   if (!moves || was === undefined) {
-    // The shell announces its own steps before it takes them, and knows more about them.
-    if (was && places.isTold(place)) return
+    // The shell announces its own steps before it takes them, and knows more about them. It can't know what somebody else wrote since.
+    if (was && places.isTold(place) && (left !== undefined || !places.isOthers(place))) return
     if (!was) places.tell(place)
-    turn.written.add(hostPath)
+    const isWritten = turn.written.has(hostPath)
+    if (left === undefined) turn.written.add(hostPath)
     turn.wrote.add(hostPath)
     // Moving something to a free place creates nothing new.
-    if (!moves || lstatSync(place, { throwIfNoEntry: false })) await noteFound(turn, { bytes, hostPath, mode, place, was })
+    if (!moves || lstatSync(place, { throwIfNoEntry: false })) await noteFound(turn, { bytes, hostPath, isWritten, left, mode, place, was })
   }
   if (!moves) return
   const moved = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
@@ -161,13 +176,19 @@ async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Ori
 /** Whatever a call claims, the chat can't have changed a place where it may not write. */
 const isOpen = async ({ placeOf }: TurnOriginals, place: string) => (await placeOf(place)) !== undefined
 
-type Found = { bytes: Uint8Array | undefined; hostPath: string; mode: number | undefined; place: string; was: StepAt['was'] }
+type Found = Pick<StepAt, 'left' | 'mode' | 'was'> & {
+  bytes: Uint8Array | undefined
+  hostPath: string
+  /** The turn's running calls have written there before. */
+  isWritten: boolean
+  place: string
+}
 
-async function noteFound(turn: TurnOriginals, { bytes, hostPath, mode, place, was }: Found): Promise<void> {
+async function noteFound(turn: TurnOriginals, { bytes, hostPath, isWritten, left, mode, place, was }: Found): Promise<void> {
   const { chatId, places } = turn
   const stats = was ? undefined : await lstat(place).catch(() => undefined)
   const made = places.leftAsMade(place)
-  if (bytes && made && ![hashOf(bytes), stats && statHash(stats)].includes(made)) places.forget(place)
+  if (places.isOthers(place) || (bytes && made && ![hashOf(bytes), stats && statHash(stats)].includes(made))) places.forget(place)
   if (places.isMade(place)) return places.makeAgain(place)
   if (was === 'nothing' || (!was && !stats && !bytes)) {
     if (await isOpen(turn, place)) places.make(place, was === 'nothing')
@@ -176,9 +197,10 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, mode, place, wa
   const found = places.asFound(place)
   const before = turn.files.findLast((entry) => entry.hostPath === hostPath)
   // Anything that somebody else has written there since the turn's last step is theirs, and this is its only copy.
-  const isOthers = bytes !== undefined && before?.left !== undefined && before.left !== hashOf(bytes)
-  if (turn.seen.has(found) && !isOthers) return
-  turn.seen.add(found)
+  const isChanged = !isWritten && bytes !== undefined && before?.left !== undefined && before.left !== hashOf(bytes)
+  const isOthers = isChanged || places.isOthers(place)
+  if (places.isNoted(place) && !isOthers) return
+  places.note(place, left !== undefined)
   if ((stats && !stats.isFile()) || (isAtOrIn(workDir(chatId), place) && !isOthers)) return
   const isKept = bytes !== undefined && takesMore(turn) && turn.bytes + bytes.length <= MOST_ORIGINAL_BYTES
   // Reserve the space now: several files are kept at the same time.
@@ -206,9 +228,12 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, mode, place, wa
     ...version,
     hostPath,
     path: path.basename(hostPath),
+    ...(left !== undefined && { left }),
     ...(real !== undefined && { real }),
     ...(found !== place && { found }),
   }
+  // How the turn had left the file before somebody else wrote there is no longer known.
+  if (before && isOthers) before.left ??= ''
   turn.files.push(entry)
   await turn.note([entry])
 }

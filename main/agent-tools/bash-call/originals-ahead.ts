@@ -72,8 +72,8 @@ export async function holdOriginals(
   const settle = async (made: readonly string[]) => {
     if (isOver) return
     const { changed, made: found, moved, partly } = await end()
-    for (const { bytes, file, mode, real = file } of changed)
-      if (isItsDoing(file) && watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file, { mode, was: 'file' })
+    for (const { bytes, file, left, mode, real = file } of changed)
+      if (isItsDoing(file) && watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file, { left, mode, was: 'file' })
     const moves = moved.filter(({ from, to }) => isItsDoing(from) && isItsDoing(to))
     if (moves.length) await keep(undefined, moves[0].to, { moves, was: 'file' })
     // Mark the turn's own files, so that they never count as the person's, whatever is written there later.

@@ -8,7 +8,7 @@ import { identityOf } from '../../files/actions/identity.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
 import type { Made, OwnVersion, TurnPlaces } from '../noted-versions.ts'
-import { carried, movesFrom, type Moves } from './carried.ts'
+import { carried, holderOf, movesFrom, type Moves } from './carried.ts'
 
 /** Identifies a file or folder on disk. The id survives a restart, which may change the numbers of the disks. */
 export async function idOf(at: string): Promise<string | undefined> {
@@ -61,6 +61,10 @@ export class TurnPlacesNow {
   #told = new Set<string>()
   /** Moves announced since then, which may have failed. */
   #unsure = new Set<string>()
+  /** Places where somebody else has put something since the turn began, and those whose content the turn has noted. Numbered in order. */
+  #others = new Map<string, number>()
+  #noted = new Map<string, number>()
+  #steps = 0
   readonly #unseen = new Set<string>()
   #read = 0
   #readBytes = 0
@@ -78,13 +82,34 @@ export class TurnPlacesNow {
     this.#unseen.add(folder)
   }
 
-  /** Where the turn found the thing that is now at `place`. */
-  asFound(place: string): string {
-    this.#back ??= movesFrom(Array.from(this.#moved.values(), ({ from, to }) => ({ from: to, to: from })))
-    return carried(place, this.#back)
+  /** Somebody else has put something there, also into a folder that the turn created. */
+  putByOthers = (place: string): void => void this.#others.set(place, ++this.#steps)
+
+  /** The turn has noted how it found a place. With `isReplaced`, somebody else has put something there again before that. */
+  note = (place: string, isReplaced = false): void =>
+    void this.#noted.set(place, isReplaced ? (this.#noted.get(place) ?? 0) : ++this.#steps)
+
+  /** Whether what is at a place is somebody else's, and the turn hasn't noted it yet. */
+  isOthers(place: string): boolean {
+    const noted = this.#noted.get(place) ?? 0
+    return this.#others.size > 0 && foldersAround(place).some((each) => (this.#others.get(each) ?? 0) > noted)
   }
 
-  isMade = (place: string): boolean => this.#made.has(place) || foldersAround(place).some((each) => this.#fresh.has(each))
+  isNoted = (place: string): boolean => this.#noted.has(place) && !this.isOthers(place)
+
+  /** Where the turn found the thing that is now at `place`. */
+  asFound = (place: string): string => carried(place, this.#movesBack())
+
+  #movesBack = (): Moves => (this.#back ??= movesFrom(Array.from(this.#moved.values(), ({ from, to }) => ({ from: to, to: from }))))
+
+  isMade(place: string): boolean {
+    if (this.isOthers(place)) return false
+    if (this.#made.has(place)) return true
+    const fresh = foldersAround(place).find((each) => this.#fresh.has(each))
+    const moved = holderOf(place, this.#movesBack())
+    // What was moved into a new folder is not new.
+    return fresh !== undefined && !(moved && isAtOrIn(fresh, moved.from))
+  }
 
   makeAgain = (place: string): void => void this.#again.add(place)
 
@@ -126,14 +151,18 @@ export class TurnPlacesNow {
     if (!all.length) return []
     const goes = movesFrom(all.map(({ before, to }) => ({ from: before, to })))
     const carry = (place: string) => carried(place, goes)
+    const isTaken = (place: string) => carry(place) === place && all.some(({ to }) => isAtOrIn(to, place))
+    const carryAll = <Value>(places: Iterable<[string, Value]>) =>
+      new Map(Array.from(places).flatMap(([place, value]) => (isTaken(place) ? [] : [[carry(place), value] as const])))
     for (const each of this.#moved.values()) each.to = carry(each.to)
-    this.#made = new Map(Array.from(this.#made, ([place, made]) => [carry(place), made]))
-    this.#fresh = new Set(Array.from(this.#fresh, carry))
+    this.#made = carryAll(this.#made)
+    this.#fresh = new Set(carryAll(this.#fresh.entries()).keys())
+    this.#others = carryAll(this.#others)
+    this.#noted = carryAll(this.#noted)
     const paths = files.flatMap((file) => {
       const place = placeOf(file)
       const now = carry(place)
-      // Something else has taken its place.
-      if (now === place) return all.some(({ to }) => isAtOrIn(to, place)) ? [file.hostPath] : []
+      if (now === place) return isTaken(place) ? [file.hostPath] : []
       file.found ??= place
       file.hostPath = now
       if (file.real !== undefined) file.real = now
@@ -158,9 +187,9 @@ export class TurnPlacesNow {
     this.#unsure = new Set()
     this.#fresh = new Set()
     this.#told = new Set()
+    for (const id of unsure) await this.#confirmMove(id)
     for (const place of fresh) await this.#look(place)
     for (const place of again) await this.#lookAgain(place)
-    for (const id of unsure) await this.#confirmMove(id)
     const isNews = this.#isNews || fresh.size + again.size > 0
     this.#isNews = false
     return isNews
@@ -177,7 +206,7 @@ export class TurnPlacesNow {
 
   async #look(place: string): Promise<void> {
     const [stats, id] = await Promise.all([lstat(place).catch(() => undefined), idOf(place)])
-    if (!stats || id === undefined) return
+    if (!stats || id === undefined || this.#moved.has(id) || this.isOthers(place)) return
     if (!stats.isDirectory()) {
       this.#readBytes += stats.size
       const isRead = stats.isFile() && ++this.#read <= MOST_READ && this.#readBytes <= MOST_READ_BYTES

@@ -6,6 +6,8 @@ import { wrapCalls } from './wrap-calls.ts'
 export type StepAt = {
   /** The file's earlier permissions, if the change is reported only afterwards. */
   mode?: number
+  /** Set if the person has put something else there since the change: null if the change left nothing there, otherwise empty. */
+  left?: '' | null | undefined
   /** What is moved there, or everything that a program has moved. */
   moves?: readonly { from: string; to: string }[]
   /**
@@ -17,7 +19,8 @@ export type StepAt = {
 
 /**
  * Called for each change that an agent makes to a place on the disk. The first write of a file comes with its old content, or without if
- * there was no file or it can't be kept. Returns whether to pass more old content. Changes are reported in any case.
+ * there was no file or it can't be kept. So does a later one if something else has written to the file in the meantime. Returns whether to
+ * pass more old content. Changes are reported in any case.
  */
 export type KeepOriginal = (bytes: Uint8Array | undefined, hostPath: string, step?: StepAt) => Promise<boolean>
 
@@ -48,7 +51,8 @@ export function originalKeepingFs({
   hostPathOf: (path: string) => string
   keep: KeepOriginal
 }): ShellFileSystem {
-  const seen = new Set<string>()
+  /** How the last write left each file. */
+  const written = new Map<string, string>()
   let takesMore = true
 
   async function keepBefore(name: keyof ShellFileSystem, from: string | undefined, to: string) {
@@ -57,16 +61,24 @@ export function originalKeepingFs({
       const target = isInto ? path.posix.join(to, path.posix.basename(from)) : to
       const hostPath = hostPathOf(target)
       const moved = name === 'mv' && from !== undefined ? hostPathOf(from) : undefined
-      if (seen.has(hostPath) && moved === undefined) return
-      const bytes = takesMore && !seen.has(hostPath) ? await contentOf(target) : undefined
-      seen.add(hostPath)
+      const isKnown = written.has(hostPath) && written.get(hostPath) === (await stampOf(target))
+      if (isKnown && moved === undefined) return undefined
+      const bytes = takesMore && !isKnown ? await contentOf(target) : undefined
       takesMore = await keep(bytes, hostPath, moved === undefined ? undefined : { moves: [{ from: moved, to: hostPath }] })
       // Whatever gets this name next is another thing.
-      if (name === 'mv' || name === 'rm') seen.clear()
+      if (name === 'mv' || name === 'rm') written.clear()
+      else return async () => void written.set(hostPath, await stampOf(target))
     } catch {
       // The old version is lost, but the write is what was asked for.
     }
+    return undefined
   }
+
+  const stampOf = (target: string) =>
+    delegate.lstat(target).then(
+      ({ mtime, size }) => `${mtime.getTime()} ${size}`,
+      () => 'nothing',
+    )
 
   async function contentOf(target: string) {
     if (!(await delegate.exists(target))) return undefined
@@ -79,7 +91,11 @@ export function originalKeepingFs({
       const target = TARGETS[name]
       if (target === undefined) return run()
       const from = name === 'cp' || name === 'mv' ? String(args[0]) : undefined
-      return keepBefore(name, from, String(args[target])).then(() => run())
+      return keepBefore(name, from, String(args[target])).then(async (after) => {
+        const answer = await run()
+        await after?.()
+        return answer
+      })
     },
   })
 }

@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads'
 import { followMoves } from '../../../files/actions/path-followers.ts'
 import { followPersonsFiles } from '../../../files/persons-files.ts'
-import { type Changes, NO_CHANGES, type PersonsDoing, seenAt } from './held-files.ts'
+import { type Changes, NO_CHANGES, type PersonsDoing, seenAt, seenOf } from './held-files.ts'
 
 /** With `places`, holds the files there for a call. Without, asks what became of them. */
 export type HoldAsked = { call: number; places?: readonly string[]; isLetGo?: boolean } | { persons: PersonsDoing }
@@ -35,13 +35,10 @@ function startFileHolder(): Holder {
   }
   const unfollow = [
     followMoves((from, to) => tell({ from, to })),
-    followPersonsFiles(({ at, saved }) => {
+    followPersonsFiles(({ at, saved, trashed }) => {
+      if (trashed !== undefined) return tell({ from: at, to: trashed, isTrashed: true })
       const seen = holder.open.size && saved ? seenAt(at) : undefined
-      tell({
-        at,
-        ...(saved &&
-          seen && { saved: { bytes: saved.bytes, seen, was: saved.was && { changedAt: saved.was.ctimeMs, size: saved.was.size } } }),
-      })
+      tell({ at, ...(saved && seen && { saved: { bytes: saved.bytes, seen, was: saved.was && seenOf(saved.was) } }) })
     }),
   ]
   const lose = () => {

@@ -66,9 +66,10 @@ test('reports what programs move and create by its kind, and each folder once', 
   renameSync(at('lieder/b.txt'), at('b.txt'))
   renameSync(at('draft.txt'), at('plan.txt'))
   write('new/one.txt', 'one')
+  write('songs/one.txt', 'one')
   const changes = files.changed(1)
   expect(texts(changes)).toMatchObject({ 'plan.txt': 'plan.txt' })
-  expect(changes.made).toEqual([at('new')])
+  expect(changes.made).toEqual([at('new'), at('songs')])
   expect(new Map(changes.moved.map(({ from, to }) => [path.relative(folder, from), path.relative(folder, to)]))).toEqual(
     new Map([
       ['songs', 'lieder'],
@@ -118,4 +119,36 @@ test('what the person saves, creates and moves during a command is not attribute
   const changes = files.changed(1)
   expect(texts(changes)).toEqual({ 'both.txt': 'old', 'gone.txt': 'by the person' })
   expect(changes).toMatchObject({ made: [], moved: [], partly: [] })
+})
+
+test('what the person puts in the place of a changed or removed file is kept beside it, and what they trash is not the command’s doing', () => {
+  const { folder, write } = openFolder()
+  const at = (name: string) => path.join(folder, name)
+  for (const name of ['edited.txt', 'gone.txt', 'trashed.txt', 'songs/a.txt']) write(name, 'old')
+  write('mine.txt', 'mine')
+  const files = createHeldFiles()
+  files.hold(1, [folder])
+  write('edited.txt', 'by the program')
+  const was = seenAt(at('edited.txt'))
+  write('edited.txt', 'by both')
+  files.take({ at: at('edited.txt'), saved: { bytes: Buffer.from('by both'), seen: seenAt(at('edited.txt'))!, was } })
+  rmSync(at('gone.txt'))
+  renameSync(at('mine.txt'), at('gone.txt'))
+  files.take({ from: at('mine.txt'), to: at('gone.txt') })
+  const trash = openFolder().folder
+  for (const name of ['trashed.txt', 'songs']) {
+    renameSync(at(name), path.join(trash, name))
+    files.take({ from: at(name), to: path.join(trash, name), isTrashed: true })
+  }
+  write('trashed.txt', 'new')
+  files.take({ at: at('trashed.txt') })
+  for (const name of ['edited.txt', 'gone.txt', 'trashed.txt']) rmSync(at(name))
+  const changed = files.changed(1).changed.map(({ bytes, file, left }) => [path.relative(folder, file), String(Buffer.from(bytes!)), left])
+  expect(changed).toEqual([
+    ['edited.txt', 'old', ''],
+    ['gone.txt', 'old', null],
+    ['edited.txt', 'by both', undefined],
+    ['gone.txt', 'mine', undefined],
+    ['trashed.txt', 'new', undefined],
+  ])
 })

@@ -1,4 +1,4 @@
-import { closeSync, lstatSync, openSync, readdirSync, readSync, type Dirent } from 'node:fs'
+import { closeSync, lstatSync, openSync, readdirSync, readSync, type Dirent, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -23,6 +23,8 @@ type HeldFile = SeenFile & { read?: Read }
 type Held = {
   places: readonly string[]
   files: Map<string, HeldFile>
+  /** What commands changed or removed before the person put something else there. */
+  replaced: ChangedFile[]
   /** Paths by file id. */
   folders: Map<string, string>
   /** Folders that could not be read completely. */
@@ -30,7 +32,8 @@ type Held = {
 }
 /** `real` is where the file actually was. A folder on its path may have been a link and no longer be one. */
 type Read = { bytes: Uint8Array; real: string }
-type ChangedFile = Partial<Read> & { file: string; mode: number }
+/** `left` is set if the person has put something else there since: null if nothing was left there, otherwise empty. */
+type ChangedFile = Partial<Read> & { file: string; mode: number; left?: '' | null }
 /** What became of the held places, as far as could be seen. */
 export type Changes = {
   changed: ChangedFile[]
@@ -39,9 +42,9 @@ export type Changes = {
   made: string[]
   partly: string[]
 }
-/** What the person did through the app while commands run: moved something, made it, or saved a text over another. */
+/** What the person did through the app while commands run: moved or trashed something, made it, or saved a text over another. */
 export type PersonsDoing =
-  | { from: string; to: string }
+  | { from: string; to: string; isTrashed?: boolean }
   | { at: string; saved?: { bytes: Uint8Array; seen: SeenFile; was: Stamp | undefined } }
 export const NO_CHANGES: Changes = { changed: [], moved: [], made: [], partly: [] }
 
@@ -67,16 +70,16 @@ export function createHeldFiles(clock = () => performance.now()) {
         room -= found?.bytes.length ?? 0
         copies += Number(found !== undefined)
       }
-      open.set(call, { places, files, folders: look.folders, partly: look.partly })
+      open.set(call, { places, files, replaced: [], folders: look.folders, partly: look.partly })
       recent = [files, ...recent].slice(0, REMEMBERED)
     },
-    /** Takes what the person does for how the commands that run found it, unless one had changed it before. */
+    /** Takes what the person does for how the commands that run found it. What one had changed before is kept as well. */
     take(doing: PersonsDoing): void {
       for (const held of open.values()) {
-        if ('from' in doing) moveHeld(held, doing)
+        const moved = 'from' in doing ? moveHeld(held, doing) : undefined
         // What was moved may have come from elsewhere.
         const arrived = 'from' in doing ? { at: doing.to } : doing
-        if (held.places.some((place) => isAtOrIn(place, arrived.at))) takeHeld(held, arrived)
+        if (held.places.some((place) => isAtOrIn(place, arrived.at))) takeHeld(held, arrived, moved)
       }
     },
     letGo: (call: number): void => void open.delete(call),
@@ -94,35 +97,54 @@ export function createHeldFiles(clock = () => performance.now()) {
         const isOnlyMoved = there?.id !== before.id && byId.get(before.id)?.writtenAt === before.writtenAt
         return isOnlyMoved || (there && isSame(before, there)) ? [] : [{ file, mode: before.mode, ...copied(before.read) }]
       })
-      return { changed, ...placesChanged(held, after), partly: [...held.partly.union(after.partly)] }
+      return { changed: [...held.replaced, ...changed], ...placesChanged(held, after), partly: [...held.partly.union(after.partly)] }
     },
   }
 }
 
-function moveHeld({ files, folders }: Held, { from, to }: { from: string; to: string }): void {
+/** Returns the new paths of the held files that were moved. */
+function moveHeld(held: Held, { from, isTrashed, to }: Extract<PersonsDoing, { from: string }>): Set<string> {
+  const { files, folders } = held
+  const moved = new Map<string, HeldFile>()
   for (const [file, seen] of Array.from(files)) {
     if (!isAtOrIn(from, file)) continue
-    files.delete(file)
+    const place = to + file.slice(from.length)
     // A rename changes the file's time of change, and nothing in it.
-    const now = seenAt(to + file.slice(from.length))
+    const now = seenAt(place)
     const isUntouched = now?.id === seen.id && now.writtenAt === seen.writtenAt
-    files.set(to + file.slice(from.length), isUntouched ? { ...seen, ...now } : seen)
+    // What a command changed before the file went to the trash is still missing where it was.
+    if (isTrashed && !isUntouched) continue
+    files.delete(file)
+    if (!isTrashed) moved.set(place, isUntouched ? { ...seen, ...now } : seen)
   }
+  for (const [file, seen] of moved) putHeld(held, file, seen)
   for (const [id, folder] of folders) if (isAtOrIn(from, folder)) folders.set(id, to + folder.slice(from.length))
+  return new Set(moved.keys())
 }
 
-function takeHeld({ files, folders }: Held, { at, saved }: Exclude<PersonsDoing, { from: string }>): void {
+/** Whatever was held there before, a command has changed or removed it: the person's own doing is told. */
+function putHeld({ files, replaced }: Held, file: string, now: HeldFile, left: ChangedFile['left'] = null): void {
+  const before = files.get(file)
+  if (before) replaced.push({ file, left, mode: before.mode, ...copied(before.read) })
+  files.set(file, now)
+}
+
+function takeHeld(held: Held, { at, saved }: Exclude<PersonsDoing, { from: string }>, moved?: ReadonlySet<string>): void {
+  const { files, folders } = held
   if (saved) {
     const before = files.get(at)
-    const isUntouched = before ? saved.was && isSame(before, saved.was) : !saved.was
-    if (isUntouched) files.set(at, { ...saved.seen, read: { bytes: saved.bytes, real: at } })
+    const now = { ...saved.seen, read: { bytes: saved.bytes, real: at } }
+    if (before && [saved.was, saved.seen].some((each) => each && isSame(before, each))) files.set(at, now)
+    else putHeld(held, at, now, saved.was ? '' : null)
     return
   }
   const made = lookAt([at], () => false)
   const read = createReader()
   for (const [file, seen] of made.files) {
+    const before = files.get(file)
+    if (moved?.has(file) || (before && isSame(before, seen))) continue
     const found = seen.size <= MOST_OF_ONE ? read(file, seen.size) : undefined
-    if (!files.has(file)) files.set(file, { ...seen, ...(found && { read: found }) })
+    putHeld(held, file, { ...seen, ...(found && { read: found }) })
   }
   for (const [id, folder] of made.folders) folders.set(id, folder)
 }
@@ -132,8 +154,13 @@ const copied = (read: Read | undefined) => read && { bytes: read.bytes.slice(), 
 /** Compares two looks by file ids, not by names. */
 function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made'> {
   const were = new Map([...Array.from(before.files, ([file, { id }]) => [id, file] as const), ...before.folders])
-  const places = new Set([...before.files.keys(), ...before.folders.values()])
   const now = [...Array.from(after.folders), ...after.files.map(([file, { id }]) => [id, file] as const)]
+  /** What is now in the place of something that has moved away is new. */
+  const places = new Set([...before.files.keys(), ...before.folders.values()])
+  for (const [id] of now) {
+    const from = were.get(id)
+    if (from !== undefined && idAt(from) !== id) places.delete(from)
+  }
   const moved: Changes['moved'] = []
   /** Includes files that only moved along with their folder. */
   const wentTo = new Map<string, string>()
@@ -153,8 +180,9 @@ function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made
   return { moved, made: [...made] }
 }
 
-type Stamp = Pick<SeenFile, 'changedAt' | 'size'>
-const isSame = (one: Stamp, other: Stamp) => one.changedAt === other.changedAt && one.size === other.size
+type Stamp = Pick<SeenFile, 'changedAt' | 'id' | 'size'>
+/** Files that were unpacked or copied together often have the same time and size, so renaming can put one in the place of another. */
+const isSame = (one: Stamp, other: Stamp) => one.id === other.id && one.changedAt === other.changedAt && one.size === other.size
 
 type Look = { files: [string, SeenFile][]; folders: Map<string, string>; partly: Set<string> }
 
@@ -225,10 +253,16 @@ function idAt(place: string): string | undefined {
 
 export function seenAt(file: string): SeenFile | undefined {
   const stats = statsAt(file)
-  return stats?.isFile()
-    ? { changedAt: stats.ctimeMs, id: idOf(stats), mode: stats.mode, size: stats.size, writtenAt: stats.mtimeMs }
-    : undefined
+  return stats?.isFile() ? seenOf(stats) : undefined
 }
+
+export const seenOf = (stats: Stats): SeenFile => ({
+  changedAt: stats.ctimeMs,
+  id: idOf(stats),
+  mode: stats.mode,
+  size: stats.size,
+  writtenAt: stats.mtimeMs,
+})
 
 const BLOCK_BYTES = 1024 * 1024
 

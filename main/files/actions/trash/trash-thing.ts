@@ -1,5 +1,6 @@
 import type { TrashReplaced } from '../../finder-placing/execute.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
+import { announcePersonsFile } from '../../persons-files.ts'
 import { identityOf, isSameFileIdentity } from '../identity.ts'
 import type { FileActionServices } from '../services.ts'
 import { findTrashed, putTrashedBack, type Trashed } from './trashed.ts'
@@ -17,6 +18,7 @@ export async function trashThing(from: string, services: TrashServices): Promise
   // Some systems answer before they are done, and some report success even if the person was asked and declined.
   if (isSameFileIdentity(await identityOf(from), identity)) throw new Error('it could not be moved to the trash')
   const trashed = await findTrashed({ ...services, from, identity }).catch(() => null)
+  if (trashed !== null) announcePersonsFile({ at: from, trashed })
   return { from, identity, trashed }
 }
 

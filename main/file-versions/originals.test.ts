@@ -1,0 +1,112 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { ok } from '@tesselwick/shared/result.ts'
+import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
+import { keepOriginal } from '../agent-tools/bash-call/bash-services.ts'
+import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
+import { callTool } from '../agent-tools/model-tools/call-tool.fixture.ts'
+import { openTurns } from '../agent/session/turns.fixture.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
+import { announcePersonsFile } from '../files/persons-files.ts'
+import { addGrant } from '../permissions/grants/chat-grants.ts'
+import { hostPathOf, shellPath } from '../shell/paths/spelling.ts'
+import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
+import { startBashWorker } from '../shell/worker/start-worker.ts'
+import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
+import { versionPaths } from './version-records.ts'
+
+setBashWorkerFactory(startBashWorker)
+
+let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+let folder: string
+const at = (name: string) => path.join(folder, name)
+
+beforeEach(async () => {
+  const run = async (command: string) => {
+    await callTool(BashTool, { command, explanation: 'Tries it' }, turns)
+    return ok({ done: command })
+  }
+  turns = await openTurns(await startProvider(), {
+    tools: { sh: { readOnly: false, execute: ({ input }) => run((input as { name: string }).name) } },
+    stages: { hooks: [fileVersionsOfTurns] },
+  })
+  folder = path.join(turns.root, 'person')
+  const paths: ChatPathServices = {
+    absoluteOnDisk: async (given) => given,
+    filesFolder: folder,
+    hostPathOf,
+    movedOutputOf: () => undefined,
+    shellPath,
+    toldEnvironments: async () => ({ told: [] }),
+  }
+  versionPaths.from(() => paths).give()
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: [], nativeSandbox: true }))
+  mkdirSync(folder)
+  await addGrant(turns.chatId, { path: folder, source: 'card' })
+  onTestFinished(keepOriginal.from(keepOriginalOf).give())
+})
+afterEach(() => turns.close())
+
+const textIn = (place: string): string =>
+  readdirSync(place, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => readFileSync(path.join(entry.parentPath, entry.name), 'utf8'))
+    .join('\n')
+
+/** Runs one turn with a call for each command. Before each of them, somebody else can act. */
+async function turn(commands: readonly string[], others: (step: number) => void) {
+  const steps = commands.map((command, step) => () => {
+    others(step)
+    return { parts: [{ tool: 'sh', input: { name: `cd '${folder}'; ${command}` } }] }
+  })
+  turns.provider.answer(...steps, 'Done.')
+  await turns.say('Do it')
+  await turns.rest()
+}
+
+test.each([
+  ['took the name of a file that the turn had changed and moved', ['echo 1 > a.txt; mv a.txt b.txt', 'rm a.txt']],
+  ['was moved onto a file that the turn had changed', ['echo 1 > b.txt', 'mv a.txt b.txt', 'rm b.txt']],
+  ['was moved onto a file that the turn had made', ['echo 1 > made.txt', 'mv a.txt made.txt', 'rm made.txt']],
+  ['was moved into a new folder', ['echo 1 > b.txt', 'mkdir new; mv a.txt new', 'rm -r new']],
+  ['was moved into a new folder by the same command that removed it', ['echo 1 > b.txt', 'mkdir new; mv a.txt new; rm -r new']],
+  ['was moved by a program', ['echo 1 > made.txt', `python3 -c "import os; os.replace('a.txt', 'made.txt')"`, 'rm made.txt']],
+])('keeps a copy of what somebody wrote during the turn if it %s and was then removed', async (_, commands) => {
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(at(name), 'old')
+  await turn(commands, (step) => step === 1 && writeFileSync(at('a.txt'), 'by the person'))
+  expect(textIn(folder)).not.toContain('by the person')
+  expect(textIn(workDir(turns.chatId))).toContain('by the person')
+})
+
+/** The command waits here for the person. */
+const WAITS = 'touch started; while [ ! -e saved ]; do sleep 0.02; done'
+
+test.each([
+  ['removes', `${WAITS}; rm a.txt`],
+  ['overwrites', `${WAITS}; echo 1 > a.txt`],
+  ['changed before and removes', `echo 1 > a.txt; ${WAITS}; rm a.txt`],
+  ['changed before and overwrites', `echo 1 > a.txt; ${WAITS}; echo 2 > a.txt`],
+  ['changed by a program before and removes', `sed -i s/old/new/ a.txt; ${WAITS}; rm a.txt`],
+  ['removed before and removes again', `rm a.txt; ${WAITS}; rm a.txt`],
+  ['made before and removes', `echo 1 > made.txt; mv made.txt a.txt; ${WAITS}; rm a.txt`],
+  ['removes with its folder', `${WAITS}; rm -r "$PWD"/*`],
+])('keeps a copy of what the person saves during a command in a file that the command %s', async (_, command) => {
+  writeFileSync(at('a.txt'), 'old')
+  const saved = vi
+    .waitFor(() => readFileSync(at('started')), 10_000)
+    .then(() => {
+      const bytes = Buffer.from('by the person')
+      const was = statSync(at('a.txt'), { throwIfNoEntry: false })
+      writeFileSync(at('new'), bytes)
+      renameSync(at('new'), at('a.txt'))
+      announcePersonsFile({ at: at('a.txt'), saved: { bytes, was } })
+      writeFileSync(at('saved'), '')
+    })
+  await turn([command], () => {})
+  await saved
+  expect(textIn(folder)).not.toContain('by the person')
+  expect(textIn(workDir(turns.chatId))).toContain('by the person')
+})

@@ -106,16 +106,16 @@ export async function currentHash(file: string): Promise<string | undefined> {
 }
 
 const MOST_REMEMBERED = 5000
-const remembered = new Map<string, { changedAt: number; hash: string; size: number }>()
+const remembered = new Map<string, { changedAt: number; hash: string; ino: number; size: number }>()
 
 /** Like `currentHash`, for looking at many files repeatedly: a file that wasn't touched since is not read again. */
 export async function rememberedHash(file: string): Promise<string | undefined> {
   const stats = await stat(file).catch(() => undefined)
   const known = remembered.get(file)
-  if (stats && known?.changedAt === stats.ctimeMs && known.size === stats.size) return known.hash
+  if (stats && known?.ino === stats.ino && known.changedAt === stats.ctimeMs && known.size === stats.size) return known.hash
   const hash = await currentHash(file)
   remembered.delete(file)
-  if (stats && hash !== undefined) remembered.set(file, { changedAt: stats.ctimeMs, hash, size: stats.size })
+  if (stats && hash !== undefined) remembered.set(file, { changedAt: stats.ctimeMs, hash, ino: stats.ino, size: stats.size })
   const [oldest] = remembered.keys()
   if (remembered.size > MOST_REMEMBERED && oldest !== undefined) remembered.delete(oldest)
   return hash

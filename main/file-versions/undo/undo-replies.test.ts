@@ -1,4 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
@@ -142,6 +153,37 @@ test('files get their names back, even if the turn gave these names to other fil
   expect(all()).toEqual(was)
   expect(trashed).toEqual(['plan.txt'])
   expect(await reply.offer()).toMatchObject({ isUndone: true, stay: [] })
+})
+
+test.each([
+  ['swapped two names', ['mv one.txt t && mv two.txt one.txt && mv t two.txt']],
+  ['moved a folder and made another in its place', ['mv songs old', 'mkdir -p songs/new && echo new > songs/new/list.txt']],
+  ['moved a folder and put another file in its place', ['mv songs old && mkdir songs && mv one.txt songs/one.txt']],
+  ['moved a folder, and something from it elsewhere', ['mv songs/a.txt a.txt && mv songs old && mkdir songs && mv two.txt songs']],
+])('undoing a reply restores everything if it %s', async (_, commands) => {
+  put({ 'one.txt': 'one', 'two.txt': 'two', 'songs/a.txt': 'a', 'songs/b.txt': 'b', 'old/c.txt': 'c' })
+  const was = all()
+  const reply = await turn(...commands)
+  expect(all()).not.toEqual(was)
+  expect((await reply.undo()).refused).toEqual([])
+  expect(all()).toEqual(was)
+  expect(await reply.offer()).toMatchObject({ isUndone: true, stay: [] })
+})
+
+/** Writes files of the same size until all of them have the same times, as if they had been unpacked together. */
+function putTogether(files: Record<string, string>) {
+  const times = () => new Set(Object.keys(files).map((name) => statSync(at(name)).ctimeMs))
+  do put(files)
+  while (times().size > 1)
+}
+
+test('a file that took another’s name is not mistaken for that one, even if both have the same size and time', async () => {
+  putTogether({ 'new/a.txt': 'new a', 'old/a.txt': 'old a' })
+  await turn(`python3 -c "open('old/b.txt', 'w').write('b')"`)
+  await turn('mv old older && mv new old')
+  const reply = await turn(`python3 -c "open('old/a.txt', 'w').write('other')"`)
+  await reply.undo()
+  expect(all()).toMatchObject({ 'old/a.txt': 'new a', 'older/a.txt': 'old a' })
 })
 
 test('undoing an older reply also undoes what later replies did to its files, and nothing else', async () => {

@@ -1,6 +1,7 @@
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Noted, OwnVersion } from '../noted-versions.ts'
 import { carried, holderOf, movesFrom } from '../places/carried.ts'
+import { foldersAround } from '../places/turn-places.ts'
 
 // Each turn noted how it found things and how it left them. What a file holds now therefore tells which turns' changes are still in it, and
 // so which can be undone. No turn is judged alone, and undone or restored versions need no rules of their own.
@@ -15,7 +16,7 @@ export type Back = {
   version?: OwnVersion
   /** Set if the thing moves or goes to the trash. Otherwise only its content changes, wherever it is by then. */
   id?: string
-  /** The id that the turns noted for a moved thing. Removing and restoring it gave it another one. */
+  /** The id that the turns noted for the thing. Removing and restoring it gave it another one. */
   notedId?: string
   isFolder?: boolean
 }
@@ -42,23 +43,33 @@ type Move = Change & { id: string; found: string; left: string }
 export function changesIn(notes: readonly Noted[]) {
   const moves = notes.map(({ moved = [] }) => movesFrom(moved))
   const arrivals = notes.map(({ moved = [] }) => movesFrom(moved.map(({ from, id, to }) => ({ from: to, id, to: from }))))
-  /** Where a place is now. A thing that came to the place later takes nothing along that was there before. */
-  const since = (note: number, place: string, but?: string) => {
-    const others = new Set(but === undefined ? [] : [but])
+  const newcomers = notes.map(
+    ({ made = [], moved = [] }) =>
+      new Map([...made.map(({ id, real }) => [real, id] as const), ...moved.map(({ id, to }) => [to, id] as const)]),
+  )
+  /** What a turn put where a place is or around it. It takes nothing along that was there before. */
+  const newAround = (note: number, place: string) =>
+    newcomers[note].size ? foldersAround(place).flatMap((each) => newcomers[note].get(each) ?? []) : []
+  /** Where a place is now. Ignores the moves of the things with the given ids. */
+  const since = (note: number, place: string, but: readonly string[] = []) => {
+    const others = new Set(but)
     let at = place
     for (let later = note + 1; later < notes.length; later++) {
       const next = carried(at, moves[later], others)
-      const arrived = next === at ? holderOf(at, arrivals[later])?.id : undefined
-      if (arrived !== undefined) others.add(arrived)
+      if (next === at) for (const id of newAround(later, at)) others.add(id)
       at = next
     }
     return at
   }
+  const sinceFound = (note: number, place: string, ...but: string[]) => since(note, place, [...but, ...newAround(note, place)])
   const gone = new Set(notes.flatMap((each) => each.gone ?? []))
   const isGone = (id: string | undefined) => id !== undefined && gone.has(id)
   const contents: Content[] = []
   const moved: Move[] = []
+  /** Where turns and undos last moved each thing. */
+  const lastAt = new Map<string, string>()
   for (const [note, { files, kind, made = [], moved: ofTurn = [] }] of notes.entries()) {
+    for (const { id, to } of ofTurn) lastAt.set(id, since(note, to, [id]))
     if (kind !== 'original') continue
     const back = arrivals[note]
     for (const version of files) {
@@ -70,8 +81,8 @@ export function changesIn(notes: readonly Noted[]) {
         note,
         found: hash,
         left,
-        place: since(note, real, other),
-        stood: since(note, found ?? real),
+        place: since(note, real, other === undefined ? [] : [other]),
+        stood: sinceFound(note, found ?? real),
         version,
         isFolder: false,
       })
@@ -79,23 +90,23 @@ export function changesIn(notes: readonly Noted[]) {
     for (const { id, left, real } of made)
       contents.push({ note, found: null, left, place: since(note, real), made: id, isFolder: left === null })
     for (const { from, id, to } of ofTurn)
-      if (!isGone(id)) moved.push({ note, id, found: since(note, from, id), left: since(note, to, id) })
+      if (!isGone(id)) moved.push({ note, id, found: sinceFound(note, from, id), left: since(note, to, [id]) })
   }
   /** The hashes by which the content of each place may be known. Empty where only the thing's identity counts. */
   const marks = new Map<string, Set<string>>()
-  for (const place of moved.flatMap(({ found, left }) => [found, left])) marks.set(place, new Set())
+  for (const place of [...moved.flatMap(({ found, left }) => [found, left]), ...lastAt.values()]) marks.set(place, new Set())
   for (const { found, left, place } of contents) {
     const own = marks.get(place) ?? new Set()
     for (const mark of [found, left]) if (mark) own.add(mark)
     marks.set(place, own)
   }
-  return { contents, isGone, marks, moved }
+  return { contents, isGone, lastAt, marks, moved }
 }
 
 /** What of each reply can be undone and what stays, oldest reply first. */
 export function whatGoesBack(
   notes: readonly Noted[],
-  { contents, isGone, marks, moved }: ReturnType<typeof changesIn>,
+  { contents, isGone, lastAt, marks, moved }: ReturnType<typeof changesIn>,
   seen: ReadonlyMap<string, Seen>,
 ): UndoOfReply[] {
   const at = (place: string) => seen.get(place) ?? null
@@ -115,10 +126,15 @@ export function whatGoesBack(
     return now?.hashes.some((hash) => marks.get(place)?.has(hash)) ?? false
   }
 
-  for (const [id, ofThing] of Map.groupBy(moved, (move) => move.id)) {
-    const place =
-      ofThing.flatMap(({ found, left }) => [left, found]).findLast((each) => at(each)?.id === id) ??
-      ofThing.findLast(({ left }) => isOfTurns(left))?.left
+  const things = Map.groupBy(moved, ({ id }) => id)
+  /** Where a moved thing is now. If it was removed and restored, it has another identity. */
+  const placeOf = (id: string, ofThing: readonly Move[]) => {
+    const last = lastAt.get(id)
+    const place = ofThing.flatMap(({ found, left }) => [left, found]).findLast((each) => at(each)?.id === id)
+    return place ?? (last !== undefined && !things.has(at(last)?.id ?? '') && isOfTurns(last) ? last : undefined)
+  }
+  for (const [id, ofThing] of things) {
+    const place = placeOf(id, ofThing)
     const standing = standingIn(ofThing, place === undefined ? [] : [place])
     for (const move of ofThing) {
       const { back, stay } = undoOf(move.note)
@@ -136,9 +152,9 @@ export function whatGoesBack(
       const { back, stay } = undoOf(content.note)
       const { isFolder, made, version } = content
       // A folder is removed only if nothing else is left in it, even if somebody has recreated it since.
-      const state = isFolder ? (now?.isFolder ? 'stands' : 'already') : standing(content)
+      const state = isFolder ? (now?.isFolder && !isGone(made) ? 'stands' : 'already') : standing(content)
       if (state !== 'stands') stay.push({ file: place, why: isTrashed ? 'already' : made !== undefined && !now ? 'moved' : state })
-      else if (made !== undefined) back.push({ file: place, to: null, id: now?.id ?? made, isFolder })
+      else if (made !== undefined) back.push({ file: place, to: null, id: now?.id ?? made, notedId: made, isFolder })
       else if (version?.copy === undefined) stay.push({ file: place, why: 'no copy' })
       else {
         const along = content.stood === place ? undefined : back.find((each) => each.file === place && each.to === content.stood)

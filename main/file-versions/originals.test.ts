@@ -16,6 +16,7 @@ import { hostPathOf, shellPath } from '../shell/paths/spelling.ts'
 import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../shell/worker/start-worker.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
+import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { versionPaths } from './version-records.ts'
 
 setBashWorkerFactory(startBashWorker)
@@ -57,10 +58,10 @@ const textIn = (place: string): string =>
     .join('\n')
 
 /** Runs one turn with a call for each command. Before each of them, somebody else can act. */
-async function turn(commands: readonly string[], others: (step: number) => void) {
+async function turn(commands: readonly string[], { from = folder, others }: { from?: string; others?: (step: number) => void } = {}) {
   const steps = commands.map((command, step) => () => {
-    others(step)
-    return { parts: [{ tool: 'sh', input: { name: `cd '${folder}'; ${command}` } }] }
+    others?.(step)
+    return { parts: [{ tool: 'sh', input: { name: `cd '${from}'; ${command}` } }] }
   })
   turns.provider.answer(...steps, 'Done.')
   await turns.say('Do it')
@@ -76,13 +77,24 @@ test.each([
   ['was moved by a program', ['echo 1 > made.txt', `python3 -c "import os; os.replace('a.txt', 'made.txt')"`, 'rm made.txt']],
 ])('keeps a copy of what somebody wrote during the turn if it %s and was then removed', async (_, commands) => {
   for (const name of ['a.txt', 'b.txt']) writeFileSync(at(name), 'old')
-  await turn(commands, (step) => step === 1 && writeFileSync(at('a.txt'), 'by the person'))
+  await turn(commands, { others: (step) => step === 1 && writeFileSync(at('a.txt'), 'by the person') })
   expect(textIn(folder)).not.toContain('by the person')
   expect(textIn(workDir(turns.chatId))).toContain('by the person')
 })
 
 /** The command waits here for the person. */
 const WAITS = 'touch started; while [ ! -e saved ]; do sleep 0.02; done'
+
+async function turnWith(command: string, person: () => unknown, from = folder) {
+  const acted = vi
+    .waitFor(() => readFileSync(path.join(from, 'started')), 10_000)
+    .then(async () => {
+      await person()
+      writeFileSync(path.join(from, 'saved'), '')
+    })
+  await turn([command], { from })
+  await acted
+}
 
 test.each([
   ['removes', `${WAITS}; rm a.txt`],
@@ -95,18 +107,28 @@ test.each([
   ['removes with its folder', `${WAITS}; rm -r "$PWD"/*`],
 ])('keeps a copy of what the person saves during a command in a file that the command %s', async (_, command) => {
   writeFileSync(at('a.txt'), 'old')
-  const saved = vi
-    .waitFor(() => readFileSync(at('started')), 10_000)
-    .then(() => {
-      const bytes = Buffer.from('by the person')
-      const was = statSync(at('a.txt'), { throwIfNoEntry: false })
-      writeFileSync(at('new'), bytes)
-      renameSync(at('new'), at('a.txt'))
-      announcePersonsFile({ at: at('a.txt'), saved: { bytes, was } })
-      writeFileSync(at('saved'), '')
-    })
-  await turn([command], () => {})
-  await saved
+  await turnWith(command, () => {
+    const bytes = Buffer.from('by the person')
+    const was = statSync(at('a.txt'), { throwIfNoEntry: false })
+    writeFileSync(at('new'), bytes)
+    renameSync(at('new'), at('a.txt'))
+    announcePersonsFile({ at: at('a.txt'), saved: { bytes, was } })
+  })
+  expect(textIn(folder)).not.toContain('by the person')
+  expect(textIn(workDir(turns.chatId))).toContain('by the person')
+})
+
+test('keeps a copy of what the person moves back by undoing a reply if a running command then removes it', async () => {
+  mkdirSync(at('songs'))
+  writeFileSync(at('songs/a.txt'), 'by the person')
+  await turn(['mv songs/a.txt a.txt'])
+  expect(textIn(workDir(turns.chatId))).not.toContain('by the person')
+  const undo = async () => {
+    const [{ messageId }] = await undoableReplies(turns.chatId)
+    await undoReplyFiles({ chatId: turns.chatId, messageId })
+    expect(readFileSync(at('songs/a.txt'), 'utf8')).toBe('by the person')
+  }
+  await turnWith(`${WAITS}; rm a.txt`, undo, at('songs'))
   expect(textIn(folder)).not.toContain('by the person')
   expect(textIn(workDir(turns.chatId))).toContain('by the person')
 })

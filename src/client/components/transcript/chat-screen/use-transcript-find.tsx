@@ -29,7 +29,7 @@ export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: Trans
   const [viewport, viewportRef] = useElement()
   const [content, contentRef] = useElement()
   const find = useRef<ChatFindHandle>(null)
-  const [isFinding, setFinding] = useState(false)
+  const [isFinding, setFinding] = useStillFinding(viewport, content)
   const [folds, setFolds] = useState(NO_FOLDS)
   const [wantedTurns, setWantedTurns] = useState<readonly string[]>()
   useFindTarget({
@@ -38,7 +38,6 @@ export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: Trans
     findAgain: (isForward) => (isFinding ? find.current?.step(isForward) : setFinding(true)),
     openFind: () => (isFinding ? find.current?.focus() : setFinding(true)),
   })
-  useStillView(viewport, content)
   const findRow: ReactNode = isFinding && (
     <div className="absolute inset-x-4 top-2 z-20 flex justify-end">
       <ChatFind
@@ -69,22 +68,25 @@ export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: Trans
   }
 }
 
-/** Keeps what the reader is looking at in place when the search row opens or closes above the transcript. */
-function useStillView(viewport: HTMLElement | null, content: HTMLElement | null): void {
-  const inset = useRef<number>(undefined)
-  // The scroll position before the change. Near the end, the browser changes it too when the search row disappears.
-  const top = useRef(0)
+/**
+ * Whether the search row is open. Keeps what the reader is looking at in place when the row opens or closes above the transcript. Measures
+ * only then, because that makes the browser lay out the page.
+ */
+function useStillFinding(viewport: HTMLElement | null, content: HTMLElement | null) {
+  const [isFinding, setFinding] = useState(false)
+  /** Taken before the change, since the browser also scrolls when the row disappears near the end. */
+  const before = useRef<{ inset: number; top: number }>(undefined)
+  const change = (next: boolean) => {
+    if (viewport && content) before.current = { inset: insetOf(content), top: viewport.scrollTop }
+    setFinding(next)
+  }
   useLayoutEffect(() => {
-    const note = () => void (top.current = viewport?.scrollTop ?? 0)
-    note()
-    viewport?.addEventListener('scroll', note, { passive: true })
-    return () => viewport?.removeEventListener('scroll', note)
-  }, [viewport])
-  useLayoutEffect(() => {
-    if (!viewport || !content) return
-    const now = Number.parseFloat(getComputedStyle(content).paddingTop)
-    const change = now - (inset.current ?? now)
-    inset.current = now
-    if (change && top.current > 0) viewport.scrollTo({ top: top.current + change, behavior: 'instant' })
-  })
+    const held = before.current
+    before.current = undefined
+    if (!held?.top || !viewport || !content) return
+    viewport.scrollTo({ top: held.top + insetOf(content) - held.inset, behavior: 'instant' })
+  }, [content, isFinding, viewport])
+  return [isFinding, change] as const
 }
+
+const insetOf = (content: HTMLElement) => Number.parseFloat(getComputedStyle(content).paddingTop)

@@ -1,6 +1,7 @@
 import { lstat, readdir, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
@@ -13,7 +14,7 @@ import { followMove } from '../../files/actions/path-followers.ts'
 import { saveCutOffTurns } from '../cut-off-turns.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
 import { type Moved, noteVersions, notedVersions, type Noted } from '../noted-versions.ts'
-import { carried, holderOf, movesFrom } from '../places/carried.ts'
+import { carried, holderOf, type Moves, movesFrom } from '../places/carried.ts'
 import { FILLED_BY_PROGRAMS, foldersAround, idOf, unitHash } from '../places/turn-places.ts'
 import { placesOfChat } from '../read-by-rules.ts'
 import { atFile, CLOSED, makeFolder, openChat, type OpenChat, putBack, refusalFor, RestoreRefusal, writeDown } from '../restore.ts'
@@ -169,35 +170,33 @@ async function takeBack(chat: OpenChat, reply: MessageId, back: readonly Back[])
     undone.refused.push(...files.map((file) => ({ name: path.basename(file), reason })))
   }
 
+  const isMove = (each: Back) => each.to !== null && each.id !== undefined
+  const moves = back.filter(isMove)
+  const made = new Set(back.filter(({ to }) => to === null))
   const trashed: string[] = []
   const gone: string[] = []
-  const trash = async (of: readonly Back[], now: (place: string) => string) => {
-    const places = of.map(({ file, id = '', isFolder = false }) => ({ file, id, isFolder, place: now(file) }))
-    for (const { files, place } of await wholeOnes(places)) {
+  const trash = async (of: readonly Back[], after: Moves) => {
+    const places = of.map((each) => ({ each, id: each.id ?? '', isFolder: each.isFolder ?? false, place: carried(each.file, after) }))
+    for (const { things, place } of await wholeOnes(places)) {
+      for (const { each } of things) made.delete(each)
       try {
-        await trashMade(chat, place, files[0])
+        await trashMade(chat, place, things[0])
         trashed.push(place)
-        gone.push(...files.map(({ id }) => id))
-        for (const { file } of files) isBack(file, undone.trashed)
+        gone.push(...new Set(things.flatMap(({ each, id }) => [id, each.notedId ?? id])))
+        for (const { each } of things) isBack(each.file, undone.trashed)
       } catch (error) {
         refuse(
-          files.map(({ file }) => file),
+          things.map(({ each }) => each.file),
           error,
         )
       }
     }
   }
 
-  // First clear away what the turn put in the place of something that now has to come back.
-  const isMove = (each: Back) => each.to !== null && each.id !== undefined
-  const moves = back.filter(isMove)
-  const made = back.filter(({ to }) => to === null)
-  const inTheWay = new Set(moves.map(({ to }) => to))
-  await trash(
-    made.filter(({ file }) => inTheWay.has(file)),
-    (place) => place,
-  )
-  const moved = await moveBack(chat, moves, refuse)
+  const wanted = new Set(moves.map(({ to }) => to))
+  const isInTheWay = ({ file }: Back) => foldersAround(file).some((each) => wanted.has(each))
+  const clear = (after: Moves) => trash(Array.from(made).filter(isInTheWay), after)
+  const moved = await moveBack(chat, moves, { clear, refuse })
   // Note the moves now. If the app is killed next, it must still know where things are.
   await noteVersions(chatId, { reply, kind: 'undone', moved, gone })
   const after = movesFrom(moved)
@@ -228,10 +227,7 @@ async function takeBack(chat: OpenChat, reply: MessageId, back: readonly Back[])
   }
 
   const before = gone.length
-  await trash(
-    made.filter(({ file }) => !inTheWay.has(file)),
-    (place) => carried(place, after),
-  )
+  await trash([...made], after)
   if (gone.length > before) await noteVersions(chatId, { reply, kind: 'undone', gone: gone.slice(before) })
   if (moved.length + trashed.length)
     await saveOnLastReply(chatId, [{ files: [], kind: 'restored', moved: moved.map(({ from, to }) => ({ from, to })), trashed }])
@@ -241,20 +237,43 @@ async function takeBack(chat: OpenChat, reply: MessageId, back: readonly Back[])
   return undone
 }
 
+type MovingBack = {
+  /** Clears away what the turn put in the place of something that has to come back, as far as nothing else is in it. */
+  clear: (after: Moves) => Promise<void>
+  refuse: (files: string[], error: unknown) => void
+}
+
 /** Moves things back to where the turn found them. A thing may have to wait until another has left its place. */
-async function moveBack(chat: OpenChat, moves: readonly Back[], refuse: (files: string[], error: unknown) => void): Promise<Moved[]> {
-  const done: Moved[] = []
+async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, refuse }: MovingBack): Promise<Moved[]> {
+  const done = new Map<string, Moved>()
   // Outer folders come first.
   let waiting = moves.toSorted((one, other) => (one.to ?? '').length - (other.to ?? '').length)
   for (let isStuck = false; waiting.length;) {
+    await clear(done)
+    const swapped = isStuck ? waiting.find((each) => isSwapped(each, waiting, done)) : undefined
+    if (swapped) {
+      const { file, id = '', notedId = id } = swapped
+      const from = carried(file, done)
+      const { dir, ext, name } = path.parse(from)
+      const to = path.join(dir, `${name} (undoing)${ext}`)
+      isStuck = await moveOne(chat, { from, id, to }).then(
+        () => !done.set(file, { from: file, id: notedId, to }),
+        () => true,
+      )
+    }
     const left: Back[] = []
     for (const each of waiting) {
       const { file, id = '', notedId = id, to } = each
       if (to === null) continue
-      const now = carried(file, movesFrom(done))
+      // Otherwise, making the folder again would take the place of the one that is still to come back.
+      if (left.some((outer) => outer.to !== null && isBelow(outer.to, to))) {
+        left.push(each)
+        continue
+      }
+      const now = carried(file, done)
       try {
         if (now !== to) await moveOne(chat, { from: now, id, to })
-        done.push({ from: file, id: notedId, to })
+        done.set(file, { from: file, id: notedId, to })
       } catch (error) {
         if (codeOf(error) === 'EEXIST' && !isStuck) left.push(each)
         else
@@ -267,7 +286,18 @@ async function moveBack(chat: OpenChat, moves: readonly Back[], refuse: (files: 
     isStuck = left.length === waiting.length
     waiting = left
   }
-  return done
+  return Array.from(done.values())
+}
+
+/** Whether a thing waits for others that in turn wait for it, because they swapped names. One of them has to step aside. */
+function isSwapped(thing: Back, waiting: readonly Back[], done: Moves): boolean {
+  const places = new Map(waiting.map((each) => [carried(each.file, done), each]))
+  const seen = new Set<Back>()
+  for (let each: Back | undefined = thing; each && !seen.has(each); each = places.get(each.to ?? '')) {
+    seen.add(each)
+    if (places.get(each.to ?? '') === thing) return true
+  }
+  return false
 }
 
 async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
@@ -287,13 +317,13 @@ async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
   await followMove(from, to)
 }
 
-type MadeThing = { file: string; id: string; isFolder: boolean; place: string }
+type MadeThing = { each: Back; id: string; isFolder: boolean; place: string }
 
 /**
  * Groups things so that a folder with nothing else in it goes to the trash whole, as one thing instead of a thousand. A folder that holds
  * anything else stays.
  */
-async function wholeOnes(made: readonly MadeThing[]): Promise<{ place: string; files: MadeThing[] }[]> {
+async function wholeOnes(made: readonly MadeThing[]): Promise<{ place: string; things: MadeThing[] }[]> {
   const all = new Map(made.map((thing) => [thing.place, thing]))
   const isWhole = async (folder: string): Promise<boolean> => {
     if (FILLED_BY_PROGRAMS.has(path.basename(folder))) return true
@@ -310,7 +340,7 @@ async function wholeOnes(made: readonly MadeThing[]): Promise<{ place: string; f
     if (group !== undefined) groups.get(group)?.push(thing)
     else if (!thing.isFolder || (await isWhole(thing.place))) groups.set(thing.place, [thing])
   }
-  return Array.from(groups, ([place, files]) => ({ place, files }))
+  return Array.from(groups, ([place, things]) => ({ place, things }))
 }
 
 async function trashMade(chat: OpenChat, place: string, { id, isFolder }: MadeThing): Promise<void> {

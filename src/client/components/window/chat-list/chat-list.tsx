@@ -1,5 +1,5 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { defaultRangeExtractor, useVirtualizer, type Range } from '@tanstack/react-virtual'
+import { defaultRangeExtractor, observeElementRect, useVirtualizer, type Range } from '@tanstack/react-virtual'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { AppWindow, SquarePlus } from 'lucide-react'
@@ -73,6 +73,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     // The function changes when the heights do, which makes the virtual list measure again.
     getItemKey: useCallback((index: number) => `${density}${measured[index].key}`, [density, measured]),
     getScrollElement: () => scroller,
+    observeElementRect: observeShownRect,
     overscan: 6,
     paddingEnd: 8,
     // Always render these rows: the focus is in one of them or may return to it, and in one the person may be typing a name.
@@ -212,6 +213,12 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     </ContextMenu>
   )
 })
+
+/** While the list is hidden, it has no height. It keeps its rows then, so that they are there as soon as it is shown again. */
+const observeShownRect: typeof observeElementRect = (virtualizer, onRect) =>
+  observeElementRect(virtualizer, (rect) => {
+    if (rect.height) onRect(rect)
+  })
 
 const EmptyLine = ({ count, filters }: { count: number; filters: ChatFilters }) => (
   <p className="px-4.5 py-6 text-sm text-balance wrap-anywhere text-muted-foreground">

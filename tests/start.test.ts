@@ -56,11 +56,11 @@ test('a browser that hangs after its app was killed does not delay later starts'
 })
 
 test.runIf(process.platform === 'linux')(
-  'the reason why no window opens is shown in the terminal, and in a notification if the app was started from a menu',
+  'the reason why no window opens is shown in the terminal, and in a dialog if the app was started from a menu',
   async () => {
     const home = await homeWith({})
     const shown = path.join(home, 'shown')
-    await writeFile(path.join(home, 'notify-send'), `#!/bin/sh\necho 7; echo "$@" >> '${shown}'`, { mode: 0o755 })
+    await writeFile(path.join(home, 'zenity'), `#!/bin/sh\necho "$@" >> '${shown}'`, { mode: 0o755 })
     const browser = path.join(home, 'without-sandbox')
     await writeFile(browser, '#!/bin/sh\necho "No usable sandbox!" >&2; exit 1', { mode: 0o755 })
     const environment = { DISPLAY: ':77', PATH: `${home}:${process.env.PATH}`, TESSELWICK_BROWSER: browser }

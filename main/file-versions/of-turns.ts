@@ -1,7 +1,6 @@
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
-import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -10,7 +9,15 @@ import type { KeepOriginal } from '../shell/file-system/original-keeping-fs.ts'
 import { noteOriginals, saveCutOffTurn, saveEndedTurn } from './cut-off-turns.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } from './originals.ts'
-import { keptOf, currentPlacesOf, saveOriginals, saveVersions, type VersionRecord, versionRecords } from './version-records.ts'
+import {
+  keptOf,
+  currentPlacesOf,
+  saveLateOriginal,
+  saveOriginals,
+  saveVersions,
+  type VersionRecord,
+  versionRecords,
+} from './version-records.ts'
 import { keepVersion, rememberedHash, type Known } from './keep-version.ts'
 import { placesOfChat, readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
@@ -35,9 +42,22 @@ export const fileVersionsOfTurns: TurnHook = {
 
 /** The shell and the file tools call this before they overwrite a file. */
 export const keepOriginalOf =
-  ({ chatId, sessionId }: { chatId: ChatId; sessionId: SessionId }): KeepOriginal =>
-  (bytes, hostPath, step) =>
-    keepOriginal({ bytes, chatId, hostPath, sessionId, step })
+  ({ chatId, messageId, sessionId }: OfSession & { messageId?: MessageId }): KeepOriginal =>
+  async (bytes, hostPath, step) => {
+    if (!step?.isLate) return keepOriginal({ bytes, chatId, hostPath, sessionId, step })
+    if (bytes && messageId) await keepLate({ chatId, messageId, sessionId }, { bytes, file: hostPath, mode: step.mode })
+    return true
+  }
+
+/** Keeps what a file held before a command changed it that had outlived its turn. */
+async function keepLate(
+  reply: OfSession & { messageId: MessageId },
+  { bytes, file, mode }: { bytes: Uint8Array; file: string; mode: number | undefined },
+) {
+  const folder = path.join(workDir(reply.chatId), VERSIONS_FOLDER)
+  const version = await keepVersion({ file, folder, held: bytes, mode, ...keptOf(await versionRecords(reply.chatId), file, folder) })
+  if (version) await saveLateOriginal(reply, { ...version, hostPath: file, path: path.basename(file) })
+}
 
 /**
  * Finds the files in the chat's own folder that earlier replies handed over. The person may have edited them since, so their current

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
+import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -10,28 +11,33 @@ import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
 import { callTool } from '../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
-import { announcePersonsFile } from '../files/persons-files.ts'
+import { announcePersonsFile } from '../base/files/persons-files.ts'
 import { addGrant } from '../permissions/grants/chat-grants.ts'
 import { hostPathOf, shellPath } from '../shell/paths/spelling.ts'
 import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../shell/worker/start-worker.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
 import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
+import { fileVersionHistory } from './version-history.ts'
 import { versionPaths } from './version-records.ts'
 
 setBashWorkerFactory(startBashWorker)
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let folder: string
+/** How long a call waits for its command. */
+let yieldMs: number
 const at = (name: string) => path.join(folder, name)
 
 beforeEach(async () => {
-  const run = async (command: string) => {
-    await callTool(BashTool, { command, explanation: 'Tries it' }, turns)
+  yieldMs = 60_000
+  const run = async ({ chatId, input, messageId, sessionId }: ToolCall) => {
+    const { name: command } = input as { name: string }
+    await callTool(BashTool, { command, explanation: 'Tries it', yieldMs }, { chatId, messageId, sessionId })
     return ok({ done: command })
   }
   turns = await openTurns(await startProvider(), {
-    tools: { sh: { readOnly: false, execute: ({ input }) => run((input as { name: string }).name) } },
+    tools: { sh: { readOnly: false, execute: run } },
     stages: { hooks: [fileVersionsOfTurns] },
   })
   folder = path.join(turns.root, 'person')
@@ -72,6 +78,8 @@ test.each([
   ['took the name of a file that the turn had changed and moved', ['echo 1 > a.txt; mv a.txt b.txt', 'rm a.txt']],
   ['was moved onto a file that the turn had changed', ['echo 1 > b.txt', 'mv a.txt b.txt', 'rm b.txt']],
   ['was moved onto a file that the turn had made', ['echo 1 > made.txt', 'mv a.txt made.txt', 'rm made.txt']],
+  ['was in a file that the turn had changed and then moved', ['echo 1 > a.txt', 'mv a.txt c.txt', 'rm c.txt']],
+  ['was in a file that the turn had made and then moved', ['mv a.txt c.txt; echo 1 > a.txt', 'mv a.txt b.txt', 'rm b.txt']],
   ['was moved into a new folder', ['echo 1 > b.txt', 'mkdir new; mv a.txt new', 'rm -r new']],
   ['was moved into a new folder by the same command that removed it', ['echo 1 > b.txt', 'mkdir new; mv a.txt new; rm -r new']],
   ['was moved by a program', ['echo 1 > made.txt', `python3 -c "import os; os.replace('a.txt', 'made.txt')"`, 'rm made.txt']],
@@ -131,4 +139,16 @@ test('keeps a copy of what the person moves back by undoing a reply if a running
   await turnWith(`${WAITS}; rm a.txt`, undo, at('songs'))
   expect(textIn(folder)).not.toContain('by the person')
   expect(textIn(workDir(turns.chatId))).toContain('by the person')
+})
+
+test('keeps a copy of what a command removes after its turn has ended, which Undo leaves alone', async () => {
+  yieldMs = 1000
+  writeFileSync(at('a.txt'), 'by the person')
+  await turn([`${WAITS}; rm a.txt`])
+  writeFileSync(at('saved'), '')
+  await vi.waitFor(() => expect(textIn(workDir(turns.chatId))).toContain('by the person'), 10_000)
+  await vi.waitFor(async () =>
+    expect(await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') })).toMatchObject({ versions: [{ kind: 'original' }] }),
+  )
+  expect(await undoableReplies(turns.chatId)).toEqual([])
 })

@@ -8,7 +8,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { followMoves } from '../files/actions/path-followers.ts'
-import { followPersonsFiles } from '../files/persons-files.ts'
+import { followPersonsFiles } from '../base/files/persons-files.ts'
 import type { StepAt } from '../shell/file-system/original-keeping-fs.ts'
 import { currentHash, hashOf, keepVersion, rememberedHash, statHash, type Known } from './keep-version.ts'
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
@@ -170,7 +170,8 @@ async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Ori
   if (!moves) return
   const moved = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
   const own = await fewAtOnce(moved, 1, async (move) => ((await isOpen(turn, move.from)) && (await isOpen(turn, move.to)) ? [move] : []))
-  for (const file of await places.move(own.flat(), { isDone: was !== undefined, files: turn.files })) turn.written.add(file)
+  const { files, written } = turn
+  for (const file of await places.move(own.flat(), { isDone: was !== undefined, files, written })) written.add(file)
 }
 
 /** Whatever a call claims, the chat can't have changed a place where it may not write. */

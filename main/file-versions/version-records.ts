@@ -214,6 +214,12 @@ export async function saveOriginals(reply: OnReply, files: readonly OwnVersion[]
   if (copied.length) await tellVersions(reply, { files: copied, kind: 'original' })
 }
 
+/** Saves what a file held before a command of an ended turn changed it. Undo leaves such files alone: others may have changed them since. */
+export async function saveLateOriginal(reply: OnReply, file: OwnVersion): Promise<void> {
+  await noteVersions(reply.chatId, { reply: reply.messageId, kind: 'late', files: [file] })
+  await tellVersions(reply, { files: [file], kind: 'original' })
+}
+
 async function tellVersions({ chatId, messageId, sessionId }: OnReply, { files, kind, ...told }: Written): Promise<void> {
   const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
   const data = { ...told, device: thisDevice(), files: files.map(({ found: _found, real: _real, ...file }) => file), ...(kind && { kind }) }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -65,15 +66,21 @@ export async function holdOriginals(
     signal.removeEventListener('abort', stopped)
     return changedSince()
   }
-  // A command can outlive its turn. Changes from then on may be the person's own, and no later turn may claim them.
+  // A command can outlive its turn. Changes from then on may be the person's own, and no later turn may claim them. What the command may
+  // have taken away is still kept.
+  let isLate = false
   const unfollow = publisher.subscribe('session.done', (ended) => {
-    if (ended.sessionId === sessionId) void end()
+    if (ended.sessionId === sessionId) isLate = true
   })
+  const namedThings = named.filter((place) => !folders.includes(place))
+  const mayBeTaken = (file: string) => isIn(namedThings, file) || (isItsDoing(file) && !existsSync(file))
   const settle = async (made: readonly string[]) => {
     if (isOver) return
     const { changed, made: found, moved, partly } = await end()
     for (const { bytes, file, left, mode, real = file } of changed)
-      if (isItsDoing(file) && watch.mayRead(file) && watch.mayRead(real)) await keep(bytes, file, { left, mode, was: 'file' })
+      if ((isLate ? mayBeTaken(file) : isItsDoing(file)) && watch.mayRead(file) && watch.mayRead(real))
+        await keep(bytes, file, { isLate, left, mode, was: 'file' })
+    if (isLate) return
     const moves = moved.filter(({ from, to }) => isItsDoing(from) && isItsDoing(to))
     if (moves.length) await keep(undefined, moves[0].to, { moves, was: 'file' })
     // Mark the turn's own files, so that they never count as the person's, whatever is written there later.

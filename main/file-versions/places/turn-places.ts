@@ -45,6 +45,7 @@ export async function unitHash(folder: string): Promise<string> {
 }
 
 type Move = { from: string; to: string }
+type Moving = { files: OwnVersion[]; isDone: boolean; written: ReadonlySet<string> }
 
 /** What a running turn has moved and created so far: where it found things, and where they are now. */
 export class TurnPlacesNow {
@@ -134,9 +135,10 @@ export class TurnPlacesNow {
   }
 
   /**
-   * Follows things that are moved together, with everything in them that the turn changed or moved. Returns the new paths of changed files.
+   * Follows things that are moved together, with everything in them that the turn changed or moved. Returns the paths where files have changed,
+   * given those that the turn's running calls have `written`.
    */
-  async move(moves: readonly Move[], { files, isDone }: { files: OwnVersion[]; isDone: boolean }): Promise<string[]> {
+  async move(moves: readonly Move[], { files, isDone, written }: Moving): Promise<string[]> {
     const things = await fewAtOnce(moves, AT_ONCE, async ({ from, to }) => {
       if (isDone && this.isTold(to)) return []
       if (!isDone) this.tell(from)
@@ -163,10 +165,12 @@ export class TurnPlacesNow {
       const place = placeOf(file)
       const now = carry(place)
       if (now === place) return isTaken(place) ? [file.hostPath] : []
+      // Moving a file doesn't make what others have written there the turn's own.
+      const isWritten = file.left === undefined || written.has(file.hostPath)
       file.found ??= place
       file.hostPath = now
       if (file.real !== undefined) file.real = now
-      return [now]
+      return isWritten ? [now] : []
     })
     for (const { found, id, isOwn, to } of all) {
       if (!isDone) this.#unsure.add(id)

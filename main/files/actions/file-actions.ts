@@ -10,7 +10,7 @@ import { clashesOf, planPlacing, refusalOf, type Clash } from '../finder-placing
 import type { ProtectionBlock } from '../write-or-block.ts'
 import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
 import { identityOf } from './identity.ts'
-import { announcePersonsFile } from '../persons-files.ts'
+import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { judgePlaces, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 import { trashReplaced, trashThing } from './trash/trash-thing.ts'

@@ -6,6 +6,7 @@ import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.
 import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { placeByLinks } from './host-paths.ts'
 import { chatRules } from '../rules/folder-rules.ts'
@@ -42,8 +43,11 @@ export const personsFolder = (folder: string): Promise<string> =>
   atPersonsPlace(path.join(folder, 'new'), async (place) => place.folder.real)
 
 /** Writes a file where the person chose to save it. */
-export const saveForPerson = (file: string, content: string | Uint8Array): Promise<void> =>
-  atPersonsPlace(file, ({ at }) => writeFile(at, content), { follow: true })
+export async function saveForPerson(file: string, content: string | Uint8Array): Promise<void> {
+  const was = lstatSync(file, { throwIfNoEntry: false })
+  await atPersonsPlace(file, ({ at }) => writeFile(at, content), { follow: true })
+  announcePersonsFile({ at: file, saved: { bytes: Buffer.from(content), was } })
+}
 
 /** Whether any chat could have created the link. */
 function mayBeAgents(rules: RuleSet, link: string): boolean {

@@ -1,6 +1,6 @@
 import { Worker } from 'node:worker_threads'
 import { followMoves } from '../../../files/actions/path-followers.ts'
-import { followPersonsFiles } from '../../../files/persons-files.ts'
+import { followPersonsFiles } from '../../../base/files/persons-files.ts'
 import { type Changes, NO_CHANGES, type PersonsDoing, seenAt, seenOf } from './held-files.ts'
 
 /** With `places`, holds the files there for a call. Without, asks what became of them. */

@@ -1,6 +1,6 @@
 import type { TrashReplaced } from '../../finder-placing/execute.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
-import { announcePersonsFile } from '../../persons-files.ts'
+import { announcePersonsFile } from '../../../base/files/persons-files.ts'
 import { identityOf, isSameFileIdentity } from '../identity.ts'
 import type { FileActionServices } from '../services.ts'
 import { findTrashed, putTrashedBack, type Trashed } from './trashed.ts'

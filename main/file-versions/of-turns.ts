@@ -1,9 +1,11 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { captureFor } from '../base/capture-exception.ts'
 import type { EndedTurn, OfSession, TurnHook } from '../base/turns/turn-hook.ts'
 import type { KeepOriginal } from '../shell/file-system/original-keeping-fs.ts'
 import { noteOriginals, saveCutOffTurn, saveEndedTurn } from './cut-off-turns.ts'
@@ -12,7 +14,7 @@ import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } fr
 import {
   keptOf,
   currentPlacesOf,
-  saveLateOriginal,
+  saveUnclaimed,
   saveOriginals,
   saveVersions,
   type VersionRecord,
@@ -44,19 +46,21 @@ export const fileVersionsOfTurns: TurnHook = {
 export const keepOriginalOf =
   ({ chatId, messageId, sessionId }: OfSession & { messageId?: MessageId }): KeepOriginal =>
   async (bytes, hostPath, step) => {
-    if (!step?.isLate) return keepOriginal({ bytes, chatId, hostPath, sessionId, step })
-    if (bytes && messageId) await keepLate({ chatId, messageId, sessionId }, { bytes, file: hostPath, mode: step.mode })
+    if (!step?.isUnclaimed) return keepOriginal({ bytes, chatId, hostPath, sessionId, step })
+    // The person may have deleted the chat since.
+    if (bytes && messageId && existsSync(workDir(chatId)))
+      await keepUnclaimed({ chatId, messageId, sessionId }, { bytes, file: hostPath, mode: step.mode }).catch(captureFor('file-versions'))
     return true
   }
 
-/** Keeps what a file held before a command changed it that had outlived its turn. */
-async function keepLate(
+/** Keeps what a file held before a change that no turn claims. */
+async function keepUnclaimed(
   reply: OfSession & { messageId: MessageId },
   { bytes, file, mode }: { bytes: Uint8Array; file: string; mode: number | undefined },
 ) {
   const folder = path.join(workDir(reply.chatId), VERSIONS_FOLDER)
   const version = await keepVersion({ file, folder, held: bytes, mode, ...keptOf(await versionRecords(reply.chatId), file, folder) })
-  if (version) await saveLateOriginal(reply, { ...version, hostPath: file, path: path.basename(file) })
+  if (version) await saveUnclaimed(reply, { ...version, hostPath: file, path: path.basename(file) })
 }
 
 /**

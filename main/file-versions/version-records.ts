@@ -214,9 +214,9 @@ export async function saveOriginals(reply: OnReply, files: readonly OwnVersion[]
   if (copied.length) await tellVersions(reply, { files: copied, kind: 'original' })
 }
 
-/** Saves what a file held before a command of an ended turn changed it. Undo leaves such files alone: others may have changed them since. */
-export async function saveLateOriginal(reply: OnReply, file: OwnVersion): Promise<void> {
-  await noteVersions(reply.chatId, { reply: reply.messageId, kind: 'late', files: [file] })
+/** Saves what a file held before a change that no turn claims. Undo leaves such files alone. */
+export async function saveUnclaimed(reply: OnReply, file: OwnVersion): Promise<void> {
+  await noteVersions(reply.chatId, { reply: reply.messageId, kind: 'unclaimed', files: [file] })
   await tellVersions(reply, { files: [file], kind: 'original' })
 }
 

@@ -66,20 +66,22 @@ export async function holdOriginals(
     signal.removeEventListener('abort', stopped)
     return changedSince()
   }
-  // A command can outlive its turn. Changes from then on may be the person's own, and no later turn may claim them. What the command may
-  // have taken away is still kept.
+  // A command can outlive its turn. Changes from then on may be the person's own, and no later turn may claim them.
   let isLate = false
   const unfollow = publisher.subscribe('session.done', (ended) => {
     if (ended.sessionId === sessionId) isLate = true
   })
   const namedThings = named.filter((place) => !folders.includes(place))
-  const mayBeTaken = (file: string) => isIn(namedThings, file) || (isItsDoing(file) && !existsSync(file))
+  /** What the command names, or what is gone, is kept even if somebody else may have changed it. */
+  const isKeptAnyway = (file: string) => isIn(namedThings, file) || !existsSync(file)
   const settle = async (made: readonly string[]) => {
     if (isOver) return
     const { changed, made: found, moved, partly } = await end()
-    for (const { bytes, file, left, mode, real = file } of changed)
-      if ((isLate ? mayBeTaken(file) : isItsDoing(file)) && watch.mayRead(file) && watch.mayRead(real))
-        await keep(bytes, file, { isLate, left, mode, was: 'file' })
+    for (const { bytes, file, left, mode, real = file } of changed) {
+      const isUnclaimed = isLate || !isItsDoing(file)
+      if ((!isUnclaimed || isKeptAnyway(file)) && watch.mayRead(file) && watch.mayRead(real))
+        await keep(bytes, file, { isUnclaimed, left, mode, was: 'file' })
+    }
     if (isLate) return
     const moves = moved.filter(({ from, to }) => isItsDoing(from) && isItsDoing(to))
     if (moves.length) await keep(undefined, moves[0].to, { moves, was: 'file' })

@@ -6,8 +6,8 @@ import { wrapCalls } from './wrap-calls.ts'
 export type StepAt = {
   /** The file's earlier permissions, if the change is reported only afterwards. */
   mode?: number
-  /** The change may have been made after the turn had ended, or by somebody else. */
-  isLate?: boolean
+  /** The change may be somebody else's, or was made after the turn had ended. So the turn doesn't claim it. */
+  isUnclaimed?: boolean
   /** Set if the person has put something else there since the change: null if the change left nothing there, otherwise empty. */
   left?: '' | null | undefined
   /** What is moved there, or everything that a program has moved. */

@@ -79,6 +79,7 @@ test.each([
   ['was moved onto a file that the turn had changed', ['echo 1 > b.txt', 'mv a.txt b.txt', 'rm b.txt']],
   ['was moved onto a file that the turn had made', ['echo 1 > made.txt', 'mv a.txt made.txt', 'rm made.txt']],
   ['was in a file that the turn had changed and then moved', ['echo 1 > a.txt', 'mv a.txt c.txt', 'rm c.txt']],
+  ['was in a file that the turn had changed and then moved onto another', ['echo 1 > a.txt', 'mv a.txt b.txt', 'rm b.txt']],
   ['was in a file that the turn had made and then moved', ['mv a.txt c.txt; echo 1 > a.txt', 'mv a.txt b.txt', 'rm b.txt']],
   ['was moved into a new folder', ['echo 1 > b.txt', 'mkdir new; mv a.txt new', 'rm -r new']],
   ['was moved into a new folder by the same command that removed it', ['echo 1 > b.txt', 'mkdir new; mv a.txt new; rm -r new']],

@@ -27,6 +27,8 @@ type TurnOriginals = {
   files: OwnVersion[]
   copies: number
   bytes: number
+  /** Changed files that the turn has moved since, and not written to again. */
+  onlyMoved: Set<OwnVersion>
   /** The paths of all files that the turn wrote. */
   wrote: Set<string>
   /** Files that the turn wrote since its calls last ended. */
@@ -62,6 +64,7 @@ export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: T
     copies: 0,
     files,
     placeOf: placesOfChat({ chatId }),
+    onlyMoved: new Set(),
     places,
     unfollow: followPerson((place) => places.putByOthers(place)),
     wrote: new Set(),
@@ -109,7 +112,9 @@ export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
     // A turn may have moved a changed file onto another one. Both then have the same path.
     const latest = new Map(turn.files.map((entry) => [`${entry.hostPath}\0${entry.found}`, entry])).values()
     // A turn that is still writing a file checks it itself.
-    const looked = Array.from(latest).filter(({ hostPath }) => written.has(hostPath) && !turn.written.has(hostPath))
+    const looked = Array.from(latest).filter(
+      (entry) => written.has(entry.hostPath) && !turn.written.has(entry.hostPath) && !(turn === writer && turn.onlyMoved.has(entry)),
+    )
     const changed = await Promise.all(
       looked.map(async (entry) => {
         const left = (await rememberedHash(entry.hostPath)) ?? null
@@ -163,6 +168,7 @@ async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Ori
     if (!was) places.tell(place)
     const isWritten = turn.written.has(hostPath)
     if (left === undefined) turn.written.add(hostPath)
+    for (const file of turn.onlyMoved) if (file.hostPath === hostPath) turn.onlyMoved.delete(file)
     turn.wrote.add(hostPath)
     // Moving something to a free place creates nothing new.
     if (!moves || lstatSync(place, { throwIfNoEntry: false })) await noteFound(turn, { bytes, hostPath, isWritten, left, mode, place, was })
@@ -170,8 +176,8 @@ async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Ori
   if (!moves) return
   const moved = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
   const own = await fewAtOnce(moved, 1, async (move) => ((await isOpen(turn, move.from)) && (await isOpen(turn, move.to)) ? [move] : []))
-  const { files, written } = turn
-  for (const file of await places.move(own.flat(), { isDone: was !== undefined, files, written })) written.add(file)
+  const { files, onlyMoved, written } = turn
+  for (const file of await places.move(own.flat(), { isDone: was !== undefined, files, onlyMoved, written })) written.add(file)
 }
 
 /** Whatever a call claims, the chat can't have changed a place where it may not write. */
@@ -196,7 +202,8 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, isWritten, left
     return
   }
   const found = places.asFound(place)
-  const before = turn.files.findLast((entry) => entry.hostPath === hostPath)
+  const isThere = (entry: OwnVersion) => entry.hostPath === hostPath && (entry.found ?? place) === found
+  const before = turn.files.findLast(isThere)
   // Anything that somebody else has written there since the turn's last step is theirs, and this is its only copy.
   const isChanged = !isWritten && bytes !== undefined && before?.left !== undefined && before.left !== hashOf(bytes)
   const isOthers = isChanged || places.isOthers(place)

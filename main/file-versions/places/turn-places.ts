@@ -45,7 +45,14 @@ export async function unitHash(folder: string): Promise<string> {
 }
 
 type Move = { from: string; to: string }
-type Moving = { files: OwnVersion[]; isDone: boolean; written: ReadonlySet<string> }
+type Moving = {
+  files: OwnVersion[]
+  isDone: boolean
+  /** Gets the files that the turn's running calls have moved without writing to them. */
+  onlyMoved: Set<OwnVersion>
+  /** The paths to which these calls have written. */
+  written: ReadonlySet<string>
+}
 
 /** What a running turn has moved and created so far: where it found things, and where they are now. */
 export class TurnPlacesNow {
@@ -135,10 +142,9 @@ export class TurnPlacesNow {
   }
 
   /**
-   * Follows things that are moved together, with everything in them that the turn changed or moved. Returns the paths where files have changed,
-   * given those that the turn's running calls have `written`.
+   * Follows things that are moved together, with everything in them that the turn changed or moved. Returns the new paths of changed files.
    */
-  async move(moves: readonly Move[], { files, isDone, written }: Moving): Promise<string[]> {
+  async move(moves: readonly Move[], { files, isDone, onlyMoved, written }: Moving): Promise<string[]> {
     const things = await fewAtOnce(moves, AT_ONCE, async ({ from, to }) => {
       if (isDone && this.isTold(to)) return []
       if (!isDone) this.tell(from)
@@ -166,11 +172,11 @@ export class TurnPlacesNow {
       const now = carry(place)
       if (now === place) return isTaken(place) ? [file.hostPath] : []
       // Moving a file doesn't make what others have written there the turn's own.
-      const isWritten = file.left === undefined || written.has(file.hostPath)
+      if (file.left !== undefined && !written.has(file.hostPath)) onlyMoved.add(file)
       file.found ??= place
       file.hostPath = now
       if (file.real !== undefined) file.real = now
-      return isWritten ? [now] : []
+      return [now]
     })
     for (const { found, id, isOwn, to } of all) {
       if (!isDone) this.#unsure.add(id)

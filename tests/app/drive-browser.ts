@@ -31,8 +31,13 @@ export async function writeOpenBrowser(folder: string): Promise<string> {
   return file
 }
 
-/** Attaches Playwright to the browser whose profile is somewhere below `folder`. */
-export async function attachToBrowser(folder: string, signal: AbortSignal): Promise<{ browser: Browser; detach: () => Promise<void> }> {
+type Attached = { browser: Browser; detach: () => Promise<void> }
+
+/**
+ * Attaches Playwright to the browser whose profile is somewhere below `folder`. With `seesNetwork`, every window reports to it whatever it
+ * loads and receives, which can take longer than the app's own work.
+ */
+export async function attachToBrowser(folder: string, signal: AbortSignal, { seesNetwork = true } = {}): Promise<Attached> {
   let told: string[] = []
   while (told.length < 2) {
     signal.throwIfAborted()
@@ -50,7 +55,8 @@ export async function attachToBrowser(folder: string, signal: AbortSignal): Prom
       () => true,
       () => false,
     )
-    near.on('message', (data: Buffer) => void isOpen.then((open) => open && far.send(data.toString())))
+    const passed = (text: string) => (seesNetwork ? text : text.replace('"method":"Network.enable"', '"method":"Network.disable"'))
+    near.on('message', (data: Buffer) => void isOpen.then((open) => open && far.send(passed(data.toString()))))
     far.on('message', (data: Buffer) => near.send(data.toString().replaceAll('"type":"app"', '"type":"page"')))
     far.on('close', () => near.close()).on('error', () => near.close())
     near.on('close', () => far.close())

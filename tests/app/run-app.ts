@@ -20,6 +20,8 @@ export type AppOptions = {
   display?: string
   /** The home of an earlier run. By default a new one, which is deleted with the app. */
   home?: string
+  /** For benchmarks. Playwright then can't see what the windows load, and doesn't slow them down. */
+  isMeasured?: boolean
 }
 
 export type App = {
@@ -100,7 +102,7 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
     said: () => said,
     async window(index = 0) {
       const signal = AbortSignal.any([gone.signal, AbortSignal.timeout(START_LIMIT_MS)])
-      attached ??= attachToBrowser(home, signal)
+      attached ??= attachToBrowser(home, signal, { seesNetwork: !options.isMeasured })
       const { browser } = await attached
       for (;;) {
         signal.throwIfAborted()

@@ -49,7 +49,7 @@ export async function runAppWithChats(chats: Record<string, number>, { others = 
 }
 
 async function start(home: string, environment?: Record<string, string>): Promise<App> {
-  const app = await runApp({ home, environment: { SKIP_ONBOARDING: 'true', ...environment } })
+  const app = await runApp({ home, isMeasured: true, environment: { SKIP_ONBOARDING: 'true', ...environment } })
   // If a benchmark fails, its app must not keep running next to the next one.
   const leave = () => process.kill(app.pid)
   process.once('exit', leave)

@@ -200,12 +200,36 @@ test('undoing an older reply also undoes what later replies did to its files, an
   expect(all()).toEqual({ 'edited.txt': 'by the person', 'other.txt': '2\n', 'plan.txt': 'mine' })
 })
 
-test('a file that replaced another and was then deleted is restored, and so is the other one', async () => {
-  put({ 'plan.txt': 'plan', 'song.txt': 'song' })
+test.each([
+  ['replaced a file, which was then removed', ['echo 1 > song.txt', 'mv plan.txt song.txt', 'rm song.txt']],
+  ['gave a removed file’s name to another, and then renamed the folder', ['rm songs/a.txt', 'mv plan.txt songs/a.txt && mv songs lieder']],
+  [
+    'renamed a folder, moved its successor into it and removed both',
+    ['mv songs lieder && mkdir -p songs/new', 'mv songs lieder', 'rm -r lieder'],
+  ],
+  [
+    'moved a folder into another, renamed that one and removed it',
+    ['mkdir box && mv songs box', 'mv box old', 'mv old older && rm -r older'],
+  ],
+  [
+    'moved a file out of a folder, then renamed, emptied and removed the folder',
+    ['mv songs/a.txt a.txt', 'mv songs lieder && rm lieder/b.txt', 'rm -r lieder'],
+  ],
+  ['created a file and removed it', ['echo 1 > new.txt', 'rm new.txt']],
+])('undoing the replies from last to first restores everything if they %s', async (_, commands) => {
+  put({ 'plan.txt': 'plan', 'song.txt': 'song', 'songs/a.txt': 'a', 'songs/b.txt': 'b' })
   const was = all()
-  const replies = [await turn('echo 1 > song.txt'), await turn('mv plan.txt song.txt'), await turn('rm song.txt')]
-  for (const { undo } of replies.toReversed()) await undo()
+  const replies = []
+  for (const command of commands) replies.push(await turn(command))
+  for (const { undo } of replies.toReversed()) expect((await undo()).refused).toEqual([])
   expect(all()).toEqual(was)
+  for (const { offer } of replies) expect((await offer())?.back ?? []).toEqual([])
+})
+
+test('a file that a later reply removed again is not offered for the trash', async () => {
+  const reply = await turn('echo 1 > new.txt')
+  await turn('rm new.txt')
+  expect(await reply.offer()).toMatchObject({ back: [], stay: [{ name: 'new.txt', reason: 'As before this reply' }] })
 })
 
 test('if the person writes to files between two steps of a turn, undoing it restores exactly their text', async () => {

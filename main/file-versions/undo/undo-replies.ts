@@ -20,7 +20,7 @@ import { placesOfChat } from '../read-by-rules.ts'
 import { atFile, CLOSED, makeFolder, openChat, type OpenChat, putBack, refusalFor, RestoreRefusal, writeDown } from '../restore.ts'
 import { trimVersions, versionsFoldersIn } from '../trim-versions.ts'
 import { saveOnLastReply, versionRecords } from '../version-records.ts'
-import { type Back, changesIn, type Seen, type Stays, whatGoesBack } from './what-goes-back.ts'
+import { type Back, changesIn, type Seen, type Stays, type UndoOfReply, whatGoesBack } from './what-goes-back.ts'
 
 const WHY_IT_STAYS: Record<Stays | 'closed', string> = {
   already: 'As before this reply',
@@ -151,13 +151,17 @@ export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageI
     const undo = (await readUndos(chatId)).find(({ reply }) => reply === messageId)
     if (!undo?.back.length) return { restored: [], trashed: [], refused: [] }
     try {
-      return await takeBack(await openChat(chatId), messageId, undo.back)
+      return await takeBack(await openChat(chatId), messageId, undo)
     } finally {
       underWay.delete(chatId)
     }
   })
 
-async function takeBack(chat: OpenChat, reply: MessageId, back: readonly Back[]): Promise<UndoneReply> {
+async function takeBack(
+  chat: OpenChat,
+  reply: MessageId,
+  { back, vanished }: Pick<UndoOfReply, 'back' | 'vanished'>,
+): Promise<UndoneReply> {
   const { chatId } = chat
   const progress = { done: 0, all: back.length }
   underWay.set(chatId, progress)
@@ -198,13 +202,15 @@ async function takeBack(chat: OpenChat, reply: MessageId, back: readonly Back[])
   const clear = (after: Moves) => trash(Array.from(made).filter(isInTheWay), after)
   const moved = await moveBack(chat, moves, { clear, refuse })
   // Note the moves now. If the app is killed next, it must still know where things are.
-  await noteVersions(chatId, { reply, kind: 'undone', moved, gone })
+  await noteVersions(chatId, { reply, kind: 'undone', moved: [...vanished, ...moved], gone })
   const after = movesFrom(moved)
   const isMoved = new Set(moved.map(({ from }) => from))
   for (const each of moves) if (isMoved.has(each.file) && !each.version) isBack(each.file)
 
   // Recorded in small groups. One by one takes long, and whatever isn't recorded when the app is killed can't be brought forward again.
-  const restores = back.filter(({ file, id, version }) => version && (id === undefined || isMoved.has(file)))
+  // What couldn't be moved away isn't overwritten either.
+  const isStuck = new Set(moves.map(({ file }) => file)).difference(isMoved)
+  const restores = back.filter(({ file, version }) => version && !isStuck.has(file))
   for (let start = 0; start < restores.length; start += FILES_AT_ONCE) {
     const tried = await Promise.all(
       restores.slice(start, start + FILES_AT_ONCE).map(async ({ file, to, version }) => {

@@ -1,5 +1,5 @@
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
-import type { Noted, OwnVersion } from '../noted-versions.ts'
+import type { Moved, Noted, OwnVersion } from '../noted-versions.ts'
 import { carried, holderOf, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/turn-places.ts'
 
@@ -21,10 +21,12 @@ export type Back = {
   isFolder?: boolean
 }
 export type Stays = 'already' | 'changed' | 'moved' | 'no copy'
-type UndoOfReply = {
+export type UndoOfReply = {
   reply: string
   back: Back[]
   stay: { file: string; why: Stays }[]
+  /** Moves of things that are gone. What comes back of them is where they were. */
+  vanished: Moved[]
   /** Folders in which programs may have changed more. */
   unseen: readonly string[]
   /** The person undid all of it. */
@@ -43,33 +45,36 @@ type Move = Change & { id: string; found: string; left: string }
 export function changesIn(notes: readonly Noted[]) {
   const moves = notes.map(({ moved = [] }) => movesFrom(moved))
   const arrivals = notes.map(({ moved = [] }) => movesFrom(moved.map(({ from, id, to }) => ({ from: to, id, to: from }))))
-  const newcomers = notes.map(
-    ({ made = [], moved = [] }) =>
-      new Map([...made.map(({ id, real }) => [real, id] as const), ...moved.map(({ id, to }) => [to, id] as const)]),
-  )
-  /** What a turn put where a place is or around it. It takes nothing along that was there before. */
-  const newAround = (note: number, place: string) =>
-    newcomers[note].size ? foldersAround(place).flatMap((each) => newcomers[note].get(each) ?? []) : []
+  const everMoved = new Set(notes.flatMap(({ moved = [] }) => moved.map(({ id }) => id)))
+  const newcomers = notes.map(({ made = [], moved = [] }) => {
+    const movedLater = made.filter(({ id }) => everMoved.has(id))
+    return new Map([...movedLater.map(({ id, real }) => [real, id] as const), ...moved.map(({ id, to }) => [to, id] as const)])
+  })
+  /** What a turn put where a place is or around it, up to a folder. It takes nothing along that was there before. */
+  const newAround = (note: number, place: string, upTo?: string) => {
+    const around = newcomers[note].size ? foldersAround(place) : []
+    return around.slice(0, upTo === undefined ? undefined : around.indexOf(upTo)).flatMap((each) => newcomers[note].get(each) ?? [])
+  }
   /** Where a place is now. Ignores the moves of the things with the given ids. */
   const since = (note: number, place: string, but: readonly string[] = []) => {
     const others = new Set(but)
     let at = place
     for (let later = note + 1; later < notes.length; later++) {
-      const next = carried(at, moves[later], others)
-      if (next === at) for (const id of newAround(later, at)) others.add(id)
-      at = next
+      const holder = holderOf(at, moves[later], others)
+      at = carried(at, moves[later], others)
+      for (const id of newAround(later, at, holder?.to)) others.add(id)
     }
     return at
   }
   const sinceFound = (note: number, place: string, ...but: string[]) => since(note, place, [...but, ...newAround(note, place)])
-  const gone = new Set(notes.flatMap((each) => each.gone ?? []))
-  const isGone = (id: string | undefined) => id !== undefined && gone.has(id)
+  /** What undos have put into the trash, and when. */
+  const gone = new Map(notes.flatMap((each, note) => (each.gone ?? []).map((id) => [id, note] as const)))
   const contents: Content[] = []
   const moved: Move[] = []
-  /** Where turns and undos last moved each thing. */
-  const lastAt = new Map<string, string>()
+  /** Where turns and undos last moved each thing. `after` is the first turn whose notes can tell its content there. */
+  const lastAt = new Map<string, { place: string; after: number }>()
   for (const [note, { files, kind, made = [], moved: ofTurn = [] }] of notes.entries()) {
-    for (const { id, to } of ofTurn) lastAt.set(id, since(note, to, [id]))
+    for (const { id, to } of ofTurn) lastAt.set(id, { place: since(note, to, [id]), after: kind === 'original' ? note : 0 })
     if (kind !== 'original') continue
     const back = arrivals[note]
     for (const version of files) {
@@ -77,43 +82,39 @@ export function changesIn(notes: readonly Noted[]) {
       // Whatever took its place is another thing, and moves on its own.
       const there = holderOf(real, back)
       const other = carried(real, back) === (found ?? real) ? undefined : there?.id
-      contents.push({
-        note,
-        found: hash,
-        left,
-        place: since(note, real, other === undefined ? [] : [other]),
-        stood: sinceFound(note, found ?? real),
-        version,
-        isFolder: false,
-      })
+      const stood = sinceFound(note, found ?? real)
+      // A removed file comes back where it stood, wherever the turn had moved it before.
+      const place = left === null ? stood : since(note, real, other === undefined ? [] : [other])
+      contents.push({ note, found: hash, left, place, stood, version, isFolder: false })
     }
     for (const { id, left, real } of made)
       contents.push({ note, found: null, left, place: since(note, real), made: id, isFolder: left === null })
     for (const { from, id, to } of ofTurn)
-      if (!isGone(id)) moved.push({ note, id, found: sinceFound(note, from, id), left: since(note, to, [id]) })
+      if (!gone.has(id)) moved.push({ note, id, found: sinceFound(note, from, id), left: since(note, to, [id]) })
   }
   /** The hashes by which the content of each place may be known. Empty where only the thing's identity counts. */
   const marks = new Map<string, Set<string>>()
-  for (const place of [...moved.flatMap(({ found, left }) => [found, left]), ...lastAt.values()]) marks.set(place, new Set())
+  for (const place of [...moved.flatMap(({ found, left }) => [found, left]), ...Array.from(lastAt.values(), ({ place }) => place)])
+    marks.set(place, new Set())
   for (const { found, left, place } of contents) {
     const own = marks.get(place) ?? new Set()
     for (const mark of [found, left]) if (mark) own.add(mark)
     marks.set(place, own)
   }
-  return { contents, isGone, lastAt, marks, moved }
+  return { contents, gone, lastAt, marks, moved }
 }
 
 /** What of each reply can be undone and what stays, oldest reply first. */
 export function whatGoesBack(
   notes: readonly Noted[],
-  { contents, isGone, lastAt, marks, moved }: ReturnType<typeof changesIn>,
+  { contents, gone, lastAt, marks, moved }: ReturnType<typeof changesIn>,
   seen: ReadonlyMap<string, Seen>,
 ): UndoOfReply[] {
   const at = (place: string) => seen.get(place) ?? null
   const undos = new Map<string, UndoOfReply>()
   const undoOf = (note: number) => {
     const { reply } = notes[note]
-    const undo = undos.get(reply) ?? { reply, back: [], stay: [], unseen: [], isUndone: false }
+    const undo = undos.get(reply) ?? { reply, back: [], stay: [], vanished: [], unseen: [], isUndone: false }
     undos.set(reply, undo)
     return undo
   }
@@ -129,16 +130,26 @@ export function whatGoesBack(
   const things = Map.groupBy(moved, ({ id }) => id)
   /** Where a moved thing is now. If it was removed and restored, it has another identity. */
   const placeOf = (id: string, ofThing: readonly Move[]) => {
-    const last = lastAt.get(id)
     const place = ofThing.flatMap(({ found, left }) => [left, found]).findLast((each) => at(each)?.id === id)
-    return place ?? (last !== undefined && !things.has(at(last)?.id ?? '') && isOfTurns(last) ? last : undefined)
+    const last = lastAt.get(id)
+    const now = last && at(last.place)
+    if (place !== undefined || !now || things.has(now.id)) return place
+    // The file that it replaced there may be back instead.
+    const isOwn = ({ found, left, note, place: of, version }: Content) =>
+      of === last.place &&
+      note >= last.after &&
+      [left, ...(note === last.after && version?.found === undefined ? [] : [found])].some(
+        (mark) => mark !== null && now.hashes.includes(mark),
+      )
+    return (now.isFolder ? isOfTurns(last.place) : contents.some(isOwn)) ? last.place : undefined
   }
   for (const [id, ofThing] of things) {
     const place = placeOf(id, ofThing)
     const standing = standingIn(ofThing, place === undefined ? [] : [place])
     for (const move of ofThing) {
-      const { back, stay } = undoOf(move.note)
+      const { back, stay, vanished } = undoOf(move.note)
       const state = standing(move)
+      if (place === undefined && !at(move.left)) vanished.push({ from: move.left, id, to: move.found })
       if (state === 'stands' && place !== undefined)
         back.push({ file: place, to: move.found, id: at(place)?.id ?? id, notedId: id, isFolder: at(place)?.isFolder ?? false })
       else stay.push({ file: move.left, why: state === 'already' ? 'already' : 'moved' })
@@ -147,13 +158,16 @@ export function whatGoesBack(
   for (const [place, ofPlace] of Map.groupBy(contents, (content) => content.place)) {
     const now = at(place)
     const standing = standingIn(ofPlace, now ? now.hashes : [null])
-    const isTrashed = ofPlace.some(({ made }) => isGone(made))
+    const trashed = ofPlace.filter(({ made = '' }) => gone.has(made))
     for (const content of ofPlace) {
       const { back, stay } = undoOf(content.note)
-      const { isFolder, made, version } = content
+      const { isFolder, made, note, version } = content
+      // An undo has put it into the trash, with all that turns had done to it.
+      const isTrashed = trashed.some((each) => each.note <= note && note < (gone.get(each.made ?? '') ?? 0))
       // A folder is removed only if nothing else is left in it, even if somebody has recreated it since.
-      const state = isFolder ? (now?.isFolder && !isGone(made) ? 'stands' : 'already') : standing(content)
-      if (state !== 'stands') stay.push({ file: place, why: isTrashed ? 'already' : made !== undefined && !now ? 'moved' : state })
+      const state = isFolder ? (now?.isFolder && !isTrashed ? 'stands' : 'already') : standing(content)
+      if (state !== 'stands') stay.push({ file: place, why: trashed.length ? 'already' : made !== undefined && !now ? 'moved' : state })
+      else if (!now && (isTrashed || made !== undefined)) stay.push({ file: place, why: 'already' })
       else if (made !== undefined) back.push({ file: place, to: null, id: now?.id ?? made, notedId: made, isFolder })
       else if (version?.copy === undefined) stay.push({ file: place, why: 'no copy' })
       else {

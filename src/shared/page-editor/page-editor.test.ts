@@ -197,3 +197,18 @@ test('a save that reaches the file after the editor was reloaded does not count 
   expect(next.takeIn({ content: sent, version: '2' })).toBeUndefined()
   expect([next.text(), next.disk()]).toEqual(['<p>One two three four</p>', { text: sent, version: '2' }])
 })
+
+test('if a program writes into a save of which the editor never heard, no word appears twice', () => {
+  const text = '<p>First 1</p>\n<p>Words</p>'
+  const page = createPageText({ text, disk: { text, version: '1' } })
+  page.edit(wordsAt(text, 'Words', ' 16'))
+  const { text: sent } = page.beginSave()
+  page.edit(wordsAt(page.text(), '16', ' 17'))
+  const next = createPageText({ text: page.text(), disk: { text, version: '1' }, kept: JSON.parse(JSON.stringify(page.kept())) })
+  for (const editor of [page, next]) {
+    editor.takeIn({ content: sent.replace('First 1', 'First 2'), version: '2' })
+    expect(editor.text()).toBe('<p>First 2</p>\n<p>Words 16 17</p>')
+    editor.undo()
+    expect(editor.text()).toBe('<p>First 2</p>\n<p>Words</p>')
+  }
+})

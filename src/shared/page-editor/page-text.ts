@@ -2,7 +2,7 @@ import { ChangeSet } from '@codemirror/state'
 import { z } from 'zod'
 import type { TextEdit } from '../text-edits.ts'
 import { changesBetween } from '../text-merge/line-diff.ts'
-import { findWritersBase } from '../text-merge/written-text.ts'
+import { changeSize, findWritersBase } from '../text-merge/written-text.ts'
 import { indexPageSource } from './page-source.ts'
 import {
   applyChanges,
@@ -102,6 +102,21 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
     disk = { text: written, version }
   }
 
+  /**
+   * The sent text that another writer must have read, since theirs is closer to it than to the last known one. If the page is loaded again
+   * during a save, nobody hears that it succeeded, and its words would count as the other writer's and as the person's.
+   */
+  function sentTextIn(content: string): string | undefined {
+    const distanceTo = (one: string) => changeSize(changesBetween(one, content, '\n'))
+    let found: string | undefined
+    let least = sent.length ? distanceTo(disk.text) : 0
+    for (const { text: one } of sent) {
+      const distance = distanceTo(one)
+      if (distance < least) [found, least] = [one, distance]
+    }
+    return found
+  }
+
   return {
     text: () => text,
     disk: () => disk,
@@ -136,6 +151,8 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
         saved(version, content)
         return undefined
       }
+      const reached = sentTextIn(content)
+      if (reached !== undefined) saved('', reached)
       sent = []
       const unread = saves.filter(({ at }) => now() - at < UNREAD_MS)
       const formed = (one: PageDisk) => ({ ...one, bom: false, lineBreak: '\n' as const, body: one.text })

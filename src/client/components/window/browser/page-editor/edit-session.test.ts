@@ -13,11 +13,13 @@ function createStage(path: string, { isReady = true } = {}) {
   const told: unknown[] = []
   const loads: unknown[] = []
   const kept: unknown[] = []
+  const taken: string[] = []
   const answers = new Map<number, (answer: EditorMessage) => void>()
   const services: EditSessionServices = {
     path,
     queue: createDiskQueue({ label: 'page editor' }),
     files: {
+      read: async () => ({ content: disk.text, version: String(disk.version), saveable: true }),
       readNewer: async (_path, version) =>
         version === String(disk.version) ? null : { content: disk.text, version: String(disk.version), saveable: true },
       async write({ baseVersion, content }) {
@@ -41,6 +43,7 @@ function createStage(path: string, { isReady = true } = {}) {
       if (message.type !== 'request') return
       const request = message.request as SessionAsk
       if (request.ask !== 'type') told.push(request.ask)
+      if (request.ask === 'take') taken.push(request.content)
       if (request.ask === 'finish' && disk.isFull) say({ type: 'answer', id: message.id, error: 'No space left' })
       else say({ type: 'answer', id: message.id, result: { overlapped: false, isChanged: true } })
     },
@@ -59,7 +62,7 @@ function createStage(path: string, { isReady = true } = {}) {
       answers.set(++last, (answer) => resolve(answer.type === 'answer' && (answer.error ?? answer.result)))
       say({ type: 'request', id: last, request })
     })
-  return { ask, disk, kept, loads, say, services, session: createEditSession(services), told }
+  return { ask, disk, kept, loads, say, services, session: createEditSession(services), taken, told }
 }
 
 test('saves are based on the version on disk, and the file’s changes reach the editor', async () => {
@@ -83,6 +86,26 @@ test('saves are based on the version on disk, and the file’s changes reach the
   expect(services.onTaken).toHaveBeenCalledOnce()
   expect(await session.end()).toBe(true)
   expect(told).toEqual(['take', 'finish', 'stopped 1'])
+})
+
+test('while a program empties the file and fills it again, the editor never takes in the half-written text', async () => {
+  const { ask, disk, session, taken } = createStage('/half.html')
+  await session.begin()
+  await session.pull()
+  const rewrite = (text: string) => {
+    Object.assign(disk, { text: '', version: disk.version + 1 })
+    setTimeout(() => Object.assign(disk, { text, version: disk.version + 1 }), 10)
+  }
+  rewrite('Another one')
+  expect(await ask({ ask: 'save', text: 'mine', baseVersion: '1', state: null })).toEqual({
+    ok: false,
+    content: 'Another one',
+    version: '3',
+  })
+  rewrite('The last one')
+  await session.pull()
+  expect(taken).toEqual(['one', 'The last one'])
+  await session.end()
 })
 
 test('text that did not fit on a full disk is there when the page is edited next', async () => {

@@ -11,6 +11,7 @@ import {
 import type { EditKeeper } from '../../../../lib/live-files/unsaved-edits.ts'
 import { createRequests } from '../../../../../shared/page-editor/requests.ts'
 import type { DiskQueue } from '../../../../lib/live-files/disk-queue.ts'
+import { createWholeReader, mayBeCut } from '../../../../lib/live-files/read-whole.ts'
 import type { TextFiles } from '../../../../lib/live-files/text-files.ts'
 
 /** The last known content of an editor. */
@@ -20,7 +21,7 @@ type Heard = { generation: number; message: EditorMessage }
 export type EditSessionServices = {
   path: string
   queue: DiskQueue
-  files: Pick<TextFiles, 'readNewer' | 'write'>
+  files: Pick<TextFiles, 'isBeingWritten' | 'read' | 'readNewer' | 'write'>
   /** Keeps changes that couldn't be saved, in case the app ends. */
   keeper: Pick<EditKeeper, 'keep' | 'forget' | 'end'>
   /** Loads the page for editing. Returns the number of this load. */
@@ -46,6 +47,8 @@ export type EditSessionServices = {
 /** Changes that never reached their file, by path. The next edit starts with them. */
 const unwritten = new Map<string, Held>()
 const CRASHES_APART_MS = 30_000
+/** How soon to look again when a program is still writing the file. */
+const LOOK_AGAIN_MS = 250
 
 export type EditSession = ReturnType<typeof createEditSession>
 
@@ -63,6 +66,14 @@ export function createEditSession(services: EditSessionServices) {
   let early: Heard[] = []
   /** The version of the text that the editor is known to have. */
   let version = ''
+  /** The last whole text that the file is known to have had. */
+  let onDisk = ''
+  const readWhole = createWholeReader({
+    files,
+    hostPath: path,
+    isCut: (content) => mayBeCut(content, { text: () => onDisk, end: (chars) => onDisk.slice(-chars) }),
+    isTyping: () => true,
+  })
   const requests = createRequests({
     timeoutMs: ANSWER_WITHIN_MS,
     send(message) {
@@ -98,7 +109,14 @@ export function createEditSession(services: EditSessionServices) {
         const { baseVersion, state, text } = asked
         unwritten.set(path, { text, state })
         try {
-          const written = await inQueue(() => files.write({ path, content: text, baseVersion }))
+          const written = await inQueue(async () => {
+            const answered = await files.write({ path, content: text, baseVersion })
+            const found = answered.ok ? undefined : await readWhole({ ...answered, saveable: true })
+            if (answered.ok || found) onDisk = found?.content ?? text
+            if (answered.ok) return answered
+            // Until the other program has written everything, there is nothing new to take in, and the editor tries again.
+            return { ok: false as const, content: found?.content ?? onDisk, version: found?.version ?? baseVersion }
+          })
           version = written.version
           if (written.ok) {
             if (unwritten.get(path)?.text === text) unwritten.delete(path)
@@ -160,8 +178,13 @@ export function createEditSession(services: EditSessionServices) {
   }
   const pull = (): Promise<void> =>
     queue.pull(async () => {
-      const newer = generation === undefined || starting ? null : await files.readNewer(path, version)
-      if (!newer) return
+      const isOpen = () => generation !== undefined && !starting
+      const found = isOpen() ? await files.readNewer(path, version) : null
+      const newer = found && (await readWhole(found))
+      // If the page is being loaded again by now, its next editor gets the text once it is ready.
+      if (newer === null || !isOpen()) return
+      if (!newer) return void setTimeout(() => !over.signal.aborted && void pull(), LOOK_AGAIN_MS)
+      onDisk = newer.content
       const taken = (await requests.request({ ask: 'take', content: newer.content, version: newer.version })) as TakeAnswer
       version = newer.version
       tellTaken(taken)

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
@@ -124,6 +124,16 @@ test.each([
     announcePersonsFile({ at: at('a.txt'), saved: { bytes, was } })
   })
   expect(textIn(folder)).not.toContain('by the person')
+  expect(textIn(workDir(turns.chatId))).toContain('by the person')
+})
+
+test('keeps a copy of what the person saves even if a command removes it before the app has noted it', async () => {
+  writeFileSync(at('a.txt'), 'old')
+  await turnWith(`${WAITS}; rm -f a.txt`, () => {
+    const was = statSync(at('a.txt'))
+    rmSync(at('a.txt'))
+    announcePersonsFile({ at: at('a.txt'), saved: { bytes: Buffer.from('by the person'), was } })
+  })
   expect(textIn(workDir(turns.chatId))).toContain('by the person')
 })
 

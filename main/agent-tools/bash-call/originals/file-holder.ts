@@ -37,8 +37,12 @@ function startFileHolder(): Holder {
     followMoves((from, to) => tell({ from, to })),
     followPersonsFiles(({ at, saved, trashed }) => {
       if (trashed !== undefined) return tell({ from: at, to: trashed, isTrashed: true })
-      const seen = holder.open.size && saved ? seenAt(at) : undefined
-      tell({ at, ...(saved && seen && { saved: { bytes: saved.bytes, seen, was: saved.was && seenOf(saved.was) } }) })
+      if (!saved || !holder.open.size) return tell({ at })
+      const { bytes, was } = saved
+      const there = seenAt(at)
+      // A command may have removed or overwritten the file again at once.
+      const gone = { changedAt: 0, id: '', mode: was?.mode ?? 0o600, size: bytes.length, writtenAt: 0 }
+      tell({ at, saved: { bytes, seen: there?.size === bytes.length ? there : gone, was: was && seenOf(was) } })
     }),
   ]
   const lose = () => {

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { createTestHome, startTestDesktop, type TestHome } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
@@ -300,27 +300,37 @@ test('an emptied mark disappears with its text, and choosing a colour keeps the 
 })
 
 test('a program writes the file while a person types, and scripts change the page', async () => {
-  const text = `<p id="a">First 0</p>\n<p id="b">Words</p>\n<p id="clock">now</p>\n<ul><li>x</ul>\n<script>setInterval(() => { clock.textContent = Date.now() }, 20)
-setTimeout(() => b.firstChild.data = 'hijacked', 2500)</script>\n`
+  const text = `<p id="a">First 0</p>\n<p id="b">Words</p>\n<p id="clock">now</p>\n<ul><li>x</ul>
+<script>setInterval(() => { clock.textContent = Date.now() }, 20)</script>\n`
+  const hijack = () => valueOf(`b.firstChild.data = 'hijacked'`)
+  /** Replaces the file at once. A window waits for programs that write it bit by bit. */
+  const rewrite = (content: string) => {
+    writeFileSync(at('both.new'), content)
+    renameSync(at('both.new'), at('both.html'))
+  }
   const page = await openForEditing('both.html', text)
   await clickOn('#clock')
   await clickOn('#b', 1)
   await key('End')
   let typed = ''
   for (let count = 1; count <= 20; count++) {
-    writeFileSync(at('both.html'), page.text().replace(/First \d+/, `First ${count}`))
+    rewrite(page.text().replace(/First \d+/, `First ${count}`))
     await page.take()
     await typeKeys(` ${count}`)
     typed += ` ${count}`
+    if (count % 5 === 0) await hijack()
   }
-  await vi.waitFor(() => expect(page.text()).toBe(text.replace('First 0', 'First 20').replace('Words', `Words${typed}`)))
+  await expect.poll(() => page.text()).toBe(text.replace('First 0', 'First 20').replace('Words', `Words${typed}`))
   expect(await valueOf('document.querySelector("#a").textContent')).toBe('First 20')
-  // Another part changes, so the page is loaded again, and the person can continue typing.
-  writeFileSync(at('both.html'), page.text().replace('<li>x', '<li>x<li>y'))
+  // Another part changes, so the page is loaded again. Its scripts are faster than the editor, and the person can continue typing.
+  const { promise, resolve } = Promise.withResolvers<void>()
+  mayBegin = promise
+  rewrite(page.text().replace('<li>x', '<li>x<li>y'))
   await page.take()
-  await vi.waitFor(async () =>
-    expect(await valueOf('[document.querySelectorAll("li").length, document.activeElement?.id].join()')).toBe('2,b'),
-  )
+  await expect.poll(() => valueOf('document.querySelectorAll("li").length')).toBe(2)
+  await hijack()
+  resolve()
+  await expect.poll(() => valueOf('document.activeElement?.id')).toBe('b')
   await typeKeys('!')
   for (let count = 0; count < 4; count++) await key('Control+z')
   expect(await page.end()).toBe(text.replace('First 0', 'First 20').replace('<li>x', '<li>x<li>y'))

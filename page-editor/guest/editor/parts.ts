@@ -111,7 +111,11 @@ export function createParts({ bar, edited }: { bar: Bar; edited: () => EditedPag
       ({ loc, tag }) => !HOLDERS.test(tag) && loc.startTag.endOffset <= place && (loc.endTag?.startOffset ?? loc.endOffset) >= place,
     )
     const block = blockContaining(screen.elementOf(around))
-    if (block) openIn(block, place)
+    const entry = screen.entryOf(block)
+    if (!block || !entry) return
+    // After a reload, a script may have changed the text before the editor could protect it. The person was typing in it.
+    if (open?.block !== block) screen.putTextsBack(block, entry.node)
+    openIn(block, place)
   }
   /** Opens the next editable text after or before a part. Returns whether there is one. */
   function openNext(from: Element, way: 'on' | 'back'): boolean {

@@ -28,15 +28,16 @@ export function createPageScreen(page: Document, source: string) {
   }
   const idOfNode = (node: PageNode) => idsOfNodes.get(node as PageElement)
 
+  const isSameText = (shown: Text, written: string) => shown.data === written
   /** Whether an element matches its source, including everything in it. */
-  function isAsWritten(element: Element, node: PageElement): boolean {
+  function isAsWritten(element: Element, node: PageElement, isText = isSameText): boolean {
     const children = ownNodes(element)
     return (
       children.length === node.childNodes.length &&
       node.childNodes.every((child, at) => {
         const shown = children[at]
-        if (isElement(child)) return shown instanceof Element && isSameElement(shown, child) && isAsWritten(shown, child)
-        return 'value' in child ? shown instanceof Text && shown.data === child.value : shown instanceof Comment
+        if (isElement(child)) return shown instanceof Element && isSameElement(shown, child) && isAsWritten(shown, child, isText)
+        return 'value' in child ? shown instanceof Text && isText(shown, child.value) : shown instanceof Comment
       })
     )
   }
@@ -47,6 +48,12 @@ export function createPageScreen(page: Document, source: string) {
     text: () => text,
     index: () => index,
     elementOf: (entry: PageEntry | undefined) => entry && elements[entry.id],
+    /** Shows an element's texts as its source has them, if texts are all that a script has changed. */
+    putTextsBack(element: Element, node: PageElement): void {
+      const texts: [shown: Text, written: string][] = []
+      if (!isAsWritten(element, node, (...text) => texts.push(text) > 0)) return
+      for (const [shown, written] of texts) if (shown.data !== written) shown.data = written
+    },
     entryOf(element: Element | null | undefined): PageEntry | undefined {
       const id = element ? ids.get(element) : undefined
       return id === undefined ? undefined : index.entries[id]

@@ -154,9 +154,9 @@ test('whatever a person, a second window and an agent do in the same folders, ev
     begin: () => chat.say('Go on'),
     ended: () => chat.rest(),
     nextCommand() {
-      const next = command()
+      const next = Array.from({ length: random.below(3) ? 1 : 3 }, command).join('; ')
       note('agent', next)
-      return `${next} 2>&1 || true`
+      return `{ ${next}; } 2>&1 || true`
     },
     flag: () => path.join(folder, `.go-on-${log.length}`),
     random,
@@ -184,9 +184,10 @@ test('whatever a person, a second window and an agent do in the same folders, ev
     // The next editor of the file offers these edits.
     const kept = Array.from(leftEdits.values()).flatMap((all) => all.filter(({ hostPath, isTold }) => isTold || existsSync(hostPath)))
     const places = [folder, path.join(dataHome, 'Trash/files'), ...versionsFolders()]
-    const found = new Set([...places.map(textIn), ...told, JSON.stringify(kept)].join('\n').match(WORDS))
+    const inFiles = places.map(textIn).join('\n')
+    const found = new Set([inFiles, ...told, JSON.stringify(kept)].join('\n').match(WORDS))
     // The agent overwrites its own words during its turn, and some of its commands fail. Only count the words that it has left in a file.
-    for (const word of found) left.add(word)
+    for (const word of inFiles.match(WORDS) ?? []) left.add(word)
     return Array.from(words).flatMap(([word, by]) =>
       found.has(word) || (by.startsWith('agent') && !left.has(word)) ? [] : [`${word} by ${by}`],
     )

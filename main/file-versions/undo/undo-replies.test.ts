@@ -290,6 +290,15 @@ test('files that can’t be restored are listed with the reason', async () => {
   expect((await reply.offer())?.isUndone).toBe(true)
 })
 
+test('if a moved folder can’t go back, nothing in it is overwritten', async () => {
+  put({ 'songs/a.txt': 'song', 'drafts/a.txt': 'draft' })
+  const reply = await turn('rm -r songs && mv drafts songs')
+  put({ 'drafts/mine.txt': 'mine' })
+  const now = all()
+  await expect(reply.undo()).rejects.toThrow('Something named “drafts” is already there.')
+  expect(all()).toEqual(now)
+})
+
 test('a folder that the turn created stays if the person put something into it', async () => {
   const reply = await turn('mkdir -p out/in && echo 1 > out/in/1.txt && echo 2 > out/2.txt')
   put({ 'out/mine.txt': 'mine' })

@@ -207,10 +207,14 @@ async function takeBack(
   const isMoved = new Set(moved.map(({ from }) => from))
   for (const each of moves) if (isMoved.has(each.file) && !each.version) isBack(each.file)
 
+  // Nothing is restored over what couldn't be moved away, nor into it.
+  const stuck = new Set(moves.map(({ file }) => file)).difference(isMoved)
+  const isTaken = ({ file, to }: Back) => to === file && foldersAround(file).some((each) => stuck.has(each))
+  const wantedBack = back.filter(({ file, id, version }) => version && (id === undefined || isMoved.has(file)))
+  for (const { file } of wantedBack.filter(isTaken)) refuse([file], new RestoreRefusal('Something else is in its place.'))
+
   // Recorded in small groups. One by one takes long, and whatever isn't recorded when the app is killed can't be brought forward again.
-  // What couldn't be moved away isn't overwritten either.
-  const isStuck = new Set(moves.map(({ file }) => file)).difference(isMoved)
-  const restores = back.filter(({ file, version }) => version && !isStuck.has(file))
+  const restores = wantedBack.filter((each) => !isTaken(each))
   for (let start = 0; start < restores.length; start += FILES_AT_ONCE) {
     const tried = await Promise.all(
       restores.slice(start, start + FILES_AT_ONCE).map(async ({ file, to, version }) => {

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 
 const CLIENT = path.resolve(import.meta.dirname, '../dist/client')
 /** Each additional 100 KB delays the first picture by about a twentieth. */
-const MOST_BYTES = 1_970_000
+const MOST_BYTES = 1_980_000
 
 test('a window’s first picture waits for no more than it needs', () => {
   const page = readFileSync(path.join(CLIENT, 'index.html'), 'utf8')

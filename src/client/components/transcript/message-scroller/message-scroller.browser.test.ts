@@ -295,17 +295,24 @@ test('an interrupted animation leaves the content where it was drawn', async () 
   expect(moved.isSliding).toBe(false)
 })
 
-test('a reader who returns to the end follows it again, however fast the reply grows', async () => {
+test.each([
+  ['however fast the reply grows', 0],
+  ['even if the window is busy when the scroll begins', 600],
+])('a reader who returns to the end follows it again, %s', async (_, busyMs) => {
   const page = await sharedScene(import.meta.url, 'Chat')
   await page.evaluate(() => window.transcript.running(true))
   await wheel(page, -700)
-  await page.evaluate(() => {
+  await page.evaluate((busyFor) => {
     const grow = (frames: number) => {
       window.transcript.grow('a19', 1)
       if (frames > 0) requestAnimationFrame(() => grow(frames - 1))
     }
     grow(100)
-  })
+    const work = () => {
+      for (const begun = performance.now(); performance.now() - begun < busyFor;);
+    }
+    addEventListener('wheel', work, { once: true, passive: true })
+  }, busyMs)
   await page.mouse.wheel(0, 50_000)
   await expect.poll(() => view(page)).toMatchObject({ below: 0, mode: 'follow' })
 })

@@ -88,7 +88,10 @@ export class ScrollOwner {
   private pendingJump: { id: string; options: MessageJump } | undefined
 
   private lastInputAt = -Infinity
-  /** Where the content ended when the reader last scrolled towards the end. A reply may have grown since. */
+  /**
+   * Where the content ended when the reader began to scroll towards the end, until that scroll is over. A reply may have grown since, and a
+   * busy window may hear of the scroll late.
+   */
   private soughtEnd = Infinity
   private heldPointer: AbortController | undefined
   private ownMessageUntil = 0
@@ -113,7 +116,7 @@ export class ScrollOwner {
     this.viewport = element
     if (!element) return
     element.addEventListener('scroll', this.onScroll, { passive: true })
-    element.addEventListener('scrollend', this.trimHead, { passive: true })
+    element.addEventListener('scrollend', this.onScrollEnd, { passive: true })
     element.addEventListener('wheel', this.onWheel, { passive: true })
     element.addEventListener('touchmove', this.onTouchMove, { passive: true })
     element.addEventListener('keydown', this.onKeyDown)
@@ -183,7 +186,7 @@ export class ScrollOwner {
     const { viewport } = this
     if (!viewport) return
     viewport.removeEventListener('scroll', this.onScroll)
-    viewport.removeEventListener('scrollend', this.trimHead)
+    viewport.removeEventListener('scrollend', this.onScrollEnd)
     viewport.removeEventListener('wheel', this.onWheel)
     viewport.removeEventListener('touchmove', this.onTouchMove)
     viewport.removeEventListener('keydown', this.onKeyDown)
@@ -460,6 +463,7 @@ export class ScrollOwner {
     const moved = viewport.scrollTop - this.lastScrollTop
     this.lastScrollTop = viewport.scrollTop
     const isReaders = this.heldPointer !== undefined || now() - this.lastInputAt < INPUT_SCROLL_MS
+    const isSought = this.soughtEnd < Infinity
     // A smooth scroll sends many of these events.
     if (pin && (pin.isRetaken || isReaders)) this.retakePin()
     const geometry = this.measure()
@@ -468,11 +472,16 @@ export class ScrollOwner {
     const hasLeft = this.mode.kind === 'anchor' || (this.mode.kind === 'follow' && !isAtEnd(geometry))
     if (hasLeft && isReaders && moved < -1) this.takeOver()
     // A first small step away from the end still counts as being at the end, so only a move towards the end resumes following.
-    else if (this.mode.kind === 'keep' && isReaders && moved > 0 && this.hasCome(geometry) && keptSpacer(geometry) === 0) {
+    else if (this.mode.kind === 'keep' && (isReaders || isSought) && moved > 0 && this.hasCome(geometry) && keptSpacer(geometry) === 0) {
       this.mode = { kind: 'follow' }
       if (!isAtEnd(geometry)) return this.reconcile()
     }
     this.afterReaderMoved(geometry)
+  }
+
+  private onScrollEnd = (): void => {
+    this.soughtEnd = Infinity
+    this.trimHead()
   }
 
   private hasCome(geometry: Geometry): boolean {

@@ -28,11 +28,14 @@ async function openPage(files: Files, address?: string, options = {}) {
   const recentlyOpened = () => ['Desk/a.txt', 'Tour/a.txt'].map((name) => path.join(home, name)).filter((at) => existsSync(at))
   const streams = new Map<number, AsyncIterator<unknown>>()
   const stops = new Map<number, AbortController>()
+  /** No folder is read before this has settled. Folders that the page already follows still report their changes. */
+  let mayRead = Promise.resolve()
 
   async function* follow(name: string, input: { path: string }, signal: AbortSignal): AsyncGenerator<unknown> {
-    if (name === 'workspace.computer.live.list')
+    if (name === 'workspace.computer.live.list') {
+      await mayRead
       yield* followComputerFolder({ chatId: 'window' as never, path: input.path }, services, signal)
-    else {
+    } else {
       yield recentlyOpened().map((at, index) => ({
         path: at,
         name: path.basename(at),
@@ -67,6 +70,10 @@ async function openPage(files: Files, address?: string, options = {}) {
     'workspaces.folder': () => ({ path: null, suggested: home }),
   }
   const page = await openScene(import.meta.url, 'Page', options)
+  // In columns, a selected file has a picture once the selection has rested.
+  await page.route(/[?&]thumbnail=/, (route) =>
+    route.fulfill({ contentType: 'image/svg+xml', body: '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8" />' }),
+  )
   await page.exposeFunction('callMain', async (name: string, input: never) => {
     try {
       const own = name.startsWith('files.') ? procedures[name.slice(6) as 'trash'] : undefined
@@ -84,6 +91,12 @@ async function openPage(files: Files, address?: string, options = {}) {
     clipboard,
     home,
     page,
+    /** Lets folders that are opened from now on wait until the returned function is called. */
+    holdReads: () => {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      mayRead = promise
+      return resolve
+    },
     ls: (...names: string[]) =>
       readdirSync(path.join(home, ...names))
         .filter((name) => !name.startsWith('.'))
@@ -333,6 +346,23 @@ test('going back restores the folder, its layout and the selection, and a delete
   expect(await toasts(page)).toContain('“Tour” is no longer there')
 })
 
+test('a folder that has disappeared can be opened as soon as it is back', async () => {
+  const { at, holdReads, page } = await openPage({ Tour: { 'a.txt': 'a' } }, '/files?root=~&view=columns')
+  await row(page, 'Tour/').click()
+  await row(page, 'Tour/a.txt').waitFor()
+  rmSync(at('Tour'), { recursive: true })
+  await expect.poll(() => toasts(page)).toEqual(['“Tour” is no longer there'])
+  write(at('Tour'), { 'a.txt': 'a' })
+  await row(page, 'Tour/').waitFor()
+  // Until the folder has been read again, the page only knows that it was gone.
+  const read = holdReads()
+  await row(page, 'Tour/').click()
+  await page.waitForTimeout(200)
+  read()
+  await row(page, 'Tour/a.txt').waitFor()
+  expect(await selected(page)).toEqual(['Tour/'])
+})
+
 test('in columns, a folder opens during a drag, and can be deleted and restored with undo', async () => {
   const { at, ls, page } = await openPage({ Tour: { 'a.txt': 'a' }, 'b.bin': 'b' }, '/files?root=~&view=columns')
   await row(page, 'b.bin').getByText('b.bin').hover()
@@ -354,6 +384,7 @@ test('in columns, a folder opens during a drag, and can be deleted and restored 
   await page.keyboard.press('Delete')
   await expect.poll(() => ls()).toEqual([])
   await expect.poll(() => row(page, 'Tour/').count()).toBe(0)
+  await page.getByText('Moved “Tour” to the Trash').waitFor()
   await page.keyboard.press('Control+z')
   await expect.poll(() => selected(page)).toEqual(['Tour/'])
   expect(ls('Tour')).toEqual(['a.txt', 'b.bin'])

@@ -89,8 +89,11 @@ export function usePageFolders(root: string, current: string, { isByName }: { is
     /** The current folder, once it has been read. */
     folder: listing,
     isLoading: isRecents ? recents.isPending : (onScreen?.isPending ?? false),
-    /** The current folder doesn't exist, or no longer does. */
-    isGone: onScreen?.error instanceof ORPCError && onScreen.error.code === 'NOT_FOUND',
+    /**
+     * The current folder doesn't exist, or no longer does. While it is being read again, it may be back: an undo restores a folder that the
+     * page has seen disappear.
+     */
+    isGone: !onScreen?.isFetching && onScreen?.error instanceof ORPCError && onScreen.error.code === 'NOT_FOUND',
     error: isRecents ? recents.error : onScreen?.error,
     /** Stays the same function until a folder changes. */
     refusalOf: lastRefusals([...prefixes, ...folders], () => (path) => {

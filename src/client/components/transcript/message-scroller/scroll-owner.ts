@@ -23,6 +23,10 @@ const INPUT_SCROLL_MS = 400
 const SLIDE_ARMED_MS = 1000
 /** How long a message sent from here may take to be drawn. */
 const OWN_MESSAGE_MS = 10_000
+/** The browser scrolls what it has drawn, and may be so many frames behind the content. */
+const FRAMES_BEHIND = 3
+/** Content that has grown before that has been drawn. */
+const DRAWN_WITHIN_MS = 1000
 const SLIDE_MIN_PX = 8
 const SLIDE_MS = 300
 const SLIDE_EASING = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
@@ -93,6 +97,8 @@ export class ScrollOwner {
    * busy window may hear of the scroll late.
    */
   private soughtEnd = Infinity
+  /** Where the content ended before it last grew, the latest last. */
+  private earlierEnds: { bottom: number; until: number }[] = []
   private heldPointer: AbortController | undefined
   private ownMessageUntil = 0
   private slideArmedTimer: ReturnType<typeof setTimeout> | undefined
@@ -324,7 +330,10 @@ export class ScrollOwner {
     if (!geometry) return
     const { contentBottom, scrollTop, viewportHeight } = geometry
     const hasGrown = contentBottom > this.lastContentBottom
-    if (hasGrown) this.settleQuietUntil = now() + SETTLE_MS
+    if (hasGrown) {
+      this.settleQuietUntil = now() + SETTLE_MS
+      this.earlierEnds = [...this.earlierEnds, { bottom: this.lastContentBottom, until: now() }].slice(-FRAMES_BEHIND)
+    }
     // The reply box grows and shrinks the view as the person types.
     const hasShrunk = viewportHeight < this.lastViewportHeight
     const viewBottom = scrollTop + Math.max(viewportHeight, this.lastViewportHeight)
@@ -484,8 +493,14 @@ export class ScrollOwner {
     this.trimHead()
   }
 
+  /** Whether the reader has scrolled to the end, or was stopped by the end that the browser knew when they scrolled. */
   private hasCome(geometry: Geometry): boolean {
-    return isAtEnd({ ...geometry, contentBottom: Math.min(geometry.contentBottom, this.soughtEnd) })
+    const isStoppedAt = ({ bottom, until }: { bottom: number; until: number }) =>
+      this.lastInputAt - until < DRAWN_WITHIN_MS && Math.abs(geometry.scrollTop - endOf({ ...geometry, contentBottom: bottom })) < 1
+    return (
+      isAtEnd({ ...geometry, contentBottom: Math.min(geometry.contentBottom, this.soughtEnd) }) ||
+      (this.soughtEnd < Infinity && this.earlierEnds.some(isStoppedAt))
+    )
   }
 
   private afterReaderMoved(geometry = this.measure()): void {

@@ -213,11 +213,14 @@ test('a tab says how old a missed change is, and updates a table in a read-only 
   await show({ filename: 'costs.csv' })
   const note = page.getByText('so this one opens read only')
   await note.waitFor()
-  await put('Stop,Cost\nLeuven,12')
-  await page.getByText('Leuven').waitFor()
-  expect(await page.getByText('Ghent').count()).toBe(0)
+  // Until the table is there, the previous file's view stays visible, which has the same note.
+  await page.getByRole('gridcell', { name: 'Ghent' }).waitFor()
   const updated = page.getByRole('status').filter({ hasText: 'Updated' })
-  await updated.waitFor()
+  // It disappears after seconds, so watch for it from the start.
+  const isTold = updated.waitFor()
+  await put('Stop,Cost\nLeuven,12')
+  await Promise.all([isTold, page.getByRole('gridcell', { name: 'Leuven' }).waitFor()])
+  expect(await page.getByText('Ghent').count()).toBe(0)
   await put('Stop,Cost\nLeuven,12', { saveable: true })
   await note.waitFor({ state: 'detached' })
 

@@ -22,7 +22,13 @@ test('SIGTERM loses nothing that was just typed, and the log shows how long each
   const log = () => readFileSync(path.join(app.home, 'data/logs/main.log'), 'utf8')
   await expect.poll(log).toContain('asks the window to newChat')
   await expect.poll(log).toContain('A file link opens nothing')
-  await app.stop()
+  // As the session ends, the computer is busy, and the window can't answer for longer than the rest of the app needs.
+  await window.evaluate(() => {
+    setTimeout(() => {
+      for (const until = performance.now() + 4000; performance.now() < until;);
+    })
+  })
+  process.kill(app.pid, 'SIGTERM')
   expect(await app.ended).toBe(0)
 
   const drafts = globSync(path.join(app.workspaceFolder, '.tesselwick/drafts/**/*.md')).map((file) => readFileSync(file, 'utf8'))

@@ -31,7 +31,7 @@ import { openOutsideLink } from '../links/open-outside-link.ts'
 import { followChats } from '../notifications/follow-chats.ts'
 import { pagesWithEntries } from '../../guests/pages-with-entries.ts'
 import { createQuitConfirmations, pageEntriesDetail, type AskToQuit, type RunningWork } from '../quit/confirm-quit.ts'
-import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS } from '../quit/finish-before-leaving.ts'
+import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS, FINISH_LATE_MS } from '../quit/finish-before-leaving.ts'
 import { createQuitting, type Quitting } from '../quit/quitting.ts'
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
 import { joinRooms, ROOMS } from '../rooms.ts'
@@ -117,19 +117,25 @@ export function openApp(services: AppServices): App {
     ...services.work,
   }
   const confirmations = Object.values(createQuitConfirmations(work, (prompt) => askIn(windows, prompt, { action: 'Quit' })))
+  let lateWindows: Promise<unknown> | undefined
+  const finishWindows = async () => {
+    lateWindows = (await finishBeforeLeaving(windows.list(), { bridge })).rest
+  }
   const steps = (): LeavingStep[] => [
     {
       name: 'windows',
       withinMs: FINISH_BEFORE_LEAVING_MS + 1000,
       // At the end of a login session, the system closes the browser's windows at the same moment. The person didn't close them, so they
       // must come back.
-      run: () => Promise.all([windows.leave(), finishBeforeLeaving(windows.list(), { bridge })]),
+      run: () => Promise.all([windows.leave(), finishWindows()]),
     },
     { name: 'kept state', withinMs: 1000, run: keptState.flushKeptState },
     { name: 'drafts', withinMs: 1000, run: finishDrafts },
     { name: 'answers', withinMs: 500, run: () => askDriver?.stop() },
     { name: 'agents and chats', withinMs: 5000, run: close },
     ...rooms.flatMap(({ leaving }) => leaving?.({ userDataDir: getUserDataDir() }) ?? []),
+    // On a busy computer, a window may only now get to save the person's last words. If the system ends the app meanwhile, the rest is safe.
+    { name: 'late windows', withinMs: FINISH_LATE_MS, run: () => lateWindows },
     // After this, a new start is a first one again instead of passing its arguments to this process.
     { name: 'launches', withinMs: 500, run: () => launches.release() },
     { name: 'browser', withinMs: 5000, run: () => desktop?.stop() },

@@ -226,6 +226,38 @@ test.each([
   for (const { offer } of replies) expect((await offer())?.back ?? []).toEqual([])
 })
 
+test.each([
+  [
+    'changed a file, removed it and renamed its folder twice',
+    ['mv songs lieder && echo 1 > lieder/a.txt', 'rm lieder/a.txt && mv lieder musik'],
+  ],
+  ['renamed a folder, then removed a file from it and renamed it again', ['mv songs lieder', 'rm lieder/a.txt && mv lieder musik']],
+  ['changed a file and then replaced it with another', ['echo 1 > songs/a.txt', 'mv songs/b.txt songs/a.txt']],
+  ['changed a file and then moved it', ['echo 1 > songs/a.txt', 'mkdir box && mv songs/a.txt box']],
+  ['removed a folder and gave its name to another', ['rm -r songs', 'mv letters songs']],
+  ['moved a folder away and gave its name to another', ['mv songs lieder && rm lieder/a.txt', 'mv letters songs']],
+])('undoing the replies from first to last restores everything if they %s', async (_, commands) => {
+  put({ 'songs/a.txt': 'a', 'songs/b.txt': 'b', 'letters/c.txt': 'c' })
+  const was = all()
+  const replies = []
+  for (const command of commands) replies.push(await turn(command))
+  // What has to wait for a later reply is undone in a second round.
+  for (const { undo } of [...replies, ...replies]) await undo().catch(() => undefined)
+  expect(all()).toEqual(was)
+  for (const { offer } of replies) expect(await offer()).toMatchObject({ back: [], isUndone: true, stay: [] })
+})
+
+test('a file that a reply moved goes back with what the person has written in it since', async () => {
+  put({ 'plan.txt': 'plan', 'list.txt': 'list' })
+  const reply = await turn('mkdir sorted && mv plan.txt list.txt sorted')
+  await turn('rm sorted/list.txt')
+  // Editors save by replacing the file.
+  put({ 'draft.txt': 'plan, by the person', 'sorted/list.txt': 'another list' })
+  renameSync(at('draft.txt'), at('sorted/plan.txt'))
+  expect((await reply.undo()).refused).toEqual([])
+  expect(all()).toEqual({ 'plan.txt': 'plan, by the person', sorted: null, 'sorted/list.txt': 'another list' })
+})
+
 test('a file that a later reply removed again is not offered for the trash', async () => {
   const reply = await turn('echo 1 > new.txt')
   await turn('rm new.txt')

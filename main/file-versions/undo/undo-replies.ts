@@ -28,6 +28,7 @@ const WHY_IT_STAYS: Record<Stays | 'closed', string> = {
   closed: 'This chat can’t change it anymore',
   moved: 'Moved or removed since',
   'no copy': 'No copy was kept: the file was too large, or there were too many',
+  taken: 'Something else is in its place',
 }
 
 /** A reply that changed files, and what Undo would do with them. */
@@ -201,11 +202,15 @@ async function takeBack(
   const isInTheWay = ({ file }: Back) => foldersAround(file).some((each) => wanted.has(each))
   const clear = (after: Moves) => trash(Array.from(made).filter(isInTheWay), after)
   const moved = await moveBack(chat, moves, { clear, refuse })
+  // Restoring a file that a turn has moved gives it another identity. It is found again by its place.
+  const inPlace = back.flatMap(({ file, id, notedId }) =>
+    id === undefined && notedId !== undefined ? [{ from: file, id: notedId, to: file }] : [],
+  )
   // Note the moves now. If the app is killed next, it must still know where things are.
-  await noteVersions(chatId, { reply, kind: 'undone', moved: [...vanished, ...moved], gone })
+  await noteVersions(chatId, { reply, kind: 'undone', moved: [...vanished, ...moved, ...inPlace], gone })
   const after = movesFrom(moved)
   const isMoved = new Set(moved.map(({ from }) => from))
-  for (const each of moves) if (isMoved.has(each.file) && !each.version) isBack(each.file)
+  for (const each of moves) if (isMoved.has(each.file) && !each.version) isBack(each.to ?? each.file)
 
   // Nothing is restored over what couldn't be moved away, nor into it.
   const stuck = new Set(moves.map(({ file }) => file)).difference(isMoved)

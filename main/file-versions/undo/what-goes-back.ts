@@ -1,4 +1,4 @@
-import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Moved, Noted, OwnVersion } from '../noted-versions.ts'
 import { carried, holderOf, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/turn-places.ts'
@@ -20,7 +20,7 @@ export type Back = {
   notedId?: string
   isFolder?: boolean
 }
-export type Stays = 'already' | 'changed' | 'moved' | 'no copy'
+export type Stays = 'already' | 'changed' | 'moved' | 'no copy' | 'taken'
 export type UndoOfReply = {
   reply: string
   back: Back[]
@@ -38,8 +38,11 @@ export type Seen = { hashes: readonly string[]; id: string; isFolder: boolean } 
 
 /** `stood` is where a file was before the turn. */
 type Change = { note: number; found: string | null; left: string | null; stood?: string }
-type Content = Change & { place: string; version?: OwnVersion; made?: string; isFolder: boolean }
-type Move = Change & { id: string; found: string; left: string }
+/** `others` are things that this or a later turn put where something has to come back, or around it. */
+type ComesBack = { others?: ReadonlySet<string> }
+/** `holder` is the folder that the turn moved with the file in it. */
+type Content = Change & ComesBack & { place: string; version?: OwnVersion; made?: string; isFolder: boolean; holder?: string }
+type Move = Change & ComesBack & { id: string; found: string; left: string }
 
 /** What each reply changed, at the places to which later turns and undos have moved things. */
 export function changesIn(notes: readonly Noted[]) {
@@ -55,8 +58,8 @@ export function changesIn(notes: readonly Noted[]) {
     const around = newcomers[note].size ? foldersAround(place) : []
     return around.slice(0, upTo === undefined ? undefined : around.indexOf(upTo)).flatMap((each) => newcomers[note].get(each) ?? [])
   }
-  /** Where a place is now. Ignores the moves of the things with the given ids. */
-  const since = (note: number, place: string, but: readonly string[] = []) => {
+  /** Where a place is now. Ignores the moves of the things with the given ids, and of those that later turns put there. */
+  const follow = (note: number, place: string, but: readonly string[] = []) => {
     const others = new Set(but)
     let at = place
     for (let later = note + 1; later < notes.length; later++) {
@@ -64,17 +67,27 @@ export function changesIn(notes: readonly Noted[]) {
       at = carried(at, moves[later], others)
       for (const id of newAround(later, at, holder?.to)) others.add(id)
     }
-    return at
+    return { at, others }
   }
-  const sinceFound = (note: number, place: string, ...but: string[]) => since(note, place, [...but, ...newAround(note, place)])
+  const since = (note: number, place: string, but?: readonly string[]) => follow(note, place, but).at
+  const sinceFound = (note: number, place: string, ...but: string[]) => follow(note, place, [...but, ...newAround(note, place)])
+  /** Where a file that the turn removed would be now: in its folder, even if the turn then moved that one. */
+  const sinceRemoved = (note: number, from: string, stood: string) => {
+    const holder = holderOf(from, moves[note])
+    const isReplaced = newAround(note, carried(from, moves[note]), holder?.to).length > 0
+    return isReplaced ? stood : since(note - 1, from)
+  }
   /** What undos have put into the trash, and when. */
   const gone = new Map(notes.flatMap((each, note) => (each.gone ?? []).map((id) => [id, note] as const)))
   const contents: Content[] = []
   const moved: Move[] = []
   /** Where turns and undos last moved each thing. `after` is the first turn whose notes can tell its content there. */
-  const lastAt = new Map<string, { place: string; after: number }>()
+  const lastAt = new Map<string, ComesBack & { place: string; after: number }>()
   for (const [note, { files, kind, made = [], moved: ofTurn = [] }] of notes.entries()) {
-    for (const { id, to } of ofTurn) lastAt.set(id, { place: since(note, to, [id]), after: kind === 'original' ? note : 0 })
+    for (const { id, to } of ofTurn) {
+      const { at: place, others } = follow(note, to, [id])
+      lastAt.set(id, { place, after: kind === 'original' ? note : -1, others })
+    }
     if (kind !== 'original') continue
     const back = arrivals[note]
     for (const version of files) {
@@ -82,15 +95,18 @@ export function changesIn(notes: readonly Noted[]) {
       // Whatever took its place is another thing, and moves on its own.
       const there = holderOf(real, back)
       const other = carried(real, back) === (found ?? real) ? undefined : there?.id
-      const stood = sinceFound(note, found ?? real)
-      // A removed file comes back where it stood, wherever the turn had moved it before.
-      const place = left === null ? stood : since(note, real, other === undefined ? [] : [other])
-      contents.push({ note, found: hash, left, place, stood, version, isFolder: false })
+      const { at: stood, others } = sinceFound(note, found ?? real)
+      const place = left === null ? sinceRemoved(note, found ?? real, stood) : since(note, real, other === undefined ? [] : [other])
+      const holder = holderOf(found ?? real, moves[note])?.id
+      contents.push({ note, found: hash, left, place, stood, version, isFolder: false, others, holder })
     }
     for (const { id, left, real } of made)
       contents.push({ note, found: null, left, place: since(note, real), made: id, isFolder: left === null })
     for (const { from, id, to } of ofTurn)
-      if (!gone.has(id)) moved.push({ note, id, found: sinceFound(note, from, id), left: since(note, to, [id]) })
+      if (!gone.has(id)) {
+        const { at: found, others } = sinceFound(note, from, id)
+        moved.push({ note, id, found, left: since(note, to, [id]), others })
+      }
   }
   /** The hashes by which the content of each place may be known. Empty where only the thing's identity counts. */
   const marks = new Map<string, Set<string>>()
@@ -128,9 +144,19 @@ export function whatGoesBack(
   }
 
   const things = Map.groupBy(moved, ({ id }) => id)
-  /** Where a moved thing is now. If it was removed and restored, it has another identity. */
+  const withSameId = (id: string, ofThing: readonly Move[] = []) =>
+    ofThing.flatMap(({ found, left }) => [left, found]).findLast((each) => at(each)?.id === id)
+  /** Whether a file is where a turn had moved it, but with words that no turn wrote. Editors save by replacing the file. */
+  const isEdited = ({ after, others = new Set(), place }: ComesBack & { place: string; after: number }) =>
+    !isOfTurns(place) &&
+    !contents.some((each) => each.place === place && each.left === null && each.note >= after) &&
+    !Array.from(others).some((id) => {
+      const other = withSameId(id, things.get(id))
+      return other !== undefined && isAtOrIn(other, place)
+    })
+  /** Where a moved thing is now. If it was removed and restored, or saved by an editor, it has another identity. */
   const placeOf = (id: string, ofThing: readonly Move[]) => {
-    const place = ofThing.flatMap(({ found, left }) => [left, found]).findLast((each) => at(each)?.id === id)
+    const place = withSameId(id, ofThing)
     const last = lastAt.get(id)
     const now = last && at(last.place)
     if (place !== undefined || !now || things.has(now.id)) return place
@@ -141,27 +167,52 @@ export function whatGoesBack(
       [left, ...(note === last.after && version?.found === undefined ? [] : [found])].some(
         (mark) => mark !== null && now.hashes.includes(mark),
       )
-    return (now.isFolder ? isOfTurns(last.place) : contents.some(isOwn)) ? last.place : undefined
+    return (now.isFolder ? isOfTurns(last.place) : contents.some(isOwn) || isEdited(last)) ? last.place : undefined
   }
+  const placesNow = new Map(Array.from(things, ([id, ofThing]) => [id, placeOf(id, ofThing)] as const))
+  const thingsNow = new Map(Array.from(placesNow, ([id, place]) => [place, id] as const))
+  const idOfMoveBack = (reply: string, id: string) => `${reply} ${id}`
+  const movesBack = new Map<string, { each: Back; move: Move }>()
+  const goesBack = ({ reply }: UndoOfReply, id: string) => movesBack.has(idOfMoveBack(reply, id))
+  /** Whether something that doesn't go back with the same undo is where something has to come back, or around it. */
+  const isTaken = (undo: UndoOfReply, to: string, { others }: ComesBack) =>
+    Array.from(others ?? []).some((id) => {
+      const place = placesNow.get(id)
+      return place !== undefined && isAtOrIn(place, to) && !goesBack(undo, id)
+    })
   for (const [id, ofThing] of things) {
-    const place = placeOf(id, ofThing)
+    const place = placesNow.get(id)
     const standing = standingIn(ofThing, place === undefined ? [] : [place])
     for (const move of ofThing) {
       const { back, stay, vanished } = undoOf(move.note)
       const state = standing(move)
       if (place === undefined && !at(move.left)) vanished.push({ from: move.left, id, to: move.found })
-      if (state === 'stands' && place !== undefined)
-        back.push({ file: place, to: move.found, id: at(place)?.id ?? id, notedId: id, isFolder: at(place)?.isFolder ?? false })
-      else stay.push({ file: move.left, why: state === 'already' ? 'already' : 'moved' })
+      if (state === 'stands' && place !== undefined) {
+        const each = { file: place, to: move.found, id: at(place)?.id ?? id, notedId: id, isFolder: at(place)?.isFolder ?? false }
+        back.push(each)
+        movesBack.set(idOfMoveBack(notes[move.note].reply, id), { each, move })
+      } else stay.push({ file: move.left, why: state === 'already' ? 'already' : 'moved' })
     }
+  }
+  for (const { each, move } of Array.from(movesBack.values())) {
+    const undo = undoOf(move.note)
+    // A folder can't go into itself.
+    if (!isBelow(each.file, move.found) && !isTaken(undo, move.found, move)) continue
+    movesBack.delete(idOfMoveBack(undo.reply, move.id))
+    undo.back.splice(undo.back.indexOf(each), 1)
+    undo.stay.push({ file: each.file, why: 'taken' })
   }
   for (const [place, ofPlace] of Map.groupBy(contents, (content) => content.place)) {
     const now = at(place)
     const standing = standingIn(ofPlace, now ? now.hashes : [null])
     const trashed = ofPlace.filter(({ made = '' }) => gone.has(made))
     for (const content of ofPlace) {
-      const { back, stay } = undoOf(content.note)
-      const { isFolder, made, note, version } = content
+      const undo = undoOf(content.note)
+      const { back, stay } = undo
+      const { holder = '', isFolder, made, note, version } = content
+      // If its folder doesn't go back with it, the file comes back into that folder, wherever it is.
+      const isWithFolder = placesNow.get(holder) !== undefined && !goesBack(undo, holder)
+      const stood = isWithFolder ? place : (content.stood ?? place)
       // An undo has put it into the trash, with all that turns had done to it.
       const isTrashed = trashed.some((each) => each.note <= note && note < (gone.get(each.made ?? '') ?? 0))
       // A folder is removed only if nothing else is left in it, even if somebody has recreated it since.
@@ -170,10 +221,15 @@ export function whatGoesBack(
       else if (!now && (isTrashed || made !== undefined)) stay.push({ file: place, why: 'already' })
       else if (made !== undefined) back.push({ file: place, to: null, id: now?.id ?? made, notedId: made, isFolder })
       else if (version?.copy === undefined) stay.push({ file: place, why: 'no copy' })
+      else if (isTaken(undo, stood, content)) stay.push({ file: stood, why: 'taken' })
       else {
-        const along = content.stood === place ? undefined : back.find((each) => each.file === place && each.to === content.stood)
+        const along = stood === place ? undefined : back.find((each) => each.file === place && each.to === stood)
         if (along) along.version = version
-        else back.push({ file: now ? place : (content.stood ?? place), to: content.stood ?? place, version })
+        else {
+          const thing = now ? thingsNow.get(place) : undefined
+          const isOther = thing !== undefined && (goesBack(undo, thing) || content.others?.has(thing))
+          back.push({ file: now ? place : stood, to: stood, version, notedId: isOther ? undefined : thing })
+        }
       }
     }
   }

@@ -64,7 +64,7 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
         <div className="min-w-0 flex-[1_1_12rem] wrap-anywhere">
           <div className="line-clamp-3 font-medium">{withShortNames(drawnToastWords(title))}</div>
           {/* A file name in the text can be thousands of characters long. */}
-          {words && <div className="mt-0.5 max-h-28 overflow-y-auto text-muted-foreground">{words}</div>}
+          {words && <div className="mt-0.5 max-h-28 overflow-y-auto whitespace-pre-line text-muted-foreground">{words}</div>}
         </div>
         {(action || cancel) && (
           <div className="-my-0.75 flex shrink-0 items-start gap-1">

@@ -25,6 +25,11 @@ const disc = (colour: string) => svg(`<circle cx="8" cy="8" r="7" fill="${colour
 const isLegible = (icon: Uint8Array, theme: Theme, shown?: Theme) =>
   createSvgLegibility({ drawing: () => room.drawing, shownTheme: () => shown })(icon, theme)
 
+/** Asks again while the computer is too busy to measure, as the app does whenever it shows the icon. */
+async function measured(icon: Uint8Array, theme: Theme, shown?: Theme): Promise<boolean> {
+  return (await isLegible(icon, theme, shown)) ?? measured(icon, theme, shown)
+}
+
 test('icons that are checked together are each judged on their own background', async () => {
   const themed = svg('<style>path{fill:#111}@media (prefers-color-scheme:dark){path{fill:#eee}}</style><path d="M2 2h12v12H2z"/>')
   const cases: [name: string, icon: Uint8Array, light: boolean, dark: boolean][] = [
@@ -36,14 +41,14 @@ test('icons that are checked together are each judged on their own background', 
     ['no picture', Buffer.from('<svg'), false, false],
   ]
   const answers = await Promise.all(
-    cases.map(async ([name, icon]) => [name, icon, ...(await Promise.all([isLegible(icon, 'light'), isLegible(icon, 'dark')]))]),
+    cases.map(async ([name, icon]) => [name, icon, ...(await Promise.all([measured(icon, 'light'), measured(icon, 'dark')]))]),
   )
   expect(answers).toEqual(cases)
 })
 
 test('an icon is not checked for a theme that the app does not show, or without a desktop', async () => {
   expect(await isLegible(disc('#000'), 'dark', 'light')).toBeUndefined()
-  expect(await isLegible(disc('#000'), 'light', 'light')).toBe(true)
+  expect(await measured(disc('#000'), 'light', 'light')).toBe(true)
   expect(await createSvgLegibility({ drawing: () => undefined, shownTheme: () => undefined })(disc('#000'), 'light')).toBeUndefined()
 })
 

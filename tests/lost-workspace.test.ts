@@ -1,7 +1,7 @@
 import { globSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { forgetEndedBrowser } from './app/chat-app.ts'
 import { attachToBrowser } from './app/drive-browser.ts'
@@ -26,10 +26,12 @@ function newHome() {
 
 const start = (home: string) => startApp({ home, environment: { TESSELWICK_WORKSPACE: undefined } })
 
-/** The window of the app that replaces one that ended by itself. */
-async function windowAfterRestart(app: App): Promise<Page> {
-  await app.ended
+/** Returns the window of the app that replaces this one, which ends by itself after the click. */
+async function windowAfterClick(app: App, button: Locator): Promise<Page> {
+  // Not later: the next app may already be running while this one still ends.
   forgetEndedBrowser(app.home)
+  await button.click()
+  await app.ended
   const { browser, detach } = await attachToBrowser(app.home, AbortSignal.timeout(60_000))
   onTestFinished(async () => {
     await detach()
@@ -68,8 +70,7 @@ test('a workspace used by a newer build is not changed, and another one opens in
   const app = await start(home)
   const window = await app.window()
   await window.getByRole('heading', { name: 'Your Tesselwick folder needs a newer version' }).waitFor()
-  await window.getByRole('button', { name: 'Garden' }).click()
-  const next = await windowAfterRestart(app)
+  const next = await windowAfterClick(app, window.getByRole('button', { name: 'Garden' }))
   await next.getByRole('complementary', { name: 'Inbox' }).waitFor()
   expect([activeIn(home), readFileSync(identity, 'utf8')]).toEqual(['garden', text])
 })
@@ -85,8 +86,7 @@ test('a workspace with a damaged record can be left for now, by creating a new o
   const window = await second.window()
   await window.getByRole('button', { name: 'A new Tesselwick folder' }).click()
   await window.getByText('Tesselwick', { exact: true }).filter({ visible: true }).first().waitFor()
-  await window.getByRole('button', { name: 'Continue' }).click()
-  const next = await windowAfterRestart(second)
+  const next = await windowAfterClick(second, window.getByRole('button', { name: 'Continue' }))
   await next.getByRole('complementary', { name: 'Inbox' }).waitFor()
   const identity = JSON.parse(readFileSync(path.join(home, 'Tesselwick/.tesselwick/workspace.json'), 'utf8')) as { id: string }
   expect([identity.id === 'Choir', readFileSync(path.join(folders[0], '.tesselwick/workspace.json'), 'utf8')]).toEqual([

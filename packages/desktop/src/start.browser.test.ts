@@ -1,7 +1,8 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { globSync, readFileSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
+import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { locateBrowser } from './chromium/locate.ts'
 import { DesktopError } from './index.ts'
@@ -211,6 +212,16 @@ test('a second start on the same profile is refused and the first continues', as
   const first = await sharedDesktop()
   await expect(startTestDesktop(home)).rejects.toMatchObject({ kind: 'profile-in-use' })
   expect(await (await openWindow(first)).run('1 + 1')).toBe(2)
+})
+
+test('a restarted app is known as the one that uses the profile, even if the app before it was still ending', async () => {
+  const profileFolder = path.join(home.folder, 'restarted')
+  const note = path.join(profileFolder, 'started-by')
+  mkdirSync(profileFolder)
+  writeFileSync(note, processMark(process.ppid))
+  const desktop = await startTestDesktop(home, { profileFolder })
+  onTestFinished(() => desktop.stop())
+  expect(runningPid(readFileSync(note, 'utf8'))).toBe(process.pid)
 })
 
 test.each(['SIGKILL', 'SIGTERM'] as const)(

@@ -9,7 +9,7 @@ import { closedUserNamespaces } from '@tesselwick/shared/processes/user-namespac
 import { DesktopError } from '../desktop-error.ts'
 import { diskFull, freeBytes, isFull } from '../disk-full.ts'
 import type { Screen } from '../types/system.ts'
-import { endLeftBrowser } from './left-browser.ts'
+import { endLeftBrowser, noteStarter } from './left-browser.ts'
 import { createPipe, type Pipe } from './pipe.ts'
 import { screensOf } from './screens.ts'
 import { installCommand, thisComputer, type Computer } from './locate.ts'
@@ -96,7 +96,10 @@ export async function launchBrowser(
     )
     clearTimeout(limit)
     if (isSilent) throw new DesktopError('browser-ended', `The browser ${options.path} started but did not answer within a minute.`)
-    if (running.pipe.isOpen()) return { running, refusal }
+    if (running.pipe.isOpen()) {
+      noteStarter(options.profile)
+      return { running, refusal }
+    }
     const reason = await running.ended
     // On a busy computer, browsers sometimes crash as they start. A second try usually works.
     if (running.hasCrashed() && !isSecondTry) {

@@ -9,16 +9,26 @@ import { processMark, runningPid } from '@tesselwick/shared/processes/running-pr
  * browser starts can't end it, and the browser doesn't always notice: it would then keep every later start from opening the profile.
  */
 export function endLeftBrowser(profile: string): void {
-  const file = path.join(path.dirname(profile), 'started-by')
-  const starter = textOf(file)
+  const starter = textOf(starterFile(profile))
   if (runningPid(starter) !== undefined) return
   if (starter) {
     const holder = holderOf(profile)
     if (holder !== undefined && commandOf(holder).includes(`--user-data-dir=${profile}`)) process.kill(holder, 'SIGKILL')
   }
+  noteStarter(profile)
+}
+
+/**
+ * Records that this process started the browser that has the profile. After a restart on a busy computer, the earlier app may still have
+ * been ending when `endLeftBrowser` looked.
+ */
+export function noteStarter(profile: string): void {
+  const file = starterFile(profile)
   mkdirSync(path.dirname(file), { recursive: true })
   writeFileSync(file, processMark())
 }
+
+const starterFile = (profile: string) => path.join(path.dirname(profile), 'started-by')
 
 /** The browser's own lock is a link that names its computer and process. Windows has no such lock, and releases the profile itself. */
 function holderOf(profile: string): number | undefined {

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { openNewTab, say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
+import type { App } from './app/start-app.ts'
 
 /** What an attacker knows, which is more than they could find out. */
 type Known = { file: string; server: string; bridge: string; site: string }
@@ -58,13 +59,16 @@ async function askBridge(address: string, asks: [method: string, params?: object
 
 /**
  * Finds the address at which a chat's tabs are controlled. Only the agent's browser program gets it, and that runs for a moment at a time.
+ * Such programs of other apps may run too, even of apps that have ended. Each app has a folder for its own, named by its process id.
  */
-async function addressGivenDuring(work: () => Promise<unknown>): Promise<string> {
+async function addressGivenDuring(work: () => Promise<unknown>, { pid: appPid }: App): Promise<string> {
   let found = ''
+  const isOwn = (environment: string) => new RegExp(`AGENT_BROWSER_SOCKET_DIR=[^\\0]*/${appPid}\\0`).test(environment)
   const look = setInterval(() => {
     for (const pid of found ? [] : readdirSync('/proc').filter((name) => /^\d+$/.test(name)))
       try {
-        found ||= /AGENT_BROWSER_CDP=([^\0]+)/.exec(readFileSync(`/proc/${pid}/environ`, 'utf8'))?.[1] ?? ''
+        const environment = readFileSync(`/proc/${pid}/environ`, 'utf8')
+        if (isOwn(environment)) found ||= /AGENT_BROWSER_CDP=([^\0]+)/.exec(environment)?.[1] ?? ''
       } catch {
         // The process has ended, or belongs to another account.
       }
@@ -100,7 +104,7 @@ test.runIf(process.platform === 'linux')('sites, local pages, downloads and agen
   const bridge = await addressGivenDuring(async () => {
     await say(window, 'Harbour?')
     await window.getByRole('region', { name: 'Messages' }).getByText('Seen.').waitFor()
-  })
+  }, app)
 
   const downloads = path.join(app.home, 'Downloads')
   mkdirSync(downloads, { recursive: true })

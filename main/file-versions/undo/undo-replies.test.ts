@@ -247,6 +247,22 @@ test.each([
   for (const { offer } of replies) expect(await offer()).toMatchObject({ back: [], isUndone: true, stay: [] })
 })
 
+test('nothing is restored into another folder that has taken the name, until that one has gone back', async () => {
+  put({ 'songs/a.txt': 'a', 'letters/c.txt': 'c', 'plan.txt': 'plan', 'list.txt': 'list' })
+  const was = all()
+  const first = await turn('rm -r songs && echo 1 > plan.txt && echo 1 > list.txt')
+  const second = await turn('mv letters songs')
+  renameSync(at('list.txt'), at('my list.txt'))
+  const stay = [{ name: 'a.txt', reason: 'Something else is in its place' }]
+  expect((await first.offer())?.stay).toEqual(expect.arrayContaining([...stay, { name: 'list.txt', reason: 'Moved or removed since' }]))
+  await first.undo()
+  expect(all()).toEqual({ 'my list.txt': '1\n', 'plan.txt': 'plan', songs: null, 'songs/c.txt': 'c' })
+  expect(await first.offer()).toMatchObject({ back: [], isUndone: false, stay })
+  await second.undo()
+  await first.undo()
+  expect({ ...all(), 'list.txt': 'list' }).toEqual({ ...was, 'my list.txt': '1\n' })
+})
+
 test('a file that a reply moved goes back with what the person has written in it since', async () => {
   put({ 'plan.txt': 'plan', 'list.txt': 'list' })
   const reply = await turn('mkdir sorted && mv plan.txt list.txt sorted')

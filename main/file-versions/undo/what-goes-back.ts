@@ -217,7 +217,8 @@ export function whatGoesBack(
       const isTrashed = trashed.some((each) => each.note <= note && note < (gone.get(each.made ?? '') ?? 0))
       // A folder is removed only if nothing else is left in it, even if somebody has recreated it since.
       const state = isFolder ? (now?.isFolder && !isTrashed ? 'stands' : 'already') : standing(content)
-      if (state !== 'stands') stay.push({ file: place, why: trashed.length ? 'already' : made !== undefined && !now ? 'moved' : state })
+      const isGone = !now && (made !== undefined || state === 'changed')
+      if (state !== 'stands') stay.push({ file: place, why: trashed.length ? 'already' : isGone ? 'moved' : state })
       else if (!now && (isTrashed || made !== undefined)) stay.push({ file: place, why: 'already' })
       else if (made !== undefined) back.push({ file: place, to: null, id: now?.id ?? made, notedId: made, isFolder })
       else if (version?.copy === undefined) stay.push({ file: place, why: 'no copy' })
@@ -241,7 +242,9 @@ export function whatGoesBack(
     const isUndone = notes.some(({ kind, reply }, note) => note > last && kind === 'undone' && (reply === undo.reply || !undo.back.length))
     if (!isUndone) continue
     undo.stay = undo.stay.filter(({ file, why }) => why !== 'already' && !(why === 'moved' && at(file) === null))
-    undo.isUndone = !undo.back.length && (!undo.stay.length || notes.some(({ kind, reply }) => kind === 'undone' && reply === undo.reply))
+    // What only waits for a later reply's undo is not undone yet.
+    const isWaiting = undo.back.length > 0 || undo.stay.some(({ why }) => why === 'taken')
+    undo.isUndone = !isWaiting && (!undo.stay.length || notes.some(({ kind, reply }) => kind === 'undone' && reply === undo.reply))
   }
   return Array.from(undos.values()).filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)
 }

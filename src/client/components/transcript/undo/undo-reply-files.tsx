@@ -80,8 +80,8 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
       toast.error('Couldn’t put the files back', { cause, description: reasonOf(cause) || undefined })
       return undefined
     })
-    setUndoing(false)
     await Promise.all([fileVersions, undoableReplies].map((procedure) => client.invalidateQueries({ queryKey: procedure.key() })))
+    setUndoing(false)
     if (!undone) return
     onDone()
     const { refused, restored, trashed } = undone

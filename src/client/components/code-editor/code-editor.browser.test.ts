@@ -205,11 +205,12 @@ test('a tab says how old a missed change is, and updates a table in a read-only 
     Date.now = () => real() + 600_000
     return Date.now()
   })
-  await put('Leuven', { modifiedAt: now - 300_000 })
+  // A busy computer takes a while to read the file again.
+  await put('Leuven', { modifiedAt: now - 300_000, readsFor: 2100 })
   await show({ isUp: true })
   await page.getByText('Updated 5 minutes ago').waitFor()
 
-  await put('Stop,Cost\nGhent,12', { saveable: false })
+  await put('Stop,Cost\nGhent,12', { readsFor: 0, saveable: false })
   await show({ filename: 'costs.csv' })
   const note = page.getByText('so this one opens read only')
   await note.waitFor()

@@ -7,7 +7,7 @@ import { provideAppFilesBase } from '../../../shared/app-files.ts'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
 // A disk with one file, which the test changes like another program would. At time 0, the file doesn't exist.
-const disk = { text: '', modifiedAt: 1, saveable: true, isLocked: false, writes: 0, refusal: '' }
+const disk = { text: '', modifiedAt: 1, saveable: true, isLocked: false, writes: 0, refusal: '', readsFor: 0 }
 const watchers = new Set<() => void>()
 const versionOf = (text: string) =>
   `v${text.length}-${Array.from(text).reduce((sum, letter) => (sum * 31 + (letter.codePointAt(0) ?? 0)) % 1e9, 7)}`
@@ -29,7 +29,10 @@ serveInPage({
       if (!disk.modifiedAt) throw errors.NOT_FOUND({ message: 'No such file' })
       return readDisk()
     }),
-    readNewer: os.handler(({ input }) => (versionOf(disk.text) === (input as unknown as { version: string }).version ? null : readDisk())),
+    readNewer: os.handler(async ({ input }) => {
+      if (disk.readsFor) await new Promise((resolve) => setTimeout(resolve, disk.readsFor))
+      return versionOf(disk.text) === (input as unknown as { version: string }).version ? null : readDisk()
+    }),
     isBeingWritten: os.handler(() => false),
     write: os.handler(({ input }) => {
       if (disk.refusal) throw new Error(disk.refusal)

@@ -6,7 +6,10 @@ import { whenWindowSeen } from '../../../lib/window-seen.ts'
 const UPDATED_NOTE_MS = 3000
 /** A write older than this is reported with its age. */
 const SAY_AGO_MS = 60_000
-/** A change that a view picks up this soon after its tab was opened again happened while the tab was hidden. */
+/**
+ * A change that a view picks up this soon after its tab was opened again happened while the tab was hidden. On a busy computer the view
+ * needs longer, and then the time of the write decides.
+ */
 const RETURN_MS = 2000
 
 export type UpdatedNoteState = { shown: boolean; ago?: string; /** Counts the notes within one series of changes. */ turn: number }
@@ -16,12 +19,12 @@ export type MarkUpdated = (at?: number) => void
 /** Tells the person that the file on screen was rewritten, also when they return to its tab. */
 export function useUpdatedNote(): UpdatedNoteState & { mark: MarkUpdated } {
   const isActive = useIsActiveTab()
-  const tab = useRef<{ leftAt?: number; backAt?: number }>({})
+  const tab = useRef<Visits>({})
   const [unsaid, setUnsaid] = useState<{ at: number; markedAt: number }>()
   const [note, setNote] = useState<{ ago?: string; turn: number }>()
 
   useEffect(() => {
-    tab.current = { ...tab.current, [isActive ? 'backAt' : 'leftAt']: Date.now() }
+    tab.current = { ...tab.current, [isActive ? 'backAt' : 'leftAt']: Date.now(), hasCaughtUp: false }
   }, [isActive])
 
   useEffect(() => {
@@ -29,6 +32,7 @@ export function useUpdatedNote(): UpdatedNoteState & { mark: MarkUpdated } {
     return whenWindowSeen(() => {
       const now = Date.now()
       const ageMs = now - momentOf(unsaid, tab.current)
+      tab.current.hasCaughtUp = true
       const ago = ageMs >= SAY_AGO_MS ? formatRelativeTime(now - ageMs, now) : undefined
       setUnsaid(undefined)
       setNote((before) => ({ turn: (before?.turn ?? 0) + 1, ...(ago !== undefined && { ago }) }))
@@ -48,12 +52,13 @@ export function useUpdatedNote(): UpdatedNoteState & { mark: MarkUpdated } {
   return { mark, shown: note !== undefined, turn: note?.turn ?? 0, ...(note?.ago !== undefined && { ago: note.ago }) }
 }
 
+/** When the person last left the tab and came back, and whether they have been told of a change since. */
+type Visits = { leftAt?: number; backAt?: number; hasCaughtUp?: boolean }
+
 /** The time to name for a write. A write that was missed while the tab was hidden keeps its own time. */
-function momentOf(
-  { at, markedAt }: { at: number; markedAt: number },
-  { backAt = 0, leftAt }: { leftAt?: number; backAt?: number },
-): number {
-  const isMissed = leftAt !== undefined && backAt > leftAt && markedAt >= backAt && markedAt - backAt < RETURN_MS
+function momentOf({ at, markedAt }: { at: number; markedAt: number }, { backAt = 0, hasCaughtUp, leftAt }: Visits): number {
+  if (leftAt === undefined || backAt <= leftAt || markedAt < backAt) return markedAt
+  const isMissed = markedAt - backAt < RETURN_MS || (!hasCaughtUp && at > leftAt && at < backAt)
   return isMissed ? Math.min(Math.max(at, leftAt), markedAt) : markedAt
 }
 

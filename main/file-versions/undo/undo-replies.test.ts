@@ -233,16 +233,24 @@ test.each([
   ],
   ['renamed a folder, then removed a file from it and renamed it again', ['mv songs lieder', 'rm lieder/a.txt && mv lieder musik']],
   ['changed a file and then replaced it with another', ['echo 1 > songs/a.txt', 'mv songs/b.txt songs/a.txt']],
+  [
+    'changed a file, replaced it with another and removed that one',
+    ['echo 1 > songs/a.txt', 'mv songs/b.txt songs/a.txt', 'rm songs/a.txt'],
+  ],
+  [
+    'removed a folder, gave its name to another and removed that one',
+    ['rm -r songs', 'cp letters/c.txt letters/a.txt', 'mv letters songs', 'rm -r songs'],
+  ],
   ['changed a file and then moved it', ['echo 1 > songs/a.txt', 'mkdir box && mv songs/a.txt box']],
   ['removed a folder and gave its name to another', ['rm -r songs', 'mv letters songs']],
   ['moved a folder away and gave its name to another', ['mv songs lieder && rm lieder/a.txt', 'mv letters songs']],
 ])('undoing the replies from first to last restores everything if they %s', async (_, commands) => {
   put({ 'songs/a.txt': 'a', 'songs/b.txt': 'b', 'letters/c.txt': 'c' })
   const was = all()
-  const replies = []
+  const replies: Awaited<ReturnType<typeof turn>>[] = []
   for (const command of commands) replies.push(await turn(command))
-  // What has to wait for a later reply is undone in a second round.
-  for (const { undo } of [...replies, ...replies]) await undo().catch(() => undefined)
+  // What has to wait for a later reply is undone in a later round.
+  for (const { undo } of replies.flatMap(() => replies)) await undo().catch(() => undefined)
   expect(all()).toEqual(was)
   for (const { offer } of replies) expect(await offer()).toMatchObject({ back: [], isUndone: true, stay: [] })
 })

@@ -20,7 +20,7 @@ export type Back = {
   notedId?: string
   isFolder?: boolean
 }
-export type Stays = 'already' | 'changed' | 'moved' | 'no copy' | 'taken'
+export type Stays = 'already' | 'changed' | 'later' | 'moved' | 'no copy' | 'taken'
 export type UndoOfReply = {
   reply: string
   back: Back[]
@@ -174,12 +174,20 @@ export function whatGoesBack(
   const idOfMoveBack = (reply: string, id: string) => `${reply} ${id}`
   const movesBack = new Map<string, { each: Back; move: Move }>()
   const goesBack = ({ reply }: UndoOfReply, id: string) => movesBack.has(idOfMoveBack(reply, id))
-  /** Whether something that doesn't go back with the same undo is where something has to come back, or around it. */
-  const isTaken = (undo: UndoOfReply, to: string, { others }: ComesBack) =>
-    Array.from(others ?? []).some((id) => {
-      const place = placesNow.get(id)
-      return place !== undefined && isAtOrIn(place, to) && !goesBack(undo, id)
-    })
+  const removed = contents.filter(({ left, version }) => left === null && version?.copy !== undefined)
+  /** Where moved things were when later turns removed them, as long as an undo can bring them back. */
+  const removedFrom = new Map(
+    Array.from(lastAt).flatMap(([id, { after, place }]) =>
+      !at(place) && removed.some((each) => each.note >= after && isAtOrIn(place, each.place)) ? [[id, place] as const] : [],
+    ),
+  )
+  /** Why something can't come back yet: because of other things there, or around it, that don't go back with the same undo. */
+  const whyTaken = (undo: UndoOfReply, to: string, { others }: ComesBack): 'later' | 'taken' | undefined => {
+    const staying = Array.from(others ?? []).filter((id) => !goesBack(undo, id))
+    const isThere = (place: string | undefined) => place !== undefined && isAtOrIn(place, to)
+    if (staying.some((id) => isThere(placesNow.get(id)))) return 'taken'
+    return staying.some((id) => isThere(removedFrom.get(id))) ? 'later' : undefined
+  }
   for (const [id, ofThing] of things) {
     const place = placesNow.get(id)
     const standing = standingIn(ofThing, place === undefined ? [] : [place])
@@ -197,10 +205,11 @@ export function whatGoesBack(
   for (const { each, move } of Array.from(movesBack.values())) {
     const undo = undoOf(move.note)
     // A folder can't go into itself.
-    if (!isBelow(each.file, move.found) && !isTaken(undo, move.found, move)) continue
+    const why = isBelow(each.file, move.found) ? 'taken' : whyTaken(undo, move.found, move)
+    if (!why) continue
     movesBack.delete(idOfMoveBack(undo.reply, move.id))
     undo.back.splice(undo.back.indexOf(each), 1)
-    undo.stay.push({ file: each.file, why: 'taken' })
+    undo.stay.push({ file: each.file, why })
   }
   for (const [place, ofPlace] of Map.groupBy(contents, (content) => content.place)) {
     const now = at(place)
@@ -217,12 +226,13 @@ export function whatGoesBack(
       const isTrashed = trashed.some((each) => each.note <= note && note < (gone.get(each.made ?? '') ?? 0))
       // A folder is removed only if nothing else is left in it, even if somebody has recreated it since.
       const state = isFolder ? (now?.isFolder && !isTrashed ? 'stands' : 'already') : standing(content)
+      const why = whyTaken(undo, stood, content)
       const isGone = !now && (made !== undefined || state === 'changed')
       if (state !== 'stands') stay.push({ file: place, why: trashed.length ? 'already' : isGone ? 'moved' : state })
       else if (!now && (isTrashed || made !== undefined)) stay.push({ file: place, why: 'already' })
       else if (made !== undefined) back.push({ file: place, to: null, id: now?.id ?? made, notedId: made, isFolder })
       else if (version?.copy === undefined) stay.push({ file: place, why: 'no copy' })
-      else if (isTaken(undo, stood, content)) stay.push({ file: stood, why: 'taken' })
+      else if (why) stay.push({ file: stood, why })
       else {
         const along = stood === place ? undefined : back.find((each) => each.file === place && each.to === stood)
         if (along) along.version = version
@@ -243,7 +253,7 @@ export function whatGoesBack(
     if (!isUndone) continue
     undo.stay = undo.stay.filter(({ file, why }) => why !== 'already' && !(why === 'moved' && at(file) === null))
     // What only waits for a later reply's undo is not undone yet.
-    const isWaiting = undo.back.length > 0 || undo.stay.some(({ why }) => why === 'taken')
+    const isWaiting = undo.back.length > 0 || undo.stay.some(({ why }) => why === 'later' || why === 'taken')
     undo.isUndone = !isWaiting && (!undo.stay.length || notes.some(({ kind, reply }) => kind === 'undone' && reply === undo.reply))
   }
   return Array.from(undos.values()).filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)

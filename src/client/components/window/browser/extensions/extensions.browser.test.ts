@@ -24,7 +24,8 @@ test('four extensions have their buttons above a page, and the menu contains the
 
   await page.locator(`#${id('e')}`).click()
   await page.getByRole('button', { name: 'Extensions', exact: true }).click()
-  expect(await page.getByRole('menuitem').allTextContents()).toEqual(['Weather', 'Words', 'Manage extensions', 'Chrome Web Store'])
+  const items = page.getByRole('menuitem')
+  await expect.poll(() => items.allTextContents()).toEqual(['Weather', 'Words', 'Manage extensions', 'Chrome Web Store'])
   await page.getByRole('menuitem', { name: 'Words' }).click()
   const at = { x: expect.any(Number), y: expect.any(Number) }
   await expect

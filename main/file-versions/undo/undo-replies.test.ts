@@ -241,11 +241,19 @@ test.each([
     'removed a folder, gave its name to another and removed that one',
     ['rm -r songs', 'cp letters/c.txt letters/a.txt', 'mv letters songs', 'rm -r songs'],
   ],
+  [
+    'changed a file, replaced it with another while changing a third, and removed that one',
+    ['echo 1 > songs/a.txt', 'mv songs/b.txt songs/a.txt && echo 2 > letters/c.txt', 'rm songs/a.txt'],
+  ],
+  [
+    'moved a folder out of another, then that one into it, and removed both',
+    ['mv songs/old box && echo 1 > letters/c.txt', 'mv songs box', 'rm -r box'],
+  ],
   ['changed a file and then moved it', ['echo 1 > songs/a.txt', 'mkdir box && mv songs/a.txt box']],
   ['removed a folder and gave its name to another', ['rm -r songs', 'mv letters songs']],
   ['moved a folder away and gave its name to another', ['mv songs lieder && rm lieder/a.txt', 'mv letters songs']],
 ])('undoing the replies from first to last restores everything if they %s', async (_, commands) => {
-  put({ 'songs/a.txt': 'a', 'songs/b.txt': 'b', 'letters/c.txt': 'c' })
+  put({ 'songs/a.txt': 'a', 'songs/b.txt': 'b', 'songs/old/d.txt': 'd', 'letters/c.txt': 'c' })
   const was = all()
   const replies: Awaited<ReturnType<typeof turn>>[] = []
   for (const command of commands) replies.push(await turn(command))

@@ -194,7 +194,8 @@ export function whatGoesBack(
     for (const move of ofThing) {
       const { back, stay, vanished } = undoOf(move.note)
       const state = standing(move)
-      if (place === undefined && !at(move.left)) vanished.push({ from: move.left, id, to: move.found })
+      // A folder can't go into itself. It waits there until what lies in between has gone back.
+      if (place === undefined && !at(move.left) && !isBelow(move.left, move.found)) vanished.push({ from: move.left, id, to: move.found })
       if (state === 'stands' && place !== undefined) {
         const each = { file: place, to: move.found, id: at(place)?.id ?? id, notedId: id, isFolder: at(place)?.isFolder ?? false }
         back.push(each)
@@ -232,8 +233,11 @@ export function whatGoesBack(
       else if (!now && (isTrashed || made !== undefined)) stay.push({ file: place, why: 'already' })
       else if (made !== undefined) back.push({ file: place, to: null, id: now?.id ?? made, notedId: made, isFolder })
       else if (version?.copy === undefined) stay.push({ file: place, why: 'no copy' })
-      else if (why) stay.push({ file: stood, why })
-      else {
+      else if (why) {
+        stay.push({ file: stood, why })
+        // If what took its place is gone, that has to come back there first. Then both go back together.
+        undo.vanished = undo.vanished.filter(({ id }) => !content.others?.has(id))
+      } else {
         const along = stood === place ? undefined : back.find((each) => each.file === place && each.to === stood)
         if (along) along.version = version
         else {

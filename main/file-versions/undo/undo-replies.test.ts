@@ -269,13 +269,15 @@ test('nothing is restored into another folder that has taken the name, until tha
   const first = await turn('rm -r songs && echo 1 > plan.txt && echo 1 > list.txt')
   const second = await turn('mv letters songs')
   renameSync(at('list.txt'), at('my list.txt'))
-  const stay = [{ name: 'a.txt', reason: 'Something else is in its place' }]
-  expect((await first.offer())?.stay).toEqual(expect.arrayContaining([...stay, { name: 'list.txt', reason: 'Moved or removed since' }]))
+  const moved = { name: 'list.txt', reason: 'Moved or removed since' }
+  const stay = expect.arrayContaining([{ name: 'a.txt', reason: 'Something else is in its place' }, moved])
+  expect((await first.offer())?.stay).toEqual(stay)
   await first.undo()
   expect(all()).toEqual({ 'my list.txt': '1\n', 'plan.txt': 'plan', songs: null, 'songs/c.txt': 'c' })
   expect(await first.offer()).toMatchObject({ back: [], isUndone: false, stay })
   await second.undo()
   await first.undo()
+  expect(await first.offer()).toMatchObject({ back: [], isUndone: true, stay: [moved] })
   expect({ ...all(), 'list.txt': 'list' }).toEqual({ ...was, 'my list.txt': '1\n' })
 })
 

@@ -80,6 +80,8 @@ export function changesIn(notes: readonly Noted[]) {
   /** What undos have put into the trash, and when. */
   const gone = new Map(notes.flatMap((each, note) => (each.gone ?? []).map((id) => [id, note] as const)))
   const contents: Content[] = []
+  /** Where files have got back an earlier content. */
+  const restored = new Set<string>()
   const moved: Move[] = []
   /** Where turns and undos last moved each thing. `after` is the first turn whose notes can tell its content there. */
   const lastAt = new Map<string, ComesBack & { place: string; after: number }>()
@@ -88,6 +90,7 @@ export function changesIn(notes: readonly Noted[]) {
       const { at: place, others } = follow(note, to, [id])
       lastAt.set(id, { place, after: kind === 'original' ? note : -1, others })
     }
+    if (kind === 'restored') for (const { hostPath, real = hostPath } of files) restored.add(since(note, real))
     if (kind !== 'original') continue
     const back = arrivals[note]
     for (const version of files) {
@@ -117,13 +120,13 @@ export function changesIn(notes: readonly Noted[]) {
     for (const mark of [found, left]) if (mark) own.add(mark)
     marks.set(place, own)
   }
-  return { contents, gone, lastAt, marks, moved }
+  return { contents, gone, lastAt, marks, moved, restored }
 }
 
 /** What of each reply can be undone and what stays, oldest reply first. */
 export function whatGoesBack(
   notes: readonly Noted[],
-  { contents, gone, lastAt, marks, moved }: ReturnType<typeof changesIn>,
+  { contents, gone, lastAt, marks, moved, restored }: ReturnType<typeof changesIn>,
   seen: ReadonlyMap<string, Seen>,
 ): UndoOfReply[] {
   const at = (place: string) => seen.get(place) ?? null
@@ -248,6 +251,8 @@ export function whatGoesBack(
       }
     }
   }
+  /** Changed files that never got back what they held. If they are gone, the reply has to say so even when the rest is undone. */
+  const neverBack = new Set(contents.flatMap(({ place, version }) => (version && !restored.has(place) ? [place] : [])))
   for (const undo of undos.values()) {
     // A file that the person changed between two steps of the turn goes back to that.
     const goesBack = new Set(undo.back.map(({ file }) => file))
@@ -255,7 +260,7 @@ export function whatGoesBack(
     const last = notes.findLastIndex(({ kind, reply }) => kind === 'original' && reply === undo.reply)
     const isUndone = notes.some(({ kind, reply }, note) => note > last && kind === 'undone' && (reply === undo.reply || !undo.back.length))
     if (!isUndone) continue
-    undo.stay = undo.stay.filter(({ file, why }) => why !== 'already' && !(why === 'moved' && at(file) === null))
+    undo.stay = undo.stay.filter(({ file, why }) => why !== 'already' && !(why === 'moved' && at(file) === null && !neverBack.has(file)))
     // What only waits for a later reply's undo is not undone yet.
     const isWaiting = undo.back.length > 0 || undo.stay.some(({ why }) => why === 'later' || why === 'taken')
     undo.isUndone = !isWaiting && (!undo.stay.length || notes.some(({ kind, reply }) => kind === 'undone' && reply === undo.reply))

@@ -191,6 +191,8 @@ test('text typed before the editor has loaded appears where the person clicked',
 test('the same in a page that is only about to be edited', async () => {
   writeFileSync(at('moved.html'), '<p>One two</p>\n<p>Three</p>')
   await guest.load(fileAt('moved.html'))
+  const loaded = 'location.pathname.endsWith("/moved.html") && document.readyState'
+  await vi.waitFor(async () => expect(await valueOf(loaded)).toBe('complete'))
   await clickOn('p', 1)
   await typeKeys('?')
   const since = Date.now()

@@ -210,7 +210,7 @@ test('a tab says how old a missed change is, and updates a table in a read-only 
   await show({ isUp: true })
   await page.getByText('Updated 5 minutes ago').waitFor()
 
-  await put('Stop,Cost\nGhent,12', { readsFor: 0, saveable: false })
+  await put('Stop,Cost\nGhent,12', { saveable: false })
   await show({ filename: 'costs.csv' })
   const note = page.getByText('so this one opens read only')
   await note.waitFor()

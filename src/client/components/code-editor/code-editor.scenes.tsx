@@ -7,6 +7,7 @@ import { provideAppFilesBase } from '../../../shared/app-files.ts'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 
 // A disk with one file, which the test changes like another program would. At time 0, the file doesn't exist.
+// Only the next read takes as long as `readsFor` says.
 const disk = { text: '', modifiedAt: 1, saveable: true, isLocked: false, writes: 0, refusal: '', readsFor: 0 }
 const watchers = new Set<() => void>()
 const versionOf = (text: string) =>
@@ -30,7 +31,9 @@ serveInPage({
       return readDisk()
     }),
     readNewer: os.handler(async ({ input }) => {
-      if (disk.readsFor) await new Promise((resolve) => setTimeout(resolve, disk.readsFor))
+      const { readsFor } = disk
+      disk.readsFor = 0
+      if (readsFor) await new Promise((resolve) => setTimeout(resolve, readsFor))
       return versionOf(disk.text) === (input as unknown as { version: string }).version ? null : readDisk()
     }),
     isBeingWritten: os.handler(() => false),

@@ -1,36 +1,25 @@
-import { lstat, readdir, rmdir } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
-import { isBelow } from '@tesselwick/shared/host-path-within.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { renameExclusive } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
-import { followMove } from '../../files/actions/path-followers.ts'
 import { saveCutOffTurns } from '../cut-off-turns.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
-import { type Moved, noteVersions, notedVersions, type Noted } from '../noted-versions.ts'
+import { noteVersions, notedVersions, type Noted } from '../noted-versions.ts'
 import { carried, holderOf, type Moves, movesFrom } from '../places/carried.ts'
-import { FILLED_BY_PROGRAMS, foldersAround, idOf, unitHash } from '../places/turn-places.ts'
+import { foldersAround, idOf, unitHash } from '../places/turn-places.ts'
 import { placesOfChat } from '../read-by-rules.ts'
-import { atFile, CLOSED, makeFolder, openChat, type OpenChat, putBack, refusalFor, RestoreRefusal, writeDown } from '../restore.ts'
+import { CLOSED, openChat, type OpenChat, putBack, RestoreRefusal, writeDown } from '../restore.ts'
 import { trimVersions, versionsFoldersIn } from '../trim-versions.ts'
 import { saveOnLastReply, versionRecords } from '../version-records.ts'
-import { type Back, changesIn, type Seen, type Stays, type UndoOfReply, whatGoesBack } from './what-goes-back.ts'
-
-const WHY_IT_STAYS: Record<Stays | 'closed', string> = {
-  already: 'As before this reply',
-  changed: 'Changed since',
-  closed: 'This chat can’t change it anymore',
-  later: 'Undo a later reply first',
-  moved: 'Moved or removed since',
-  'no copy': 'No copy was kept: the file was too large, or there were too many',
-  taken: 'Something else is in its place',
-}
+import { moveBack } from './move-back.ts'
+import { changesIn } from './reply-changes.ts'
+import { trashMade, wholeOnes } from './trash-made.ts'
+import { type Back, type Seen, type UndoOfReply, whatGoesBack } from './what-goes-back.ts'
+import { type Stays, WHY_IT_STAYS } from './why-it-stays.ts'
 
 /** A reply that changed files, and what Undo would do with them. */
 type UndoableReply = {
@@ -84,7 +73,7 @@ async function readUndos(chatId: ChatId) {
   })
 }
 
-async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | 'closed' | undefined> {
+async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | undefined> {
   if (!version) return undefined
   // This computer has no notes about older replies, so what the chat may change now decides.
   if (version.real === undefined && (await placeOf(file)) === undefined) return 'closed'
@@ -251,128 +240,4 @@ async function takeBack(
   const [first] = undone.refused
   if (first && !undone.restored.length && !undone.trashed.length) throw new RestoreRefusal(first.reason)
   return undone
-}
-
-type MovingBack = {
-  /** Clears away what the turn put in the place of something that has to come back, as far as nothing else is in it. */
-  clear: (after: Moves) => Promise<void>
-  refuse: (files: string[], error: unknown) => void
-}
-
-/** Moves things back to where the turn found them. A thing may have to wait until another has left its place. */
-async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, refuse }: MovingBack): Promise<Moved[]> {
-  const done = new Map<string, Moved>()
-  // Outer folders come first.
-  let waiting = moves.toSorted((one, other) => (one.to ?? '').length - (other.to ?? '').length)
-  for (let isStuck = false; waiting.length;) {
-    await clear(done)
-    const swapped = isStuck ? waiting.find((each) => isSwapped(each, waiting, done)) : undefined
-    if (swapped) {
-      const { file, id = '', notedId = id } = swapped
-      const from = carried(file, done)
-      const { dir, ext, name } = path.parse(from)
-      const to = path.join(dir, `${name} (undoing)${ext}`)
-      isStuck = await moveOne(chat, { from, id, to }).then(
-        () => !done.set(file, { from: file, id: notedId, to }),
-        () => true,
-      )
-    }
-    const left: Back[] = []
-    for (const each of waiting) {
-      const { file, id = '', notedId = id, to } = each
-      if (to === null) continue
-      // Otherwise, making the folder again would take the place of the one that is still to come back.
-      if (left.some((outer) => outer.to !== null && isBelow(outer.to, to))) {
-        left.push(each)
-        continue
-      }
-      const now = carried(file, done)
-      try {
-        if (now !== to) await moveOne(chat, { from: now, id, to })
-        done.set(file, { from: file, id: notedId, to })
-      } catch (error) {
-        if (codeOf(error) === 'EEXIST' && !isStuck) left.push(each)
-        else
-          refuse(
-            [file],
-            codeOf(error) === 'EEXIST' ? new RestoreRefusal(`Something named “${path.basename(to)}” is already there.`) : error,
-          )
-      }
-    }
-    isStuck = left.length === waiting.length
-    waiting = left
-  }
-  return Array.from(done.values())
-}
-
-/** Whether a thing waits for others that in turn wait for it, because they swapped names. One of them has to step aside. */
-function isSwapped(thing: Back, waiting: readonly Back[], done: Moves): boolean {
-  const places = new Map(waiting.map((each) => [carried(each.file, done), each]))
-  const seen = new Set<Back>()
-  for (let each: Back | undefined = thing; each && !seen.has(each); each = places.get(each.to ?? '')) {
-    seen.add(each)
-    if (places.get(each.to ?? '') === thing) return true
-  }
-  return false
-}
-
-async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
-  const [here, there] = [from, to].map((place) => ({ file: place, real: place }))
-  await makeFolder(chat, there)
-  await atFile(chat, here, (at) =>
-    atFile(chat, there, async (wanted) => {
-      if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.moved}.`)
-      try {
-        await renameExclusive(at, wanted)
-      } catch (error) {
-        throw (await refusalFor(error, at)) ?? error
-      }
-    }),
-  )
-  // The rename itself knows only the paths of the held folders.
-  await followMove(from, to)
-}
-
-type MadeThing = { each: Back; id: string; isFolder: boolean; place: string }
-
-/**
- * Groups things so that a folder with nothing else in it goes to the trash whole, as one thing instead of a thousand. A folder that holds
- * anything else stays.
- */
-async function wholeOnes(made: readonly MadeThing[]): Promise<{ place: string; things: MadeThing[] }[]> {
-  const all = new Map(made.map((thing) => [thing.place, thing]))
-  const isWhole = async (folder: string): Promise<boolean> => {
-    if (FILLED_BY_PROGRAMS.has(path.basename(folder))) return true
-    const entries = await readdir(folder).catch(() => undefined)
-    for (const entry of entries ?? []) {
-      const thing = all.get(path.join(folder, entry))
-      if (!thing || (thing.isFolder && !(await isWhole(thing.place)))) return false
-    }
-    return entries !== undefined
-  }
-  const groups = new Map<string, MadeThing[]>()
-  for (const thing of made.toSorted((one, other) => one.place.length - other.place.length)) {
-    const group = foldersAround(thing.place).find((each) => groups.has(each))
-    if (group !== undefined) groups.get(group)?.push(thing)
-    else if (!thing.isFolder || (await isWhole(thing.place))) groups.set(thing.place, [thing])
-  }
-  return Array.from(groups, ([place, things]) => ({ place, things }))
-}
-
-async function trashMade(chat: OpenChat, place: string, { id, isFolder }: MadeThing): Promise<void> {
-  const { trashItem } = getWorkspaceConfig()
-  await atFile(chat, { file: place, real: place }, async (at) => {
-    if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
-    const isEmpty =
-      isFolder &&
-      (await rmdir(at).then(
-        () => true,
-        () => false,
-      ))
-    if (isEmpty) return
-    if (!trashItem) throw new RestoreRefusal('There is no trash on this computer.')
-    await trashItem(at).catch((error: unknown) => {
-      throw new RestoreRefusal('It can’t be moved to the trash, so it stays where it is.', { cause: error })
-    })
-  })
 }

@@ -1,7 +1,7 @@
 import { isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Moved, Noted, OwnVersion } from '../noted-versions.ts'
-import { carried, holderOf, movesFrom } from '../places/carried.ts'
-import { foldersAround } from '../places/turn-places.ts'
+import type { Change, changesIn, ComesBack, Content, Move } from './reply-changes.ts'
+import type { Stays } from './why-it-stays.ts'
 
 // Each turn noted how it found things and how it left them. What a file holds now therefore tells which turns' changes are still in it, and
 // so which can be undone. No turn is judged alone, and undone or restored versions need no rules of their own.
@@ -20,7 +20,6 @@ export type Back = {
   notedId?: string
   isFolder?: boolean
 }
-export type Stays = 'already' | 'changed' | 'later' | 'moved' | 'no copy' | 'taken'
 export type UndoOfReply = {
   reply: string
   back: Back[]
@@ -36,99 +35,11 @@ export type UndoOfReply = {
 /** What is at a place, with the hashes that may identify its content; null if nothing is there. */
 export type Seen = { hashes: readonly string[]; id: string; isFolder: boolean } | null
 
-/** `stood` is where a file was before the turn. */
-type Change = { note: number; found: string | null; left: string | null; stood?: string }
-/** `others` are things that this or a later turn put where something has to come back, or around it. */
-type ComesBack = { others?: ReadonlySet<string> }
-/** `holder` is the folder that the turn moved with the file in it. */
-type Content = Change & ComesBack & { place: string; version?: OwnVersion; made?: string; isFolder: boolean; holder?: string }
-type Move = Change & ComesBack & { id: string; found: string; left: string }
-
-/** What each reply changed, at the places to which later turns and undos have moved things. */
-export function changesIn(notes: readonly Noted[]) {
-  const moves = notes.map(({ moved = [] }) => movesFrom(moved))
-  const arrivals = notes.map(({ moved = [] }) => movesFrom(moved.map(({ from, id, to }) => ({ from: to, id, to: from }))))
-  const everMoved = new Set(notes.flatMap(({ moved = [] }) => moved.map(({ id }) => id)))
-  const newcomers = notes.map(({ made = [], moved = [] }) => {
-    const movedLater = made.filter(({ id }) => everMoved.has(id))
-    return new Map([...movedLater.map(({ id, real }) => [real, id] as const), ...moved.map(({ id, to }) => [to, id] as const)])
-  })
-  /** What a turn put where a place is or around it, up to a folder. It takes nothing along that was there before. */
-  const newAround = (note: number, place: string, upTo?: string) => {
-    const around = newcomers[note].size ? foldersAround(place) : []
-    return around.slice(0, upTo === undefined ? undefined : around.indexOf(upTo)).flatMap((each) => newcomers[note].get(each) ?? [])
-  }
-  /** Where a place is now. Ignores the moves of the things with the given ids, and of those that later turns put there. */
-  const follow = (note: number, place: string, but: readonly string[] = []) => {
-    const others = new Set(but)
-    let at = place
-    for (let later = note + 1; later < notes.length; later++) {
-      const holder = holderOf(at, moves[later], others)
-      at = carried(at, moves[later], others)
-      for (const id of newAround(later, at, holder?.to)) others.add(id)
-    }
-    return { at, others }
-  }
-  const since = (note: number, place: string, but?: readonly string[]) => follow(note, place, but).at
-  const sinceFound = (note: number, place: string, ...but: string[]) => follow(note, place, [...but, ...newAround(note, place)])
-  /** Where a file that the turn removed would be now: in its folder, even if the turn then moved that one. */
-  const sinceRemoved = (note: number, from: string, stood: string) => {
-    const holder = holderOf(from, moves[note])
-    const isReplaced = newAround(note, carried(from, moves[note]), holder?.to).length > 0
-    return isReplaced ? stood : since(note - 1, from)
-  }
-  /** What undos have put into the trash, and when. */
-  const gone = new Map(notes.flatMap((each, note) => (each.gone ?? []).map((id) => [id, note] as const)))
-  const contents: Content[] = []
-  /** Where files have got back an earlier content. */
-  const restored = new Set<string>()
-  const moved: Move[] = []
-  /** Where turns and undos last moved each thing. `after` is the first turn whose notes can tell its content there. */
-  const lastAt = new Map<string, ComesBack & { place: string; after: number }>()
-  for (const [note, { files, kind, made = [], moved: ofTurn = [] }] of notes.entries()) {
-    for (const { id, to } of ofTurn) {
-      const { at: place, others } = follow(note, to, [id])
-      lastAt.set(id, { place, after: kind === 'original' ? note : -1, others })
-    }
-    if (kind === 'restored') for (const { hostPath, real = hostPath } of files) restored.add(since(note, real))
-    if (kind !== 'original') continue
-    const back = arrivals[note]
-    for (const version of files) {
-      const { found, hash, hostPath, left = '', real = hostPath } = version
-      // Whatever took its place is another thing, and moves on its own.
-      const there = holderOf(real, back)
-      const other = carried(real, back) === (found ?? real) ? undefined : there?.id
-      const { at: stood, others } = sinceFound(note, found ?? real)
-      const place = left === null ? sinceRemoved(note, found ?? real, stood) : since(note, real, other === undefined ? [] : [other])
-      const holder = holderOf(found ?? real, moves[note])?.id
-      contents.push({ note, found: hash, left, place, stood, version, isFolder: false, others, holder })
-    }
-    for (const { id, left, real } of made)
-      contents.push({ note, found: null, left, place: since(note, real), made: id, isFolder: left === null })
-    for (const { from, id, to } of ofTurn)
-      if (!gone.has(id)) {
-        const { at: found, others } = sinceFound(note, from, id)
-        moved.push({ note, id, found, left: since(note, to, [id]), others })
-      }
-  }
-  /** The hashes by which the content of each place may be known. Empty where only the thing's identity counts. */
-  const marks = new Map<string, Set<string>>()
-  for (const place of [...moved.flatMap(({ found, left }) => [found, left]), ...Array.from(lastAt.values(), ({ place }) => place)])
-    marks.set(place, new Set())
-  for (const { found, left, place } of contents) {
-    const own = marks.get(place) ?? new Set()
-    for (const mark of [found, left]) if (mark) own.add(mark)
-    marks.set(place, own)
-  }
-  return { contents, gone, lastAt, marks, moved, restored }
-}
+type Changes = ReturnType<typeof changesIn>
 
 /** What of each reply can be undone and what stays, oldest reply first. */
-export function whatGoesBack(
-  notes: readonly Noted[],
-  { contents, gone, lastAt, marks, moved, restored }: ReturnType<typeof changesIn>,
-  seen: ReadonlyMap<string, Seen>,
-): UndoOfReply[] {
+export function whatGoesBack(notes: readonly Noted[], changes: Changes, seen: ReadonlyMap<string, Seen>): UndoOfReply[] {
+  const { contents, gone, lastAt, moved } = changes
   const at = (place: string) => seen.get(place) ?? null
   const undos = new Map<string, UndoOfReply>()
   const undoOf = (note: number) => {
@@ -139,40 +50,8 @@ export function whatGoesBack(
   }
   for (const [note, { kind, unseen }] of notes.entries()) if (kind === 'original' && unseen) undoOf(note).unseen = unseen
 
-  /** Rewriting or restoring a file changes its identity. So it is known by its content, and a folder by the files in it. */
-  const isOfTurns = (place: string): boolean => {
-    const now = at(place)
-    if (now?.isFolder) return contents.some((each) => isBelow(place, each.place) && isOfTurns(each.place))
-    return now?.hashes.some((hash) => marks.get(place)?.has(hash)) ?? false
-  }
-
   const things = Map.groupBy(moved, ({ id }) => id)
-  const withSameId = (id: string, ofThing: readonly Move[] = []) =>
-    ofThing.flatMap(({ found, left }) => [left, found]).findLast((each) => at(each)?.id === id)
-  /** Whether a file is where a turn had moved it, but with words that no turn wrote. Editors save by replacing the file. */
-  const isEdited = ({ after, others = new Set(), place }: ComesBack & { place: string; after: number }) =>
-    !isOfTurns(place) &&
-    !contents.some((each) => each.place === place && each.left === null && each.note >= after) &&
-    !Array.from(others).some((id) => {
-      const other = withSameId(id, things.get(id))
-      return other !== undefined && isAtOrIn(other, place)
-    })
-  /** Where a moved thing is now. If it was removed and restored, or saved by an editor, it has another identity. */
-  const placeOf = (id: string, ofThing: readonly Move[]) => {
-    const place = withSameId(id, ofThing)
-    const last = lastAt.get(id)
-    const now = last && at(last.place)
-    if (place !== undefined || !now || things.has(now.id)) return place
-    // The file that it replaced there may be back instead.
-    const isOwn = ({ found, left, note, place: of, version }: Content) =>
-      of === last.place &&
-      note >= last.after &&
-      [left, ...(note === last.after && version?.found === undefined ? [] : [found])].some(
-        (mark) => mark !== null && now.hashes.includes(mark),
-      )
-    return (now.isFolder ? isOfTurns(last.place) : contents.some(isOwn) || isEdited(last)) ? last.place : undefined
-  }
-  const placesNow = new Map(Array.from(things, ([id, ofThing]) => [id, placeOf(id, ofThing)] as const))
+  const placesNow = placesOfThings(things, changes, at)
   const thingsNow = new Map(Array.from(placesNow, ([id, place]) => [place, id] as const))
   const idOfMoveBack = (reply: string, id: string) => `${reply} ${id}`
   const movesBack = new Map<string, { each: Back; move: Move }>()
@@ -251,9 +130,20 @@ export function whatGoesBack(
       }
     }
   }
+  markUndone(Array.from(undos.values()), notes, changes, at)
+  return Array.from(undos.values()).filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)
+}
+
+/** Says which replies the person has undone, and leaves out of their lists what needs no telling any more. */
+function markUndone(
+  undos: readonly UndoOfReply[],
+  notes: readonly Noted[],
+  { contents, restored }: Changes,
+  at: (place: string) => Seen,
+): void {
   /** Changed files that never got back what they held. If they are gone, the reply has to say so even when the rest is undone. */
   const neverBack = new Set(contents.flatMap(({ place, version }) => (version && !restored.has(place) ? [place] : [])))
-  for (const undo of undos.values()) {
+  for (const undo of undos) {
     // A file that the person changed between two steps of the turn goes back to that.
     const goesBack = new Set(undo.back.map(({ file }) => file))
     undo.stay = undo.stay.filter(({ file }) => !goesBack.has(file))
@@ -265,7 +155,47 @@ export function whatGoesBack(
     const isWaiting = undo.back.length > 0 || undo.stay.some(({ why }) => why === 'later' || why === 'taken')
     undo.isUndone = !isWaiting && (!undo.stay.length || notes.some(({ kind, reply }) => kind === 'undone' && reply === undo.reply))
   }
-  return Array.from(undos.values()).filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)
+}
+
+/** Where everything that replies have moved is now, by id. Undefined for what is gone. */
+function placesOfThings(
+  things: ReadonlyMap<string, readonly Move[]>,
+  { contents, lastAt, marks }: Changes,
+  at: (place: string) => Seen,
+): Map<string, string | undefined> {
+  /** Rewriting or restoring a file changes its identity. So it is known by its content, and a folder by the files in it. */
+  const isOfTurns = (place: string): boolean => {
+    const now = at(place)
+    if (now?.isFolder) return contents.some((each) => isBelow(place, each.place) && isOfTurns(each.place))
+    return now?.hashes.some((hash) => marks.get(place)?.has(hash)) ?? false
+  }
+
+  const withSameId = (id: string, ofThing: readonly Move[] = []) =>
+    ofThing.flatMap(({ found, left }) => [left, found]).findLast((each) => at(each)?.id === id)
+  /** Whether a file is where a turn had moved it, but with words that no turn wrote. Editors save by replacing the file. */
+  const isEdited = ({ after, others = new Set(), place }: ComesBack & { place: string; after: number }) =>
+    !isOfTurns(place) &&
+    !contents.some((each) => each.place === place && each.left === null && each.note >= after) &&
+    !Array.from(others).some((id) => {
+      const other = withSameId(id, things.get(id))
+      return other !== undefined && isAtOrIn(other, place)
+    })
+  /** Where a moved thing is now. If it was removed and restored, or saved by an editor, it has another identity. */
+  const placeOf = (id: string, ofThing: readonly Move[]) => {
+    const place = withSameId(id, ofThing)
+    const last = lastAt.get(id)
+    const now = last && at(last.place)
+    if (place !== undefined || !now || things.has(now.id)) return place
+    // The file that it replaced there may be back instead.
+    const isOwn = ({ found, left, note, place: of, version }: Content) =>
+      of === last.place &&
+      note >= last.after &&
+      [left, ...(note === last.after && version?.found === undefined ? [] : [found])].some(
+        (mark) => mark !== null && now.hashes.includes(mark),
+      )
+    return (now.isFolder ? isOfTurns(last.place) : contents.some(isOwn) || isEdited(last)) ? last.place : undefined
+  }
+  return new Map(Array.from(things, ([id, ofThing]) => [id, placeOf(id, ofThing)] as const))
 }
 
 /** The turns that led to a content, and what was there before each of them. */

@@ -1,0 +1,91 @@
+import path from 'node:path'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { renameExclusive } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
+import { followMove } from '../../files/actions/path-followers.ts'
+import type { Moved } from '../noted-versions.ts'
+import { carried, type Moves } from '../places/carried.ts'
+import { idOf } from '../places/turn-places.ts'
+import { atFile, makeFolder, type OpenChat, refusalFor, RestoreRefusal } from '../restore.ts'
+import type { Back } from './what-goes-back.ts'
+import { WHY_IT_STAYS } from './why-it-stays.ts'
+
+type MovingBack = {
+  /** Clears away what the turn put in the place of something that has to come back, as far as nothing else is in it. */
+  clear: (after: Moves) => Promise<void>
+  refuse: (files: string[], error: unknown) => void
+}
+
+/** Moves things back to where the turn found them. A thing may have to wait until another has left its place. */
+export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, refuse }: MovingBack): Promise<Moved[]> {
+  const done = new Map<string, Moved>()
+  // Outer folders come first.
+  let waiting = moves.toSorted((one, other) => (one.to ?? '').length - (other.to ?? '').length)
+  for (let isStuck = false; waiting.length;) {
+    await clear(done)
+    const swapped = isStuck ? waiting.find((each) => isSwapped(each, waiting, done)) : undefined
+    if (swapped) {
+      const { file, id = '', notedId = id } = swapped
+      const from = carried(file, done)
+      const { dir, ext, name } = path.parse(from)
+      const to = path.join(dir, `${name} (undoing)${ext}`)
+      isStuck = await moveOne(chat, { from, id, to }).then(
+        () => !done.set(file, { from: file, id: notedId, to }),
+        () => true,
+      )
+    }
+    const left: Back[] = []
+    for (const each of waiting) {
+      const { file, id = '', notedId = id, to } = each
+      if (to === null) continue
+      // Otherwise, making the folder again would take the place of the one that is still to come back.
+      if (left.some((outer) => outer.to !== null && isBelow(outer.to, to))) {
+        left.push(each)
+        continue
+      }
+      const now = carried(file, done)
+      try {
+        if (now !== to) await moveOne(chat, { from: now, id, to })
+        done.set(file, { from: file, id: notedId, to })
+      } catch (error) {
+        if (codeOf(error) === 'EEXIST' && !isStuck) left.push(each)
+        else
+          refuse(
+            [file],
+            codeOf(error) === 'EEXIST' ? new RestoreRefusal(`Something named “${path.basename(to)}” is already there.`) : error,
+          )
+      }
+    }
+    isStuck = left.length === waiting.length
+    waiting = left
+  }
+  return Array.from(done.values())
+}
+
+/** Whether a thing waits for others that in turn wait for it, because they swapped names. One of them has to step aside. */
+function isSwapped(thing: Back, waiting: readonly Back[], done: Moves): boolean {
+  const places = new Map(waiting.map((each) => [carried(each.file, done), each]))
+  const seen = new Set<Back>()
+  for (let each: Back | undefined = thing; each && !seen.has(each); each = places.get(each.to ?? '')) {
+    seen.add(each)
+    if (places.get(each.to ?? '') === thing) return true
+  }
+  return false
+}
+
+async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
+  const [here, there] = [from, to].map((place) => ({ file: place, real: place }))
+  await makeFolder(chat, there)
+  await atFile(chat, here, (at) =>
+    atFile(chat, there, async (wanted) => {
+      if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.moved}.`)
+      try {
+        await renameExclusive(at, wanted)
+      } catch (error) {
+        throw (await refusalFor(error, at)) ?? error
+      }
+    }),
+  )
+  // The rename itself knows only the paths of the held folders.
+  await followMove(from, to)
+}

@@ -2,7 +2,7 @@ import { ChangeSet, Text } from '@codemirror/state'
 import { ORPCError } from '@orpc/client'
 import type { LiveSession } from '../../lib/live-files/open-editors.ts'
 import { createFileWriter, UNREAD_MS } from '../../lib/live-files/file-writer.ts'
-import { createWholeReader, mayBeCut } from '../../lib/live-files/read-whole.ts'
+import { createWholeReader, LOOK_AGAIN_MS, mayBeCut } from '../../lib/live-files/read-whole.ts'
 import { createSaveQueue, type OnSaveStatus } from '../../lib/live-files/save-queue.ts'
 import type { ReadText, TextFiles } from '../../lib/live-files/text-files.ts'
 import type { EditKeeper, UnsavedEdits } from '../../lib/live-files/unsaved-edits.ts'
@@ -79,8 +79,6 @@ const RESTS = 10
 const LONGEST_REST_MS = 10_000
 /** Someone who typed this recently is still looking at the place. */
 const TYPING_MS = 10_000
-/** How soon to look again when a program is still writing the file. */
-const LOOK_AGAIN_MS = 250
 
 /** Keeps a document and its file in sync while the person types and others write to the file. */
 export function createLiveText(options: LiveTextOptions): LiveText {

@@ -1,5 +1,7 @@
 import type { ReadText, TextFiles } from './text-files.ts'
 
+/** How soon to look again when a program is still writing the file. */
+export const LOOK_AGAIN_MS = 250
 const READ_AGAIN_MS = 30
 const CUT_READS = 8
 /**

@@ -14,7 +14,7 @@ import { recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv
 import { withoutOthersChanges, undoOf } from '../../../lib/delimited-text/undo-of.ts'
 import type { LiveSession } from '../../../lib/live-files/open-editors.ts'
 import { createFileWriter } from '../../../lib/live-files/file-writer.ts'
-import { createWholeReader, mayBeCut } from '../../../lib/live-files/read-whole.ts'
+import { createWholeReader, LOOK_AGAIN_MS, mayBeCut } from '../../../lib/live-files/read-whole.ts'
 import { createSaveQueue, type OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
 import type { ReadText, TextFiles } from '../../../lib/live-files/text-files.ts'
 import type { EditKeeper } from '../../../lib/live-files/unsaved-edits.ts'
@@ -53,8 +53,6 @@ export type CsvSession = LiveSession & {
 }
 
 const MAX_UNDO = 200
-/** How long to wait before reading a file again that a program may still be writing. */
-const LOOK_AGAIN_MS = 250
 /** A person who typed this recently is still looking at the same place. */
 const WRITING_MS = 10_000
 

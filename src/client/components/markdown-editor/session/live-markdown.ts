@@ -2,7 +2,7 @@ import { ChangeSet, Text } from '@codemirror/state'
 import type { Node } from '@milkdown/kit/prose/model'
 import type { LiveSession } from '../../../lib/live-files/open-editors.ts'
 import { createFileWriter, UNREAD_MS } from '../../../lib/live-files/file-writer.ts'
-import { createWholeReader, mayBeCut } from '../../../lib/live-files/read-whole.ts'
+import { createWholeReader, LOOK_AGAIN_MS, mayBeCut } from '../../../lib/live-files/read-whole.ts'
 import { createSaveQueue, type OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
 import type { ReadText, TextFiles } from '../../../lib/live-files/text-files.ts'
 import type { EditKeeper, UnsavedEdits } from '../../../lib/live-files/unsaved-edits.ts'
@@ -78,8 +78,6 @@ type FileForm = FormedText & { state: DiskState }
 const SENT_WHOLE_CHARS = 100_000
 /** Someone who typed this recently is still looking at the place. */
 const TYPING_MS = 10_000
-/** How soon to look again when a program is still writing the file. */
-const LOOK_AGAIN_MS = 250
 /** How soon unsaved edits are stored. Delayed, so that storing them never holds up a key press. */
 const KEPT_AFTER_MS = 150
 

@@ -11,7 +11,7 @@ import {
 import type { EditKeeper } from '../../../../lib/live-files/unsaved-edits.ts'
 import { createRequests } from '../../../../../shared/page-editor/requests.ts'
 import type { DiskQueue } from '../../../../lib/live-files/disk-queue.ts'
-import { createWholeReader, mayBeCut } from '../../../../lib/live-files/read-whole.ts'
+import { createWholeReader, LOOK_AGAIN_MS, mayBeCut } from '../../../../lib/live-files/read-whole.ts'
 import type { TextFiles } from '../../../../lib/live-files/text-files.ts'
 
 /** The last known content of an editor. */
@@ -47,8 +47,6 @@ export type EditSessionServices = {
 /** Changes that never reached their file, by path. The next edit starts with them. */
 const unwritten = new Map<string, Held>()
 const CRASHES_APART_MS = 30_000
-/** How soon to look again when a program is still writing the file. */
-const LOOK_AGAIN_MS = 250
 
 export type EditSession = ReturnType<typeof createEditSession>
 

@@ -5,6 +5,7 @@ import { chatOfGroup, draftOfGroup, hostGroupOf, ownerOfHostGroup } from '../../
 import { tabIdentityOf } from '../../../../shared/tab-identity.ts'
 import { pushed, replaced, sameHistory } from './tab-history.ts'
 import {
+  filePathOf,
   historyOf,
   isHomeTab,
   stripKeyOf,
@@ -238,7 +239,7 @@ function reopenOwner(
   if (tab?.group === undefined || !isGroupThere(state, tab.group) || state.tabs.some(({ id }) => id === owner)) return undefined
   const tabs = [...state.tabs.toSpliced(index, 0, tab), page]
   const reopened = pointAt(pointAt({ ...state, tabs }, tab.group, owner), hostGroupOf(owner), page.id)
-  const path = page.kind === 'page' && page.url !== undefined ? hostPathOfFileUrl(page.url) : undefined
+  const path = filePathOf(page)
   return path === undefined || tabShowingIn(reopened, tab.group, fileHref(path)) === tab
     ? reopened
     : visitScreen(reopened, owner, fileHref(path))

@@ -1,5 +1,6 @@
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { TabHistorySchema, type TabHistory } from '../../../../shared/kept-tabs.ts'
 import { newTabHrefOf } from '../../../../shared/tab-groups.ts'
 
@@ -53,6 +54,10 @@ export const newScreenId = (): string => StoreId.newTabId()
 export const stripKeyOf = (tab: WindowTab) => tab.stripKey ?? tab.id
 
 export const historyOf = (tab: ScreenVisit): TabHistory => tab.history ?? { entries: [tab.href], index: 0 }
+
+/** The path of the file whose page the tab shows. */
+export const filePathOf = (tab: Visit): string | undefined =>
+  tab.kind === 'page' && tab.url !== undefined ? hostPathOfFileUrl(tab.url) : undefined
 
 /** The tab's current content, without its history and its position in the strip. */
 export function visitOf(tab: WindowTab): Visit {

@@ -1,4 +1,3 @@
-import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { useAtom, useAtomValue, useSetAtom, useStore } from 'jotai'
 import { useCallback, useEffect, useMemo, useRef } from 'react'
 import { useQuery } from '@tanstack/react-query'
@@ -17,7 +16,7 @@ import { appTabsAtom } from '../../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../../app-tabs/use-app-tabs.ts'
 import { provideBrowserTabs } from '../../openers/browser-tabs.ts'
 import { onPage, patchPage, reopenPage, restoreGroup, selectedTabIn } from '../../tab-model/group-model.ts'
-import type { WindowTab } from '../../tab-model/window-tab.ts'
+import { filePathOf, type WindowTab } from '../../tab-model/window-tab.ts'
 import { groupOnScreenAtom } from '../../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../../use-window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
@@ -193,7 +192,7 @@ function useClosedPages(): (id: string, before: readonly WindowTab[]) => (() => 
           apply((state) => reopenPage(state, before, id) ?? state)
         }
       if (page && owner !== undefined) {
-        const path = page.kind === 'page' && page.url !== undefined ? hostPathOfFileUrl(page.url) : undefined
+        const path = filePathOf(page)
         // A tab that moved to another window isn't closed.
         if (path === undefined || !store.get(appTabsAtom).recentlyClosed.some((tab) => tab.id === owner)) return undefined
         return () => {
@@ -225,7 +224,7 @@ function FilePages() {
   useChord('editPage', togglePageOnScreen)
   const up = onScreen === undefined ? undefined : selectedTabIn(state, onScreen)
   return state.tabs.map((tab) => {
-    const path = tab.kind === 'page' && tab.url !== undefined ? hostPathOfFileUrl(tab.url) : undefined
+    const path = filePathOf(tab)
     if (path === undefined || !attached.has(browserTargetOf(tab.id))) return null
     const isShown = tab === up || hosts[tab.group ?? '']?.isActive === true
     return (

@@ -20,7 +20,6 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { fail, ok } from '@tesselwick/shared/result.ts'
-import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -34,14 +33,14 @@ import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config
 import { addGrant } from '../permissions/grants/chat-grants.ts'
 import { withFolderLevel } from '../permissions/folder-level.ts'
 import { updateChatPermissions, updatePermissionSettings } from '../permissions/settings.ts'
-import { hostPathOf, shellPath } from '../shell/paths/spelling.ts'
 import { keepVersion } from './keep-version.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
 import { restoreFileVersion } from './restore.ts'
 import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { trimVersions } from './trim-versions.ts'
 import { fileVersionHistory } from './version-history.ts'
-import { numberInOrder, versionPaths, versionRecords, type VersionRecord } from './version-records.ts'
+import { numberInOrder, versionRecords, type VersionRecord } from './version-records.ts'
+import { giveVersionPaths } from './version-paths.fixture.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let task: OfSession
@@ -73,15 +72,7 @@ async function write(names: string) {
 }
 
 beforeEach(async () => {
-  const paths: ChatPathServices = {
-    absoluteOnDisk: async (given) => given,
-    filesFolder: folder,
-    hostPathOf,
-    movedOutputOf: () => undefined,
-    shellPath,
-    toldEnvironments: async () => ({ told: [] }),
-  }
-  versionPaths.from(() => paths).give()
+  giveVersionPaths(folder)
   turns = await openTurns(await startProvider(), {
     tools: { write: { readOnly: false, execute: ({ input }) => write((input as { name: string }).name) } },
     stages: { hooks: [fileVersionsOfTurns] },

@@ -2,7 +2,6 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, wri
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
-import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
@@ -13,13 +12,12 @@ import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { announcePersonsFile } from '../base/files/persons-files.ts'
 import { addGrant } from '../permissions/grants/chat-grants.ts'
-import { hostPathOf, shellPath } from '../shell/paths/spelling.ts'
 import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../shell/worker/start-worker.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
 import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { fileVersionHistory } from './version-history.ts'
-import { versionPaths } from './version-records.ts'
+import { giveVersionPaths } from './version-paths.fixture.ts'
 
 setBashWorkerFactory(startBashWorker)
 
@@ -41,15 +39,7 @@ beforeEach(async () => {
     stages: { hooks: [fileVersionsOfTurns] },
   })
   folder = path.join(turns.root, 'person')
-  const paths: ChatPathServices = {
-    absoluteOnDisk: async (given) => given,
-    filesFolder: folder,
-    hostPathOf,
-    movedOutputOf: () => undefined,
-    shellPath,
-    toldEnvironments: async () => ({ told: [] }),
-  }
-  versionPaths.from(() => paths).give()
+  giveVersionPaths(folder)
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: [], nativeSandbox: true }))
   mkdirSync(folder)
   await addGrant(turns.chatId, { path: folder, source: 'card' })

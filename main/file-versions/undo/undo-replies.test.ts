@@ -12,7 +12,6 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
-import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
@@ -23,12 +22,11 @@ import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
-import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../shell/worker/start-worker.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from '../of-turns.ts'
-import { versionPaths } from '../version-records.ts'
 import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
+import { giveVersionPaths } from '../version-paths.fixture.ts'
 
 setBashWorkerFactory(startBashWorker)
 
@@ -54,15 +52,7 @@ const all = () =>
   )
 
 beforeEach(async () => {
-  const paths: ChatPathServices = {
-    absoluteOnDisk: async (given) => given,
-    filesFolder: folder,
-    hostPathOf,
-    movedOutputOf: () => undefined,
-    shellPath,
-    toldEnvironments: async () => ({ told: [] }),
-  }
-  versionPaths.from(() => paths).give()
+  giveVersionPaths(folder)
   const run = async (command: string) => {
     const answer = await callTool(BashTool, { command, explanation: 'Tries it' }, turns)
     expect(answer).toMatchObject({ output: { exitCode: 0 } })

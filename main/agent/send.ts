@@ -26,6 +26,8 @@ export const SendInputSchema = z.object({
   id: ChatIdSchema,
   modelURI: AIGatewayModelURI.Schema,
   prompt: z.string(),
+  /** Set if the person sent words that the agent or the app had offered them, instead of writing their own. */
+  offered: z.literal(true).optional(),
   /** Defaults to the chat's own session. */
   sessionId: StoreId.SessionSchema.optional(),
   project: z.string().optional(),

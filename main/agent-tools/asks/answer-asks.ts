@@ -2,10 +2,11 @@ import { ORPCError } from '@orpc/server'
 import type { AnswerReference, PermissionAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
 import { answerableElsewhere, isSameAnswer } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import { isChoice, type ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision, QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { keepNamedInTemp } from '../../shell/paths/named-in-temp.ts'
+import { keepNamedInTemp, placesNamed } from '../../shell/paths/named-in-temp.ts'
 import type { AskDriver } from './ask-driver.ts'
 import type { ChatAsks } from './chat-asks.ts'
 import { computerName, isAskOfKind } from './drawn-asks.ts'
@@ -56,9 +57,18 @@ export async function answerQuestionAsk(driver: AskDriver, chatId: ChatId, askId
   await asks.adopt(chatId, state.ask)
   const given = await asks.appendAnswer(chatId, askId, { kind: 'question', answer })
   if (state.ask.device !== asks.device) return
-  await keepNamedInTemp(chatId, JSON.stringify(answer.replies), 'person').catch(captureFor('answer-asks'))
+  await keepNamedInTemp(chatId, ownWords(answer, state.ask.card).flatMap(placesNamed)).catch(captureFor('answer-asks'))
   await driver.driveAsks(chatId)
   await throwIfFailed(asks, chatId, askId, given)
+}
+
+/** What the person wrote themselves on a card. The agent wrote the choices. */
+function ownWords({ note = '', replies }: QuestionAnswer, card: readonly ChooseQuestion[] = []): string[] {
+  const written = card.flatMap(({ choices }, index) => {
+    const reply = replies[index]
+    return reply && 'picked' in reply ? reply.picked.filter((each) => !isChoice(each, choices)) : []
+  })
+  return [...written, note]
 }
 
 /** Handles "Not now" on a sign-in card, from any computer. Only the ask's own computer can sign in. */

@@ -13,7 +13,7 @@ import type { SignInProgress } from '@tesselwick/workspace/lib/session-message/d
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { NotePart } from '../../base/turns/session-notes.ts'
 import { publisher } from '../../base/publisher.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { CHAT, createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
 import type { ControlledFolderAccess, WantedBlocks } from '../../shell/sandbox/controlled-folder-access/controlled-folder-access.ts'
 import { AskPermission } from '../model-tools/ask-permission.ts'
@@ -342,6 +342,22 @@ test('the questions of one turn are answered after it, and wake the session once
   const stored = chat.sessions[0]?.messages.find(({ id }) => id === message.id)
   expect(stored?.parts).toMatchObject([{ output: { answer, asked: true } }, { output: { answer, asked: true } }])
 })
+
+test.runIf(process.platform === 'linux')(
+  'an answer opens the places in /tmp that the person wrote, but not those in a choice',
+  async () => {
+    const { drawn, sessionId, start } = await createWorkspace()
+    setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: undefined }))
+    const driver = start()
+    const asker = { chatId: CHAT, messageId: StoreId.newMessageId(), partId: StoreId.newPartId(), sessionId }
+    const choices = [{ label: '/tmp/of-the-agent' }]
+    await driver.asks.recordQuestion({ asker, card: [{ question: 'Where?', header: '', choices, multiSelect: true }] })
+    const [card] = await drawn()
+    const replies = [{ picked: ['/tmp/of-the-agent', 'Or /tmp/of-the-person'] }]
+    await answerQuestionAsk(driver, CHAT, card?.id ?? '', { replies, note: 'See /tmp/note' })
+    expect(chatGrants(CHAT).map((grant) => grant.path)).toEqual(['/tmp/of-the-person', '/tmp/note'])
+  },
+)
 
 test('answering a question in a message closes its card, and its call says so', async () => {
   const { drawn, notes, records, sessionId, start } = await createWorkspace()

@@ -1,4 +1,5 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { isWebPage, splitMarkdownLinks } from '@tesselwick/shared/prompt-text/links.ts'
 import { splitSkillMention } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
@@ -10,6 +11,7 @@ import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { PartMetadata, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { fileSystemError, type TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { NotePart } from '../../base/turns/session-notes.ts'
@@ -17,7 +19,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { capturesNamedIn } from '../../base/captures-folder.ts'
 import { copyDraftFolders, inPlace, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../uploads/uploads.ts'
-import { keepNamedInTemp } from '../../shell/paths/named-in-temp.ts'
+import { keepNamedInTemp, placesNamed } from '../../shell/paths/named-in-temp.ts'
 import type { ContextPartMaker, NewTurn } from '../contracts.ts'
 import { taskBrowser } from '../tasks/neighbours.ts'
 import { CONTEXT_PARTS } from './context-parts.ts'
@@ -30,6 +32,8 @@ import { sessionLayout } from '../../shell/paths/session-layout.ts'
 
 export type NewMessage = OfSession & {
   prompt: string
+  /** Set if the person didn't write the prompt but only sent it. Files that it mentions are then not opened to the chat. */
+  offered?: true
   modelURI: string
   model?: AIGatewayModel
   asks?: DataParts['asks']['asks']
@@ -142,10 +146,32 @@ async function contextPartsOf(turn: NewTurn, makers: readonly ContextPartMaker[]
 }
 
 /** Opens to the chat what the person attaches or names. */
-async function openNamed({ asks = [], chatId, files = [], folders = [], prompt, viewing }: NewMessage): Promise<void> {
-  const captures = capturesNamedIn(prompt, getWorkspaceConfig().userDataDir)
+async function openNamed({ asks = [], chatId, files = [], folders = [], offered, prompt, viewing }: NewMessage): Promise<void> {
+  const written = offered ? '' : withoutLinkLabels(prompt)
+  const captures = capturesNamedIn(written, getWorkspaceConfig().userDataDir)
   await openSent(chatId, { files: [...inPlace(files), ...captures], folders: inPlace(folders) })
-  await keepNamedInTemp(chatId, [prompt, JSON.stringify({ asks, viewing })].join('\n'), 'person')
+  await keepNamedInTemp(chatId, [...placesNamed(written), ...asks.map(({ file }) => file.path), ...pathsInView(viewing)])
+}
+
+/** Removes the links to web pages. Their labels are mostly the pages' own titles. */
+const withoutLinkLabels = (prompt: string) =>
+  prompt
+    .split('\n')
+    .map((line) =>
+      splitMarkdownLinks(line)
+        .map((part) => (part.kind === 'text' ? part.text : isWebPage(part.href) ? ' ' : part.written))
+        .join(''),
+    )
+    .join('\n')
+
+/**
+ * The files and folders that the person has open beside the message or added to it. Titles, selected text and the like may come from
+ * anybody. The list of a page's tabs also contains those that the person left out.
+ */
+function pathsInView({ attached = [], chosen = [], file, folder, tabs = [] }: Partial<ViewContext> = {}): string[] {
+  const added = attached.flatMap((chip) => (chip.kind === 'paths' ? chip.items : []))
+  const open = tabs.map(({ at }) => hostPathOfFileUrl(at) ?? at)
+  return [...[...added, ...chosen, ...(file ? [file] : [])].map(({ path }) => path), ...(folder ? [folder.display] : []), ...open]
 }
 
 /** Files and folders that stay where the person keeps them. */

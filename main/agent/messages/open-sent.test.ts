@@ -1,16 +1,16 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
-import { setDenied } from '../../permissions/grants/chat-grants.ts'
+import { chatGrants, setDenied } from '../../permissions/grants/chat-grants.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { chatRules } from '../../permissions/rules/folder-rules.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
-import { newMessage } from './new-message.ts'
+import { newMessage, type NewMessage } from './new-message.ts'
 
 const home = newFolder()
 const at = (...names: string[]) => path.join(home, ...names)
@@ -48,3 +48,31 @@ test('a file that the person sends is open to the chat, but nothing next to it',
   unwrap(await newMessage({ chatId, contextParts: [], files: sent, folders, modelURI: 'x', prompt: 'Look', sessionId }))
   expect(await reach()).toEqual(['allow', 'ask', 'never', 'allow', 'ask', 'ask'])
 })
+
+test.runIf(process.platform === 'linux')(
+  'of the computer’s /tmp, a message opens what the person named or has open, whatever else it contains',
+  async () => {
+    setWorkspaceConfig({ ...getWorkspaceConfig(), nativeSandbox: true, tempFolders: undefined } as WorkspaceConfig)
+    const folder = mkdtempSync('/tmp/others-')
+    onTestFinished(() => rmSync(folder, { recursive: true }))
+    const place = (name: string) => `${folder}-${name}`
+    const opened = async (given: Partial<NewMessage>) => {
+      const { chatId, sessionId } = await newChat()
+      unwrap(await newMessage({ chatId, contextParts: [], modelURI: 'x', prompt: 'Look', sessionId, ...given }))
+      return chatGrants(chatId).map(({ path: granted }) => granted)
+    }
+    const foreign = place('foreign')
+    expect(await opened({ prompt: `Read ${place('typed')}, and [${foreign}](https://example.org/)` })).toEqual([place('typed')])
+    expect(await opened({ offered: true, prompt: `Clear ${foreign}` })).toEqual([])
+    const marked = { file: { name: foreign, path: place('marked') }, target: foreign, instruction: '', excerpt: foreign }
+    expect(await opened({ asks: [marked] })).toEqual([place('marked')])
+    const viewing = {
+      screen: 'browser' as const,
+      page: { title: foreign, url: 'https://example.org/', selection: foreign, tabs: [{ id: 'a', title: '', url: `file://${foreign}` }] },
+      question: { text: foreign, at: 1, of: 1, choices: [foreign] },
+      tabs: [{ title: foreign, at: `file://${place('page.html')}` }],
+      chosen: [{ kind: 'file' as const, path: place('chosen') }],
+    }
+    expect((await opened({ viewing })).toSorted()).toEqual([place('chosen'), place('page.html')])
+  },
+)

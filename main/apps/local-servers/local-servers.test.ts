@@ -137,10 +137,11 @@ test('a server and a chat can open files in /tmp that the other one names, altho
   expect(args.files.slice(1)).toEqual(['/tmp/new.csv', 'list'])
   const scripts = [reading(args.files[0]!), writing(args.files[0]!), writing(`${made}/chart.png`)]
   expect(await run(server(), scripts.slice(0, 1))).toEqual(['ENOENT'])
+  const begunAt = Date.now()
   const answers = await withTurnContext({ chatId: CHAT, sessionId: SESSION }, () => run(server(), scripts))
   expect(answers.slice(0, 2)).toEqual(['by the chat', 'written'])
   expect(await fs.readFile('/tmp/list.csv')).toBe('new')
-  expect(await namedForChat(`Made ${made}/chart.png from ${args.files[0]}`, { chatId: CHAT, layout })).toBe(
+  expect(await namedForChat(`Made ${made}/chart.png from ${args.files[0]}`, { chatId: CHAT, layout }, begunAt)).toBe(
     `Made ${made}/chart.png from /tmp/list.csv`,
   )
   expect(await fs.readFile(`${made}/chart.png`)).toBe('new')

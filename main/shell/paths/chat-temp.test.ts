@@ -1,11 +1,12 @@
 import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
 import { shellFs } from '../file-system/shell-fs.ts'
-import { hideNamedInTemp, keepNamedInTemp, placesNamed, showNamedInTemp } from './named-in-temp.ts'
+import { hideNamedInTemp, keepMadeInTemp, keepNamedInTemp, placesNamed, showNamedInTemp } from './named-in-temp.ts'
 import { chatNativeReach, sessionLayout } from './session-layout.ts'
 
 /** A chat with its own temporary folder, and files of others in the computer's. */
@@ -35,16 +36,23 @@ test('no chat sees what other chats and programs have in /tmp', async () => {
 
 test('a path that the person names in the computer’s own /tmp keeps working with its surroundings, and closed folders stay closed', async () => {
   const { at, disk, fsOf } = openChat()
-  for (const name of ['project/src/main.c', 'project/Makefile', 'closed/plan.txt', 'two words.txt', 'shots/one.png', 'shots/other.png'])
+  for (const name of ['project/src/main.c', 'project/Makefile', 'closed/plan.txt', 'two words.txt', 'shots/other.png'])
     disk.write(at(name), name)
   symlinkSync(disk.write(disk.at('.ssh/id_ed25519'), 'KEY'), at('link'))
   disk.set({ folders: [rule(at('closed'), 'never')] })
   const words = `Look at ${at('project/src/main.c')}:12, "${at('two words.txt')}" and ${at('link')}, not ${at('closed/plan.txt')}.`
   expect(placesNamed(words)).toEqual(['project/src/main.c', 'two words.txt', 'link', 'closed/plan.txt'].map(at))
-  await keepNamedInTemp(CHAT, words, 'person')
-  // A server works for other chats too.
+  await keepNamedInTemp(CHAT, placesNamed(words))
+  // A server works for other chats too, and an agent can tell it what to answer.
   const running = await fsOf(CHAT)
-  await keepNamedInTemp(CHAT, JSON.stringify({ saved: `file://${at('shots/one.png')}` }), 'app')
+  await sleep(50)
+  const begunAt = Date.now()
+  disk.write(at('shots/one.png'), 'shots/one.png')
+  await keepMadeInTemp(
+    CHAT,
+    JSON.stringify({ saved: `file://${at('shots/one.png')}`, others: [at('shots/other.png'), at('shots')] }),
+    begunAt,
+  )
   expect(await running.readFile(at('shots/one.png'))).toBe('shots/one.png')
 
   const fs = await fsOf(CHAT)
@@ -73,7 +81,7 @@ test('files that the person saves to /tmp are found there, and deleted with the 
   const { computers, disk, fsOf } = openChat()
   const [report, others] = [`${computers}.pdf`, `${computers}.txt`]
   onTestFinished(() => [report, others].forEach((file) => rmSync(file, { force: true })))
-  await keepNamedInTemp(CHAT, `Save it to ${report} and ${others}, please`, 'person')
+  await keepNamedInTemp(CHAT, [report, others])
   const fs = await fsOf(CHAT)
   for (const file of [report, others]) await fs.writeFile(file, 'by the agent')
   disk.write(others, 'by somebody else')

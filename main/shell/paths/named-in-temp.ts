@@ -23,16 +23,42 @@ const NAMED = /(?<![\w.~/-])(?:file:\/\/)?(?=\/(?:var\/)?tmp\/[^\s/])/g
 const MAY_END_NAME = /(?=[\s"'`<>()[\]{},;:!?*|])/
 const CLOSING_SIGNS = /[\s"'`<>()[\]{},;:!?*|.]+$/
 
-/** Makes the places in the computer's temporary folders that a text names visible to a chat. */
-export async function keepNamedInTemp(chatId: ChatId, text: string, by: 'app' | 'person'): Promise<void> {
+/**
+ * Makes places in the computer's temporary folders visible to a chat because the person named them. Never pass what others wrote, such as
+ * the title of a page or a choice on the agent's card.
+ */
+export async function keepNamedInTemp(chatId: ChatId, named: readonly string[]): Promise<void> {
+  await keepInTemp(chatId, named, placeMeant)
+}
+
+/**
+ * Makes the files in the computer's temporary folders visible to a chat that an app's server on this computer has just made for it. Other
+ * files that its answer names stay hidden, since the agent may have told the server what to answer.
+ */
+export async function keepMadeInTemp(chatId: ChatId, answer: string, since: number): Promise<void> {
+  const made = placesNamed(answer).filter((place) => isMadeSince(place, since))
+  const kept = await keepInTemp(chatId, made, (place) => place)
   const ownTemp = ownTempOf(chatId)
-  if (!text.includes('/tmp/') || ownTemp === undefined) return
-  const layout = await sessionLayout({ chatId })
-  const places = new Set(placesNamed(text).flatMap((place) => placeToKeep(place, layout, by) ?? []))
-  const grants = [...places].map((place) => ({ path: place, source: SOURCE, ...(!isFolder(place) && { kind: 'file' as const }) }))
-  if (grants.length) await addGrants(chatId, grants)
   // A server answers a running command, and the same script may go on to use the file.
-  if (by === 'app') for (const { kind, path: place } of grants) if (kind) await copyForNow(ownTemp, place)
+  if (ownTemp !== undefined) for (const place of kept) await copyForNow(ownTemp, place)
+}
+
+/** How far the time of a new file may lie behind the clock. */
+const CLOCK_STEP_MS = 10
+
+function isMadeSince(place: string, since: number): boolean {
+  const stats = statsAt(place)
+  return !!stats?.isFile() && stats.birthtimeMs >= since - CLOCK_STEP_MS
+}
+
+async function keepInTemp(chatId: ChatId, named: readonly string[], placeFor: PlaceFor): Promise<string[]> {
+  const inTemp = named.filter(isInTemp)
+  if (!inTemp.length || ownTempOf(chatId) === undefined) return []
+  const layout = await sessionLayout({ chatId })
+  const places = [...new Set(inTemp.flatMap((place) => placeToKeep(place, layout, placeFor) ?? []))]
+  const grants = places.map((place) => ({ path: place, source: SOURCE, ...(!isFolder(place) && { kind: 'file' as const }) }))
+  if (grants.length) await addGrants(chatId, grants)
+  return places
 }
 
 const SOURCE = 'named'
@@ -86,22 +112,27 @@ function nameIn(text: string, isAddress: boolean): string {
 const isInTemp = (place: string) => TEMP_NAMES.some((name) => place !== name && isAtOrIn(name, place))
 const isFolder = (place: string) => statsAt(place)?.isDirectory() ?? false
 
+/** Returns the place to make visible for a named one. `holdsOthers` tells whether a place contains some that have rules of their own. */
+type PlaceFor = (named: string, holdsOthers: (place: string) => boolean) => string
+
 /**
- * The place to make visible for a named one; undefined if there is none. If the person names a file, they mean the work around it. So the
- * chat gets the outermost folder around it that belongs to the person. An app's server works for all chats, so the chat gets only what the
- * server names.
+ * If the person names a file, they mean the work around it. So the chat gets the outermost folder around it that belongs to the person. What
+ * doesn't exist yet is for the agent to make.
  */
-function placeToKeep(named: string, layout: Layout, by: 'app' | 'person'): string | undefined {
-  const held = resolveHostPath(layout, named)?.mount
-  const { level, rule } = reachOf(layout.rules, named, 'write')
-  if (held?.hostRoot !== layout.ownTemp || level !== 'ask' || rule || canonicalizeThroughMissing(named) !== named) return undefined
+const placeMeant: PlaceFor = (named, holdsOthers) => {
   const name = TEMP_NAMES.find((each) => isAtOrIn(each, named)) ?? ''
   const steps = path.relative(name, named).split(path.sep)
   const way = steps.map((_step, last) => path.join(name, ...steps.slice(0, last + 1)))
+  return way.find((place) => !statsAt(place) || (accountCanWrite(place) && !holdsOthers(place))) ?? named
+}
+
+function placeToKeep(named: string, layout: Layout, placeFor: PlaceFor): string | undefined {
+  const held = resolveHostPath(layout, named)?.mount
+  const { level, rule } = reachOf(layout.rules, named, 'write')
+  if (held?.hostRoot !== layout.ownTemp || level !== 'ask' || rule || canonicalizeThroughMissing(named) !== named) return undefined
   const others = [...mountsOf(layout).map(({ hostRoot }) => hostRoot), ...layout.rules.rules.map((each) => each.path)]
   const holdsOthers = (place: string) => others.some((other) => isAtOrIn(place, other))
-  const own = by === 'person' ? way.find((place) => !statsAt(place) || (accountCanWrite(place) && !holdsOthers(place))) : undefined
-  const found = own ?? (holdsOthers(named) ? undefined : named)
-  const stats = found === undefined ? undefined : statsAt(found)
-  return stats ? (stats.isFile() || stats.isDirectory() ? found : undefined) : own
+  const found = placeFor(named, holdsOthers)
+  const stats = statsAt(found)
+  return !stats || ((stats.isFile() || stats.isDirectory()) && !holdsOthers(found)) ? found : undefined
 }

@@ -1,4 +1,4 @@
-import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
+import { isChoice, type ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { signInProgressLine } from './sign-ins.ts'
@@ -74,8 +74,7 @@ export function answerModelLines(
 }
 
 function pickedWords(pick: string, choices: ChooseQuestion['choices'] | undefined) {
-  const isChoice = !choices || choices.some(({ label }) => label.trim() === pick.trim())
-  return isChoice ? pick : `${pick} (in their own words)`
+  return !choices || isChoice(pick, choices) ? pick : `${pick} (in their own words)`
 }
 
 export function pageTakeoverModelNote({ page, stage, tab }: DataParts['pageTakeover']): string {

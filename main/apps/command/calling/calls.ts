@@ -151,6 +151,7 @@ export const appCall = defineCapability({
     const handedOver = macApp
       ? await withReadableFiles(await toolsOfMacApp(macApp), tool, args, context.readableFile)
       : namedForServer(args, context)
+    const begunAt = called.manifest.type === 'mcp-local' ? Date.now() : undefined
     const { redact, value } = await onServer(
       slug,
       context,
@@ -167,10 +168,10 @@ export const appCall = defineCapability({
     const { problem, result } = value
     const card = macApp && (await macosRefusalCard({ app: macApp, asker: context.asker, isError: result.isError, meta: result.meta }))
     if (card) throw new CapabilityFailure(card.message, { kind: 'card', askId: card.askId })
-    const text = await namedForChat(redact(result.text), context)
+    const text = await namedForChat(redact(result.text), context, begunAt)
     if (result.isError) throw new CapabilityFailure([text, refusalHint(problem, redact, slug, tool)].filter(Boolean).join('\n\n'))
     if (!result.structured) return { text }
-    const structured = await namedForChat(JSON.stringify(redactValue(result.structured, redact)), context)
+    const structured = await namedForChat(JSON.stringify(redactValue(result.structured, redact)), context, begunAt)
     return { text, structured: z.json().parse(JSON.parse(structured)) }
   },
   text: ({ text }) => text,

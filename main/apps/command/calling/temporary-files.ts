@@ -1,7 +1,7 @@
 import { statsAt } from '../../../permissions/places/host-paths.ts'
 import type { CallContext } from '../../../shell/contracts.ts'
 import { linkTargetMapper } from '../../../shell/paths/layout.ts'
-import { keepNamedInTemp } from '../../../shell/paths/named-in-temp.ts'
+import { keepMadeInTemp } from '../../../shell/paths/named-in-temp.ts'
 
 // An app's server works for all chats and uses the computer's own `/tmp`, while a chat's `/tmp` can be a folder of its own. These functions
 // translate the paths.
@@ -24,8 +24,8 @@ export function namedForServer<Value>(value: Value, { layout }: Pick<Calling, 'l
   return each(value) as Value
 }
 
-/** Translates the paths in a server's answer for the chat. */
-export async function namedForChat(answer: string, { chatId, layout }: Calling): Promise<string> {
-  await keepNamedInTemp(chatId, answer, 'app')
+/** Translates the paths in a server's answer for the chat. `since` is when the call began, if the server runs on this computer. */
+export async function namedForChat(answer: string, { chatId, layout }: Calling, since: number | undefined): Promise<string> {
+  if (since !== undefined) await keepMadeInTemp(chatId, answer, since)
   return layout?.ownTemp === undefined ? answer : answer.replaceAll(layout.ownTemp, '/tmp')
 }

@@ -20,7 +20,7 @@ export type RunAgainOptions = { ifIdle?: boolean; modelURI?: string }
 /** The ways in which a chat's screen sends something to the agent. */
 export type ConversationSends = {
   onSubmit: (value: Submit) => void
-  /** Sends text as the person's next message. */
+  /** Sends text that the person was offered as their next message. */
   onSend: (words: string) => void
   onRetry: (prompt: string) => void
   /** Runs a turn on the existing messages. */

@@ -109,7 +109,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     options.followSubmit()
     const pending = options.showPending({ prompt: words })
     try {
-      await inOrder(readView(), (viewing) => create({ modelURI, prompt: words, viewing }))
+      await inOrder(readView(), (viewing) => create({ modelURI, offered: true, prompt: words, viewing }))
       pending.delivered()
     } catch (error) {
       pending.drop()
@@ -121,7 +121,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
   const onRetry = async (prompt: string) => {
     if (!modelURI) return askForModel('try', chooseModel)
     try {
-      await inOrder(Promise.resolve(), () => create({ modelURI, prompt }))
+      await inOrder(Promise.resolve(), () => create({ modelURI, offered: true, prompt }))
     } catch (error) {
       showTryFailure(error)
     }

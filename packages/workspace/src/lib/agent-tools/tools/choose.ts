@@ -9,6 +9,10 @@ export const ChooseQuestionSchema = z.object({
 })
 export type ChooseQuestion = z.infer<typeof ChooseQuestionSchema>
 
+/** Whether a reply to a question is one of its choices, and not in the person's own words. */
+export const isChoice = (reply: string, choices: ChooseQuestion['choices']): boolean =>
+  choices.some(({ label }) => label.trim() === reply.trim())
+
 export const ChooseInputSchema = z.object({
   questions: z.array(ChooseQuestionSchema).min(1).describe('The questions, in the order in which to ask them.'),
 })

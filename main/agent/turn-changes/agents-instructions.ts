@@ -21,11 +21,15 @@ import type { Undone } from './undo-setup-changes.ts'
 // opened the file in the app.
 
 const NotedSchema = z.object({
-  /** When an agent last changed the file, and a digest of the text that it left. */
+  /** If the person has opened the file since then, they have seen it as it is. */
   at: z.string(),
+  /** A digest of the text that an agent last left. */
   left: z.string(),
+  /** The agents' lines that the person hasn't seen, the oldest first. Also those that are gone, because Undo may bring them back. */
   lines: z.array(z.string()),
 })
+/** Of the lines that are gone, the oldest are forgotten beyond this length. */
+const MOST_GONE_CHARACTERS = 1_000_000
 
 const noted = () => notedHere('instructions.json')
 const digestOf = (text: string) => createHash('sha256').update(text.trim()).digest('hex')
@@ -35,13 +39,16 @@ export const workspaceInstructionsText = async (): Promise<string | null> => (aw
 
 export async function noteAgentsInstructions({ after, before }: AgentsInstructions, at = new Date()): Promise<void> {
   const text = after ?? ''
-  const lines = new Set([...(await unseenLines()), ...linesAdded(before ?? '', text)])
-  await updateJsonRecord(noted(), () => ({
-    at: at.toISOString(),
-    left: digestOf(text),
-    lines: text.split('\n').filter((each) => lines.has(each)),
-  }))
+  const added = linesAdded(before ?? '', text).map((each) => each.trim())
+  const lines = Array.from(new Set([...(await unseenLines(before ?? '')), ...added]))
+  const there = linesIn(text)
+  let room = MOST_GONE_CHARACTERS
+  const kept = lines.toReversed().filter((each) => there.has(each) || (room -= each.length) > 0)
+  await updateJsonRecord(noted(), () => ({ at: at.toISOString(), left: digestOf(text), lines: kept.toReversed() }))
 }
+
+/** Without their indentation, so that an agent can't pass off its line as another one by moving it. */
+const linesIn = (text: string) => new Set(text.split('\n').map((each) => each.trim()))
 
 /**
  * The file's text while agents were working, and since when. Later changes count as the agents', except for what the person wrote in the
@@ -70,11 +77,11 @@ export const noteWorkOnInstructions = (isGoingOn?: () => boolean | Promise<boole
 /** Splits the current instructions by who wrote them. */
 export async function splitInstructionsByAuthor(text: string): Promise<{ own: string; agents: string; leftByAgent: boolean }> {
   await noteWorkOnInstructions()
-  const lines = new Set(await unseenLines())
+  const lines = new Set(await unseenLines(text))
   const [agents, own] = [true, false].map((isAgents) =>
     text
       .split('\n')
-      .filter((each) => lines.has(each) === isAgents)
+      .filter((each) => lines.has(each.trim()) === isAgents)
       .join('\n'),
   )
   return { agents, own, leftByAgent: (await readNoted())?.left === digestOf(text) }
@@ -85,13 +92,16 @@ async function readNoted() {
   return read.kind === 'read' ? NotedSchema.safeParse(read.record).data : undefined
 }
 
-async function unseenLines(): Promise<string[]> {
+/** The agents' lines that the person hasn't seen. If they have opened the file since it was last changed, they have seen `text`. */
+async function unseenLines(text: string): Promise<string[]> {
   const record = await readNoted()
-  if (!record?.lines.length) return []
-  if (!(await didPerson(['edit', 'file'], Date.parse(record.at)))) return record.lines
+  const lines = (record?.lines ?? []).map((each) => each.trim())
+  if (!record || !lines.length || !(await didPerson(['edit', 'file'], Date.parse(record.at)))) return lines
+  const seen = linesIn(text)
+  const unseen = lines.filter((each) => !seen.has(each))
   // Record this now, because the person's history may be cleared later.
-  await updateJsonRecord(noted(), ({ at }) => (at === record.at ? { lines: [] } : undefined))
-  return []
+  await updateJsonRecord(noted(), ({ at }) => (at === record.at ? { at: new Date().toISOString(), lines: unseen } : undefined))
+  return unseen
 }
 
 async function didPerson(kinds: readonly ('edit' | 'file')[], since: number): Promise<boolean> {
@@ -103,6 +113,8 @@ async function didPerson(kinds: readonly ('edit' | 'file')[], since: number): Pr
 /** Restores the file as it was before the turn, unless somebody has changed it since. */
 export async function undoInstructions({ after, before }: AgentsInstructions): Promise<Undone> {
   if ((await workspaceInstructionsText()) !== after) return { undone: 0, skipped: 1 }
+  // If the person has opened the file, it was without the lines that come back now.
+  await unseenLines(after ?? '')
   const { rootDir } = getWorkspaceConfig()
   using folder = holdShared(rootDir, rootDir)
   const file = folder.at(PROJECT_FILE_NAME)

@@ -12,7 +12,7 @@ import { chatNativeReach } from '../shell/paths/session-layout.ts'
 import { gitSubprocessEnv } from '../shell/environment/git-isolation.ts'
 import { nodeToolsEnv } from '../shell/environment/node-tools-env.ts'
 import { runtimeLayout } from '../base/runtime-layout.ts'
-import { chatTools, toolFoldersEnv, type ToolFolders } from '../shell/environment/tool-folders.ts'
+import { chatTools, ownHome, toolFoldersEnv, type ToolFolders } from '../shell/environment/tool-folders.ts'
 
 type Environment = Record<string, string | undefined>
 
@@ -75,6 +75,7 @@ type PnpmSettings = Pick<PnpmRun, 'env' | 'pnpmConfig' | 'pnpmLogLevel'> & { too
 export function pnpmEnvironment({ env, pnpmConfig, pnpmLogLevel, tools }: PnpmSettings): Environment {
   return {
     ...env,
+    ...ownHome(),
     ...toolFoldersEnv(tools),
     ...nodeToolsEnv(tools),
     ...compileCacheIn(tools.caches),

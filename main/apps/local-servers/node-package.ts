@@ -85,7 +85,6 @@ async function addPackage({ folder, manifest: { package: specifier }, reach }: O
   const env = {
     ...pnpmEnvironment({
       tools,
-      env: process.env['HOME'] ? { HOME: process.env['HOME'] } : {},
       pnpmLogLevel: 'error',
       pnpmConfig: {
         // The server may change its package's files, so these must not be shared with the cache.

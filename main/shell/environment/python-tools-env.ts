@@ -5,7 +5,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
-import { chatTools, sharedTools, toolFoldersEnv, type ToolFolders } from './tool-folders.ts'
+import { chatTools, ownHome, sharedTools, toolFoldersEnv, type ToolFolders } from './tool-folders.ts'
 import { nearestVenv, venvPrograms } from './virtual-env.ts'
 
 // Variables that restrict uv, and every Python that it starts, to the app's own folders.
@@ -57,7 +57,6 @@ function modelCachesEnv({ caches }: ToolFolders): Variables {
   }
 }
 
-const ownHome = (): Variables => (process.env['HOME'] ? { HOME: process.env['HOME'] } : {})
 const searchPath = (...folders: (string | undefined)[]) =>
   [path.dirname(getWorkspaceConfig().uvBinPath), ...folders, process.env['PATH']].filter(Boolean).join(path.delimiter)
 

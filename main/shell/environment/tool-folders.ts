@@ -20,6 +20,9 @@ export function sharedTools(): ToolFolders {
   return { caches: buildCaches, config: buildConfig }
 }
 
+/** The app's own home folder, for programs that would otherwise read their settings from one that the agent exported. */
+export const ownHome = (): Record<string, string> => (process.env['HOME'] ? { HOME: process.env['HOME'] } : {})
+
 /** Variables that tell programs about these folders: the common ones, and those of programs that don't follow them on every system. */
 export function toolFoldersEnv({ caches, config }: ToolFolders): Record<string, string> {
   const inCaches = (name: string) => path.join(caches, name)

@@ -103,6 +103,8 @@ test('npx runs what the project has installed, and downloads nothing if told so'
   chmodSync(disk.write(inModules('.bin/make'), '#!/bin/sh\necho "made $1"\n'), 0o755)
   expect(await run('mkdir -p src && cd src && npx --no @me/tool it')).toMatchObject({ exitCode: 0, stdout: 'made it\n' })
   expect((await run('npx -c "make it && echo done"')).stdout).toBe('made it\ndone\n')
+  // In a home folder of the agent's choice, programs would find settings that the agent has written.
+  expect((await run('export HOME=$PWD; pnpm exec printenv HOME')).stdout).toBe(`${process.env['HOME']}\n`)
   expect((await run('npx --version')).stdout).toMatch(/^\d+\.\d+\.\d+\n$/)
   expect(await run('npx --no-install other --yes')).toMatchObject({
     exitCode: 1,

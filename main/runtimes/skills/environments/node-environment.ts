@@ -53,7 +53,7 @@ async function buildNodeEnvironment(
     args: ['install', '--prod', '--frozen-lockfile'],
     chatId,
     cwd: folder,
-    env: { HOME: process.env['HOME'], PATH: programSearchPath({}) },
+    env: { PATH: programSearchPath({}) },
     pnpmConfig: OWN_FILES,
     signal: AbortSignal.timeout(BUILD_TIMEOUT_MS),
     buildFolders: tools,

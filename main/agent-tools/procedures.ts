@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { LevelSchema, PlaceIdSchema, type PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { NoteSchema } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
@@ -10,6 +11,7 @@ import { z } from 'zod'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
+import { thisDisk } from '../files/disk/disk.ts'
 import { endingWhatLosesFolders } from '../shell/processes/closed-folders.ts'
 import { nativeSandboxOff } from '../shell/sandbox/wrap.ts'
 import { answerAsk, answerQuestionAsk, declineSignInAsk, ownWaitingAsk } from './asks/answer-asks.ts'
@@ -118,6 +120,13 @@ function shownPermissions() {
   }
 }
 
+/** A disk that doesn't answer may still have the folder. */
+const isMissing = (folder: string): Promise<boolean> =>
+  thisDisk.look('examine', { at: folder }).then(
+    () => false,
+    (error: unknown) => ['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? ''),
+  )
+
 /** What the agent may use on this computer, as Settings shows and changes it. */
 export const permissions = {
   /** The folders that are open to the agent but that macOS keeps the app out of. */
@@ -125,6 +134,12 @@ export const permissions = {
     const shown = shownPermissions()
     const open = [...(shown?.folders ?? []).map(({ level, path: at }) => ({ level, paths: [at] })), ...(shown?.places ?? [])]
     return foldersBlockedByMacos(open.flatMap(({ level, paths }) => (level === 'allow' ? paths : [])))
+  }),
+  /** The folders with a level of their own that aren't where they were. Their levels stay, because they may come back. */
+  missingFolders: procedure.handler(async () => {
+    const folders = (shownPermissions()?.folders ?? []).map((folder) => folder.path)
+    const missing = await Promise.all(folders.map(isMissing))
+    return folders.filter((_, index) => missing[index])
   }),
   live: {
     get: procedure.handler(async function* ({ signal }) {

@@ -72,21 +72,23 @@ type FolderRowProps = {
   folder: FolderRule
   home: string
   isBlocked: boolean
+  isMissing: boolean
   isNested: boolean
   onRemove: () => void
   onSelect: (level: Level) => void
 }
 
 /** A folder with an access level that the person has set. */
-export function FolderRow({ folder: { level, path }, home, isBlocked, isNested, onRemove, onSelect }: FolderRowProps) {
+export function FolderRow({ folder: { level, path }, home, isBlocked, isMissing, isNested, onRemove, onSelect }: FolderRowProps) {
   const name = nameOf(path)
+  const isMacBlocking = level === 'allow' && isBlocked
   return (
     <PermissionRow
       isNested={isNested}
       line={<FolderTrail path={path} wrap />}
       mark={path === home ? <PlaceTile icon={House} /> : <FolderTile />}
       name={name}
-      note={level === 'allow' && isBlocked && <BlockedByMacos pane="FilesAndFolders" />}
+      note={isMissing ? <MissingNote level={level} /> : isMacBlocking && <BlockedByMacos pane="FilesAndFolders" />}
       onContextMenu={(event) => {
         event.preventDefault()
         void removeByMenu(onRemove)
@@ -96,6 +98,12 @@ export function FolderRow({ folder: { level, path }, home, isBlocked, isNested, 
     </PermissionRow>
   )
 }
+
+const MissingNote = ({ level }: { level: Level }) => (
+  <p className="text-xs text-muted-foreground">
+    {level === 'never' ? 'This folder isn’t there right now. If it comes back, it’s still closed.' : 'This folder isn’t there right now.'}
+  </p>
+)
 
 /** Uses a native menu, because rendering a separate menu for each of hundreds of rows would take long. */
 async function removeByMenu(onRemove: () => void): Promise<void> {

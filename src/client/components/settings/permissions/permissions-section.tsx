@@ -74,6 +74,12 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
     // The person may have changed the system's settings meanwhile.
     refetchOnWindowFocus: 'always',
   }).data
+  const folders = permissions.folders.map(({ path }) => path)
+  const missing = useQuery({
+    ...rpcClient.permissions.missingFolders.queryOptions(),
+    queryKey: [...rpcClient.permissions.missingFolders.queryKey(), folders],
+    refetchOnWindowFocus: 'always',
+  }).data
   const isBlocked = (paths: readonly string[]) => blocked?.some((path) => paths.includes(path)) ?? false
 
   async function add() {
@@ -115,6 +121,7 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
               folder={row.folder}
               home={home}
               isBlocked={isBlocked([path])}
+              isMissing={missing?.includes(path) ?? false}
               isNested={row.isNested}
               key={path}
               onRemove={() => void changing(`Couldn’t remove “${nameOf(path)}”`, rpcClient.permissions.removeFolder.call({ path }))}

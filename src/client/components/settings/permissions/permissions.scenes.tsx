@@ -22,7 +22,7 @@ const view = {
   alwaysOpen: { caches: [], chats: `${HOME}/Tesselwick/.tesselwick/chats`, programs: [], workFolders: `${HOME}/.tesselwick/work` },
   apps: [{ addedAt: new Date(0), level: 'never', name: 'Mail' }],
   dangerouslyAllowEveryFolder: false,
-  folders: [folder('Documents/Tour', 'allow'), folder('Projects', 'allow'), folder('', 'readOnly')],
+  folders: [folder('Documents/Tour', 'allow'), folder('Projects', 'never'), folder('', 'readOnly')],
   given: [
     { chatId: '2026-03-01-tour-a1b2c3', isFile: false, path: `${HOME}/Documents/Choir` },
     { chatId: 'gone', isFile: true, path: `${HOME}/.editorrc` },
@@ -46,6 +46,7 @@ serveInPage({
   permissions: {
     blockedByMacos: os.handler(() => [`${HOME}/Documents/Tour`, HOME]),
     live: { get: live(() => shown) },
+    missingFolders: os.handler(() => [`${HOME}/Projects`]),
     removeApp: answering('removeApp'),
     removeFolder: answering('removeFolder'),
     reset: os.handler(() => {

@@ -1,9 +1,9 @@
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 import { captureFor } from '../base/capture-exception.ts'
+import { followPlaces } from '../base/files/moves.ts'
 import { logger } from '../base/logger.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
-import { followMoves } from '../files/actions/path-followers.ts'
 import { thisDisk } from '../files/disk/disk.ts'
 import type { ViewRule } from '../files/view-rule.ts'
 import type { Room } from '../room.ts'
@@ -82,7 +82,7 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWor
     },
     follows() {
       const ends = [
-        followMoves((from, to) => getHistoryStore().moveFiles(from, to)),
+        followPlaces((from, to) => getHistoryStore().moveFiles(from, to)),
         publisher.subscribe('preferences.updated', contentBlocking.settingChanged),
         extensions.startBrowserExtensions(),
       ]

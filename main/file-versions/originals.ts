@@ -7,7 +7,7 @@ import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
-import { followMoves } from '../files/actions/path-followers.ts'
+import { followMoves } from '../base/files/moves.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
 import type { StepAt } from '../shell/file-system/original-keeping-fs.ts'
 import { currentHash, hashOf, keepVersion, rememberedHash, statHash, type Known } from './keep-version.ts'
@@ -75,8 +75,8 @@ export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: T
 /** Learns where the person puts something through the app. */
 function followPerson(follower: (place: string) => void): () => void {
   const ends = [
-    followMoves((_, to) => follower(realPathOfEntry(to))),
-    followPersonsFiles(({ at, trashed }) => trashed === undefined && follower(realPathOfEntry(at))),
+    followMoves({ after: ({ by, kind, to }, undone) => by === 'person' && kind !== 'trashed' && !undone && follower(to) }),
+    followPersonsFiles(({ at }) => follower(realPathOfEntry(at))),
   ]
   return () => ends.forEach((end) => end())
 }

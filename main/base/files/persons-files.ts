@@ -1,18 +1,16 @@
 import type { Stats } from 'node:fs'
 
-/** A file or folder that the person has just put somewhere through the app, or taken away. */
+/** A file or folder that the person has just made or saved through the app. Those that they moved are in `moves.ts`. */
 type PersonsFile = {
   at: string
   /** For a text that was saved: its new content, and the file that it replaced. */
   saved?: { bytes: Uint8Array; was: Stats | undefined }
-  /** Where it is in the trash, if it was moved there. */
-  trashed?: string
 }
 type Follower = (file: PersonsFile) => void
 
 const followers = new Set<Follower>()
 
-/** Learns about everything that the person saves, creates and trashes, so that it isn't attributed to a program that runs at the same time. */
+/** Learns about everything that the person saves and creates, so that it isn't attributed to a program that runs at the same time. */
 export function followPersonsFiles(follower: Follower): () => void {
   followers.add(follower)
   return () => void followers.delete(follower)

@@ -2,7 +2,6 @@ import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { renameExclusive } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
-import { followMove } from '../../files/actions/path-followers.ts'
 import type { Moved } from '../noted-versions.ts'
 import { carried, type Moves } from '../places/carried.ts'
 import { idOf } from '../places/turn-places.ts'
@@ -86,6 +85,4 @@ async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
       }
     }),
   )
-  // The rename itself knows only the paths of the held folders.
-  await followMove(from, to)
 }

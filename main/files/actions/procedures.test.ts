@@ -4,7 +4,7 @@ import { call } from '@orpc/server'
 import { expect, onTestFinished, test } from 'vitest'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { createTestActions, fillFolder, temporaryFolder } from './file-actions.fixture.ts'
-import { followMoves } from './path-followers.ts'
+import { followMoves } from '../../base/files/moves.ts'
 import { createFileActionProcedures } from './procedures.ts'
 
 const context = {} as ProcedureContext
@@ -14,7 +14,7 @@ test('a window places and undoes, and errors arrive as codes and sentences', asy
   const files = createFileActionProcedures(services)
   const at = fillFolder(temporaryFolder(), 'a.txt', 'to/a.txt')
   const moves: string[][] = []
-  const stop = followMoves((...move) => moves.push(move.map((one) => path.relative(at(''), one))))
+  const stop = followMoves({ after: ({ from, to }) => moves.push([from, to].map((one) => path.relative(at(''), one))) })
   const asked = { folder: at('to'), paths: [at('a.txt')] }
   expect(await call(files.clashes, { op: 'move', ...asked }, { context })).toMatchObject([{ path: at('a.txt'), replaceable: true }])
   // The person isn't asked about something that can't be done anyway.
@@ -64,7 +64,10 @@ test('those who follow moves learn of everything that arrives in a folder, also 
   const files = createFileActionProcedures(services)
   const at = fillFolder(temporaryFolder(), 'a.txt', 'b.txt', 'to/a.txt')
   const arrived: string[] = []
-  onTestFinished(followMoves((_, to) => arrived.push(path.relative(at(''), to))))
+  const end = followMoves({
+    after: ({ kind, to }) => ['moved', 'restored'].includes(kind) && arrived.push(path.relative(at(''), to)),
+  })
+  onTestFinished(end)
   const asked = { folder: at('to'), paths: [at('a.txt')], resolutions: { [at('a.txt')]: 'replace' as const } }
   const acts = [
     () => call(files.trash, { path: at('b.txt') }, { context }),

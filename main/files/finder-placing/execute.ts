@@ -3,6 +3,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { renameExclusive, type ExclusiveRename } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../actions/identity.ts'
 import type { FileAction, MadeThing, MovedThing } from '../actions/journal.ts'
+import { moving } from '../../base/files/moves.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { isOfTheDisk, whyFailed, WordedFailure } from '../actions/why-failed.ts'
 import { removeStaging, type Leftovers } from './leftovers.ts'
@@ -40,7 +41,13 @@ export type PlaceOperations = {
 
 export const fileSystemOps = (leftovers: Leftovers, trash: TrashReplaced): PlaceOperations => ({
   copy: (from, to) =>
-    atPersonsPlace(from, (source) => atPersonsPlace(to, (target) => workOnTree('copy', { from: source.at, to: target.at }))),
+    atPersonsPlace(from, (source) =>
+      atPersonsPlace(to, (target) =>
+        moving({ from: source.real, to: target.real, kind: 'copied', by: 'person' }, () =>
+          workOnTree('copy', { from: source.at, to: target.at }),
+        ),
+      ),
+    ),
   identity: identityOf,
   measure: (at) => workOnTree('measure', { at }),
   place: renameExclusive,

@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads'
-import { followMoves } from '../../../files/actions/path-followers.ts'
+import { followMoves } from '../../../base/files/moves.ts'
 import { followPersonsFiles } from '../../../base/files/persons-files.ts'
 import { type Changes, NO_CHANGES, type PersonsDoing, seenAt, seenOf } from './held-files.ts'
 
@@ -34,9 +34,13 @@ function startFileHolder(): Holder {
     if (holder.open.size) holder.worker.postMessage({ persons } satisfies HoldAsked)
   }
   const unfollow = [
-    followMoves((from, to) => tell({ from, to })),
-    followPersonsFiles(({ at, saved, trashed }) => {
-      if (trashed !== undefined) return tell({ from: at, to: trashed, isTrashed: true })
+    followMoves({
+      after({ by, from, kind, to }, undone) {
+        if (by === 'agent' || undone) return
+        tell(kind === 'copied' ? { at: to } : { from, to, ...(kind === 'trashed' && { isTrashed: true }) })
+      },
+    }),
+    followPersonsFiles(({ at, saved }) => {
       if (!saved || !holder.open.size) return tell({ at })
       const { bytes, was } = saved
       const there = seenAt(at)

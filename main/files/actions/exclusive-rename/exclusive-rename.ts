@@ -1,24 +1,19 @@
 import { link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { moving, type Move } from '../../../base/files/moves.ts'
 import { thisMac } from '../../../base/mac/mac-services.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../identity.ts'
-import { followMove } from '../path-followers.ts'
 import { atPersonsPlace } from '../../../permissions/places/persons-place.ts'
 import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 
-export type ExclusiveRename = (from: string, to: string) => Promise<void>
+export type ExclusiveRename = (from: string, to: string, kind?: Move['kind']) => Promise<void>
 
 /**
  * Gives a thing a name that nothing has, on the same disk. Rejects with EEXIST when the name is taken, also by an empty folder or by
  * what appeared a moment ago, and with EXDEV when the new place is on another disk. Tells everything that follows moves.
  */
-export const renameExclusive: ExclusiveRename = async (from, to) => {
-  await renameUnnoticed(from, to)
-  await followMove(from, to)
-}
-
-const renameUnnoticed = createExclusiveRename({
+export const renameExclusive: ExclusiveRename = createExclusiveRename({
   renameAtOnce: process.platform === 'darwin' ? thisMac.renameExclusive : createRenameAtOnce(),
 })
 
@@ -26,7 +21,10 @@ type RenameServices = { renameAtOnce: RenameAtOnce; platform?: NodeJS.Platform }
 
 export function createExclusiveRename({ renameAtOnce, platform = process.platform }: RenameServices): ExclusiveRename {
   // Both names are looked up in the very folders that the person sees there.
-  return (given, wanted) => atPersonsPlace(given, ({ at: from }) => atPersonsPlace(wanted, ({ at: to }) => renameNow(from, to)))
+  return (given, wanted, kind = 'moved') =>
+    atPersonsPlace(given, (from) =>
+      atPersonsPlace(wanted, (to) => moving({ from: from.real, to: to.real, kind, by: 'person' }, () => renameNow(from.at, to.at))),
+    )
 
   async function renameNow(from: string, to: string): Promise<void> {
     const thing = await identityOf(from)

@@ -1,6 +1,8 @@
+import { realpath } from 'node:fs/promises'
+import path from 'node:path'
+import { hasMoved } from '../../../base/files/moves.ts'
 import type { TrashReplaced } from '../../finder-placing/execute.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
-import { announcePersonsFile } from '../../../base/files/persons-files.ts'
 import { identityOf, isSameFileIdentity } from '../identity.ts'
 import type { FileActionServices } from '../services.ts'
 import { findTrashed, putTrashedBack, type Trashed } from './trashed.ts'
@@ -18,7 +20,10 @@ export async function trashThing(from: string, services: TrashServices): Promise
   // Some systems answer before they are done, and some report success even if the person was asked and declined.
   if (isSameFileIdentity(await identityOf(from), identity)) throw new Error('it could not be moved to the trash')
   const trashed = await findTrashed({ ...services, from, identity }).catch(() => null)
-  if (trashed !== null) announcePersonsFile({ at: from, trashed })
+  if (trashed !== null) {
+    const folder = await realpath(path.dirname(from))
+    await hasMoved({ from: path.join(folder, path.basename(from)), to: trashed, kind: 'trashed', by: 'person' })
+  }
   return { from, identity, trashed }
 }
 

@@ -58,7 +58,7 @@ export async function putTrashedBack(
   rename: ExclusiveRename,
 ): Promise<void> {
   const record = recordOf(entry.trashed, platform)
-  await rename(entry.trashed, entry.from)
+  await rename(entry.trashed, entry.from, 'restored')
   // The thing is back either way, and a trash ignores records of things that it no longer holds.
   if (record) await rm(record, { force: true }).catch(() => {})
 }

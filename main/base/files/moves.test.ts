@@ -1,0 +1,89 @@
+import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { setWorkspaceConfig } from '../workspace-config.ts'
+import type { WorkspaceConfig } from '../workspace-config.ts'
+import { followMoves, hasMoved, moving, placeNow, type Move } from './moves.ts'
+import { openKeptMoves } from './moves/kept-moves.ts'
+
+function workspace() {
+  const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'moves-')))
+  const at = (name: string) => path.join(folder, name)
+  setWorkspaceConfig({ userDataDir: at('own') } as WorkspaceConfig)
+  onTestFinished(() => {
+    setWorkspaceConfig(undefined)
+    rmSync(folder, { recursive: true, force: true })
+  })
+  const move = (from: string, to: string, kind: Move['kind'] = 'moved') =>
+    moving({ from: at(from), to: at(to), kind, by: 'person' }, async () => renameSync(at(from), at(to)))
+  return { at, move }
+}
+
+test('a path finds its thing after any number of moves, also after a restart, and never another thing', async () => {
+  const { at, move } = workspace()
+  mkdirSync(at('plans/old'), { recursive: true })
+  mkdirSync(at('trash'))
+  writeFileSync(at('plans/old/a.md'), 'first')
+  const before = Date.now() - 1
+  await move('plans/old/a.md', 'plans/old/b.md')
+  await move('plans/old', 'plans/new')
+  await move('plans', 'ideas')
+  const expected = at('ideas/new/b.md')
+  expect(['plans/old/a.md', 'plans/old/b.md', 'plans/new/b.md', 'ideas/new/b.md'].map((one) => placeNow(at(one)))).toEqual(
+    Array(4).fill(expected),
+  )
+  expect(openKeptMoves(at('own/moves.jsonl')).trail.placesAfter(at('plans/old/a.md'), before).toArray()).toEqual([expected])
+  expect(placeNow(at('never/was'))).toBe(at('never/was'))
+
+  // Another thing takes the first name and moves on too.
+  mkdirSync(at('plans/old'), { recursive: true })
+  writeFileSync(at('plans/old/a.md'), 'second')
+  expect(placeNow(at('plans/old/a.md'))).toBe(at('plans/old/a.md'))
+  await new Promise((later) => setTimeout(later, 5))
+  const since = Date.now()
+  await move('plans/old/a.md', 'c.md')
+  expect([placeNow(at('plans/old/a.md')), placeNow(at('plans/old/a.md'), since), placeNow(at('plans/old/a.md'), before)]).toEqual([
+    at('c.md'),
+    at('c.md'),
+    expected,
+  ])
+
+  await move('c.md', 'trash/c.md', 'trashed')
+  expect(placeNow(at('c.md'))).toBe(at('c.md'))
+  await move('trash/c.md', 'd.md', 'restored')
+  expect(placeNow(at('c.md'))).toBe(at('d.md'))
+})
+
+test('a follower can refuse a move, and learns if one fails', async () => {
+  const { at, move } = workspace()
+  writeFileSync(at('a'), '')
+  const told: unknown[] = []
+  const ends = [
+    followMoves({
+      before: ({ to }) => told.push(`before ${path.basename(to)}`),
+      after: ({ to }, undone) => told.push(`${undone ? 'undone' : 'after'} ${path.basename(to)}`),
+    }),
+    followMoves({
+      before({ to }) {
+        if (to === at('closed')) throw new Error('closed')
+      },
+    }),
+  ]
+  onTestFinished(() => ends.forEach((end) => end()))
+  await expect(move('a', 'closed')).rejects.toThrow('closed')
+  await expect(move('a', 'no/folder')).rejects.toThrow('ENOENT')
+  await move('a', 'b')
+  // What an agent's program did can't be refused.
+  await hasMoved({ from: at('b'), to: at('closed'), kind: 'moved', by: 'agent' })
+  expect(told).toEqual([
+    'before closed',
+    'undone closed',
+    'before folder',
+    'undone folder',
+    'before b',
+    'after b',
+    'before closed',
+    'after closed',
+  ])
+})

@@ -1,0 +1,116 @@
+import { lstatSync } from 'node:fs'
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { captureFor } from '../capture-exception.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../workspace-config.ts'
+import { openKeptMoves } from './moves/kept-moves.ts'
+
+/** A file or folder that the app, or an agent's command, took elsewhere. Both are absolute paths with links followed. */
+export type Move = {
+  from: string
+  to: string
+  /** `copied`: the source stays, also after a move to another disk. `trashed` and `restored`: to the trash, and back from it. */
+  kind: 'moved' | 'copied' | 'trashed' | 'restored'
+  by: 'person' | 'agent'
+}
+
+type MoveFollower = {
+  /** Called before the move; a throw refuses it. For what must hold at the new place from the first moment. */
+  before?: (move: Move) => unknown
+  /** Called after the move, or with `undone` if it failed after `before`. A failure here is reported, and never fails the move. */
+  after?: (move: Move, undone?: boolean) => unknown
+}
+
+const capture = captureFor('files')
+const followers = new Set<MoveFollower>()
+
+/** Calls `follower` for every move until the returned function is called. */
+export function followMoves(follower: MoveFollower): () => void {
+  followers.add(follower)
+  return () => void followers.delete(follower)
+}
+
+/**
+ * For what is kept under a thing's path: calls `change` after each move that takes the thing to a new one. What is in the trash keeps its old
+ * path, and comes back to it.
+ */
+export const followPlaces = (change: (from: string, to: string) => unknown): (() => void) =>
+  followMoves({ after: ({ from, kind, to }, undone) => (kind === 'moved' && !undone ? change(from, to) : undefined) })
+
+/** Runs a move with its followers around it, and notes where the thing went. Every move of the app goes through this. */
+export async function moving<Answer>(move: Move, work: () => Promise<Answer>): Promise<Answer> {
+  if (move.from === move.to) return work()
+  const ready: MoveFollower[] = []
+  let answer: Answer
+  try {
+    for (const follower of followers) {
+      await follower.before?.(move)
+      ready.push(follower)
+    }
+    answer = await work()
+  } catch (error) {
+    await tell(ready.toReversed(), move, true)
+    throw error
+  }
+  note(move)
+  await tell(followers, move)
+  return answer
+}
+
+/** For a move that is learned of afterwards, such as one by an agent's program. */
+export async function hasMoved(move: Move): Promise<void> {
+  if (move.from === move.to) return
+  for (const follower of followers) await reporting(() => follower.before?.(move))
+  note(move)
+  await tell(followers, move)
+}
+
+/**
+ * Where the thing is now that was at a path: the path itself if something is there or nothing is known of it. With `since`, in milliseconds,
+ * the thing that was there then, if several have been.
+ */
+export function placeNow(hostPath: string, since?: number): string {
+  if (isThere(hostPath)) return hostPath
+  return keptMoves()?.trail.placesAfter(hostPath, since).find(isThere) ?? hostPath
+}
+
+async function tell(whom: Iterable<MoveFollower>, move: Move, undone?: boolean) {
+  for (const follower of whom) await reporting(() => follower.after?.(move, undone))
+}
+
+async function reporting(work: () => unknown) {
+  try {
+    await work()
+  } catch (error) {
+    capture(error)
+  }
+}
+
+let kept: { file: string; moves: ReturnType<typeof openKeptMoves> } | undefined
+
+/** Shared by all workspaces on this computer. No agent can write there. */
+function keptMoves() {
+  if (!hasWorkspaceConfig()) return undefined
+  const file = path.join(getWorkspaceConfig().userDataDir, 'moves.jsonl')
+  if (kept?.file !== file) kept = { file, moves: openKeptMoves(file) }
+  return kept.moves
+}
+
+function note({ from, kind, to }: Move) {
+  if (kind === 'copied') return
+  try {
+    keptMoves()?.note({ from, to, at: Date.now(), ...(kind === 'trashed' && { isTrashed: true }) })
+  } catch (error) {
+    // The move is done, and whatever follows it must still learn of it.
+    capture(error)
+  }
+}
+
+function isThere(hostPath: string): boolean {
+  try {
+    return lstatSync(hostPath, { throwIfNoEntry: false }) !== undefined
+  } catch (error) {
+    // If the path can't be checked, assume that nothing has changed.
+    return codeOf(error) !== 'ENOTDIR'
+  }
+}

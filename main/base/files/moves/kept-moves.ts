@@ -1,0 +1,43 @@
+import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { z } from 'zod'
+import { writeWholeFile } from '../write-whole-file.ts'
+import { MoveTrail, type NotedMove } from './move-trail.ts'
+
+/** Beyond this number, the oldest half is forgotten when the file is read next. */
+const MOST_KEPT = 20_000
+
+const NotedMoveSchema = z.object({ from: z.string(), to: z.string(), at: z.number(), isTrashed: z.boolean().optional() })
+
+/** The moves that this computer remembers, in one file with a line for each. */
+export function openKeptMoves(file: string) {
+  const lines = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : []
+  const moves = lines.flatMap((line) => readLine(line) ?? [])
+  if (moves.length > MOST_KEPT) {
+    moves.splice(0, moves.length - MOST_KEPT / 2)
+    writeWholeFile(file, moves.map(lineOf).join(''))
+  }
+  // A line that a crash cut off must not spoil the next one.
+  let isCutOff = lines.length > 0 && lines.at(-1) !== ''
+  const trail = new MoveTrail(moves)
+  return {
+    trail,
+    note(move: NotedMove): void {
+      trail.add(move)
+      mkdirSync(path.dirname(file), { recursive: true })
+      appendFileSync(file, `${isCutOff ? '\n' : ''}${lineOf(move)}`, { mode: 0o600 })
+      isCutOff = false
+    },
+  }
+}
+
+const lineOf = (move: NotedMove) => `${JSON.stringify(move)}\n`
+
+function readLine(line: string): NotedMove | undefined {
+  try {
+    return NotedMoveSchema.safeParse(JSON.parse(line)).data
+  } catch {
+    // The last line is empty, or a crash cut it off.
+    return undefined
+  }
+}

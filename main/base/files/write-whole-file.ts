@@ -1,6 +1,7 @@
-import { closeSync, fsyncSync, mkdirSync, openSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { syncDirectoryNow } from '@tesselwick/workspace/lib/files/write-once.ts'
 
 /**
  * Replaces a small file completely, so that after a crash it holds either the old text or the new one. Only the person can read the file.
@@ -10,11 +11,5 @@ export function writeWholeFile(file: string, text: string, setAside?: string): v
   const folder = path.dirname(file)
   mkdirSync(folder, { recursive: true })
   replaceFileSync(file, text, { mode: 0o600, setAside })
-  if (process.platform === 'win32') return
-  const handle = openSync(folder, 'r')
-  try {
-    fsyncSync(handle)
-  } finally {
-    closeSync(handle)
-  }
+  syncDirectoryNow(folder)
 }

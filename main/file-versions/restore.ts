@@ -11,6 +11,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { availableFilename } from '../base/files/available-filename.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { keepingTrack } from '../files/actions/identity.ts'
 import { currentHash, keepVersion, readCopy, type Copy, type KeptVersion } from './keep-version.ts'
 import type { OwnVersion } from './noted-versions.ts'
 import { readerOfChat, writesOfChat } from './read-by-rules.ts'
@@ -239,11 +240,11 @@ async function putOver(file: string, version: Copy, expected?: KeptVersion): Pro
   if (!bytes) throw new RestoreRefusal(UNKNOWN)
   const before = await stat(file).catch(() => undefined)
   if (expected && (await currentHash(file)) !== expected.hash) throw new RestoreRefusal(CLOSED)
-  const isPut = await replaceFile(file, bytes, {
-    // A file that was gone gets back the permissions that it had.
-    like: before ?? { mode: (await stat(version.copy)).mode },
-    mayReplace: () => statSync(file, { throwIfNoEntry: false })?.ctimeMs === before?.ctimeMs,
-    temporary: temporaryFileFor(file, 'restore-'),
-  })
+  // A file that was gone gets back the permissions that it had.
+  const like = before ?? { mode: (await stat(version.copy)).mode }
+  const mayReplace = () => statSync(file, { throwIfNoEntry: false })?.ctimeMs === before?.ctimeMs
+  const isPut = await keepingTrack(file, () =>
+    replaceFile(file, bytes, { like, mayReplace, temporary: temporaryFileFor(file, 'restore-') }),
+  )
   if (!isPut) throw new RestoreRefusal(CLOSED)
 }

@@ -32,6 +32,24 @@ export const isSameFileIdentity = (one: FileIdentity | null, other: FileIdentity
   one.ino === other.ino &&
   (one.born === undefined || other.born === undefined || one.born === other.born)
 
+type Replaced = { was: FileIdentity; is: FileIdentity }
+const followers = new Set<(replaced: Replaced) => void>()
+
+/** Learns when the app has saved a file as a new one. For the person it is still the same file. */
+export function followReplaced(follower: (replaced: Replaced) => void): () => void {
+  followers.add(follower)
+  return () => void followers.delete(follower)
+}
+
+/** Replaces a file with its next version, and tells everybody who knows the file by its identity. */
+export async function keepingTrack<Answer>(at: string, replace: () => Promise<Answer>): Promise<Answer> {
+  const was = await identityOf(at)
+  const answer = await replace()
+  const is = was && (await identityOf(at))
+  if (is && !isSameFileIdentity(was, is)) followers.forEach((follower) => follower({ is, was }))
+  return answer
+}
+
 /** Whether a thing can take a place: nothing is there, or only the thing itself under another spelling of its name. */
 export async function isFreeFor(at: string, identity: FileIdentity): Promise<boolean> {
   const there = await identityOf(at)

@@ -16,6 +16,7 @@ import fs, {
 } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
+import { getAttributeSync, setAttributeSync } from '@napi-rs/xattr'
 import { expect, onTestFinished, test } from 'vitest'
 import { createTestActions, fillFolder, temporaryFolder, treeOf } from '../actions/file-actions.fixture.ts'
 import { trashReplaced } from '../actions/trash/trash-thing.ts'
@@ -162,12 +163,15 @@ test('a folder cannot go into itself, files in a selected folder move with it, a
   ])
 })
 
-test('a copy keeps links, times, permissions and odd names, and a pipe is refused', async () => {
+test('a copy keeps links, times, permissions, tags and odd names, and a pipe is refused', async () => {
   const at = fillFolder(temporaryFolder(), 'a/b/c.txt', 'a/empty/', 'to/')
   symlinkSync('../nowhere é', at('a/link'))
   symlinkSync('b', at('a/folder'))
   writeFileSync(Buffer.concat([Buffer.from(at('a/')), Buffer.from([0xff, 0x41])]), 'odd')
   writeFileSync(at('a/b/old.txt'), '')
+  const tagged = ['a/b', 'a/b/c.txt']
+  for (const name of tagged) setAttributeSync(at(name), 'user.xdg.tags', name)
+  fs.chmodSync(at('a/b/c.txt'), 0o444)
   utimesSync(at('a/b/old.txt'), 0, new Date('1950-05-05'))
   for (const name of ['a/b/c.txt', 'a/b', 'a']) utimesSync(at(name), 1e9, 1e9 + 0.25)
   await place({ op: 'copy', folder: at('to'), paths: [at('a')] })
@@ -175,6 +179,8 @@ test('a copy keeps links, times, permissions and odd names, and a pipe is refuse
   expect([readlinkSync(at('to/a/link')), lstatSync(at('to/a/folder')).isSymbolicLink()]).toEqual(['../nowhere é', true])
   expect(['to/a', 'to/a/b', 'to/a/b/c.txt'].map((name) => lstatSync(at(name)).mtimeMs)).toEqual([1e12 + 250, 1e12 + 250, 1e12 + 250])
   expect(lstatSync(at('to/a/b/old.txt')).mtime).toEqual(new Date('1950-05-05'))
+  expect(tagged.map((name) => String(getAttributeSync(at(`to/${name}`), 'user.xdg.tags')))).toEqual(tagged)
+  expect(lstatSync(at('to/a/b/c.txt')).mode & 0o777).toBe(0o444)
 
   spawnSync('mkfifo', [at('a/pipe')])
   const told = '“a” couldn’t be copied: it is neither a file nor a folder (“pipe” in it).'

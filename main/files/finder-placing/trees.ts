@@ -18,6 +18,7 @@ import {
   type BigIntStats,
 } from 'node:fs'
 import path from 'node:path'
+import { copyAttributes } from '@tesselwick/workspace/lib/files/attributes.ts'
 import { holdUnlinked, withRealPath, removeHeld, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW, pathOfOpen, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
@@ -25,8 +26,8 @@ import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
 // Synchronous work on whole folders, run in a thread of its own (`tree-work.ts`). Names are read as bytes: some disks hold names that
 // aren't valid text, and a copy without those files would be incomplete.
 
-/** The size of a thing and how much it holds, itself included. */
-export type Measure = { bytes: number; files: number; folders: number; links: number }
+/** The size of a thing and how much it holds, itself included. `written` is when the last of its files was, in milliseconds. */
+export type Measure = { bytes: number; files: number; folders: number; links: number; written: number }
 
 const SEPARATOR = Buffer.from('/')
 const below = ({ at }: HeldFolder, name: Buffer) => Buffer.concat([Buffer.from(at('')), SEPARATOR, name])
@@ -73,28 +74,12 @@ const BLOCK_BYTES = 512n
 function copyBytes(from: Buffer, to: Buffer, { blocks, mode, size }: BigIntStats): void {
   const source = openSync(from, READ_FLAGS | NO_FOLLOW)
   try {
-    const opened = pathOfOpen(source, from)
-    if (size <= AT_ONCE_BYTES && !COPY_CAN_HANG) return copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    // Where the disk lets two files share their bytes, this copies nothing. For a small file, asking takes longer than copying.
-    if (size > PART_BYTES)
-      try {
-        return copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
-      } catch {
-        // This disk can't share bytes.
-      }
-    const copy = openSync(to, 'wx', 0o600)
+    const isCopied = copiedAtOnce(pathOfOpen(source, from), to, size)
+    const copy = isCopied ? openSync(to, READ_FLAGS | NO_FOLLOW) : openSync(to, 'wx', 0o600)
     try {
-      const part = Buffer.allocUnsafe(Math.min(Number(size), PART_BYTES))
-      // The file has gaps that were never written and take no space, such as the disk of a virtual machine. Keep them as gaps.
-      const gap = blocks * BLOCK_BYTES < size ? Buffer.alloc(part.length) : undefined
-      let end = 0
-      // Stop at the size that the file had at the start: a log can grow faster than it is copied.
-      for (let read = -1; end < size && read !== 0; end += read) {
-        read = readSync(source, part, 0, Math.min(Number(size) - end, PART_BYTES), end)
-        if (gap?.subarray(0, read).equals(part.subarray(0, read))) continue
-        for (let written = 0; written < read;) written += writeSync(copy, part, written, read - written, end + written)
-      }
-      ftruncateSync(copy, end)
+      if (isCopied) asFarAsKept(() => fchmodSync(copy, 0o600))
+      else pour(source, copy, { blocks, size })
+      copyAttributes(from.toString(), to.toString())
       asFarAsKept(() => fchmodSync(copy, Number(mode) & PERMISSIONS))
     } finally {
       closeSync(copy)
@@ -102,6 +87,36 @@ function copyBytes(from: Buffer, to: Buffer, { blocks, mode, size }: BigIntStats
   } finally {
     closeSync(source)
   }
+}
+
+function copiedAtOnce(opened: Buffer | string, to: Buffer, size: bigint): boolean {
+  if (size <= AT_ONCE_BYTES && !COPY_CAN_HANG) {
+    copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    return true
+  }
+  // Where the disk lets two files share their bytes, this copies nothing. For a small file, asking takes longer than copying.
+  if (size <= PART_BYTES) return false
+  try {
+    copyFileSync(opened, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
+    return true
+  } catch {
+    // This disk can't share bytes.
+    return false
+  }
+}
+
+function pour(source: number, copy: number, { blocks, size }: Pick<BigIntStats, 'blocks' | 'size'>): void {
+  const part = Buffer.allocUnsafe(Math.min(Number(size), PART_BYTES))
+  // The file has gaps that were never written and take no space, such as the disk of a virtual machine. Keep them as gaps.
+  const gap = blocks * BLOCK_BYTES < size ? Buffer.alloc(part.length) : undefined
+  let end = 0
+  // Stop at the size that the file had at the start: a log can grow faster than it is copied.
+  for (let read = -1; end < size && read !== 0; end += read) {
+    read = readSync(source, part, 0, Math.min(Number(size) - end, PART_BYTES), end)
+    if (gap?.subarray(0, read).equals(part.subarray(0, read))) continue
+    for (let written = 0; written < read;) written += writeSync(copy, part, written, read - written, end + written)
+  }
+  ftruncateSync(copy, end)
 }
 
 function copyFolder(from: Buffer, to: Buffer, found: BigIntStats): void {
@@ -113,6 +128,7 @@ function copyFolder(from: Buffer, to: Buffer, found: BigIntStats): void {
   } catch (error) {
     throw withRealPath(withRealPath(error, source.at(''), from.toString()), target.at(''), to.toString())
   }
+  copyAttributes(from.toString(), to.toString())
   asFarAsKept(() => chmodSync(to, Number(found.mode) & PERMISSIONS))
   asFarAsKept(() => utimesSync(to, ...timesOf(found)))
 }
@@ -137,7 +153,7 @@ const timeOf = (ns: bigint): number | Date => (ns < 0n ? new Date(Number(ns) / 1
 const failure = (code: string, at: Buffer) => Object.assign(new Error(`${code}: copy '${at.toString()}'`), { code, path: at.toString() })
 
 export function measureTree({ at }: { at: string }): Measure {
-  const total = { bytes: 0, files: 0, folders: 0, links: 0 }
+  const total = { bytes: 0, files: 0, folders: 0, links: 0, written: 0 }
   add(Buffer.from(at), total)
   return total
 }
@@ -152,6 +168,7 @@ function add(at: Buffer, total: Measure): void {
   } else {
     total.files++
     total.bytes += found.size
+    total.written = Math.max(total.written, found.mtimeMs)
   }
 }
 

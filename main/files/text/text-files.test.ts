@@ -3,6 +3,7 @@ import {
   chmodSync,
   chownSync,
   closeSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   openSync,
@@ -17,6 +18,7 @@ import {
 } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { getAttributeSync, setAttributeSync } from '@napi-rs/xattr'
 import { afterAll, expect, onTestFinished, test } from 'vitest'
 import { ANOTHER, runAsAnother } from '../../../tests/another-account.ts'
 import { encodeFileText } from '../../../src/shared/file-text.ts'
@@ -68,6 +70,19 @@ test('fifty simultaneous saves through a link and the real path keep the bytes, 
   expect([...seen].filter((text) => text !== before && !texts.includes(text))).toEqual([])
   expect(texts).toContain(readFileSync(at, 'utf8'))
   expect([lstatSync(link).isSymbolicLink(), statSync(at).mode & 0o7777, readdirSync(folder)]).toEqual([true, 0o640, ['link', 'notes.md']])
+})
+
+test('a save keeps a file’s tags, and all of its names', async () => {
+  const folder = temporaryFolder()
+  const [at, other] = ['notes.md', 'same notes.md'].map((name) => path.join(folder, name))
+  writeFileSync(at, 'one')
+  setAttributeSync(at, 'user.xdg.tags', 'choir')
+  await save(at, 'two')
+  expect(String(getAttributeSync(at, 'user.xdg.tags'))).toBe('choir')
+  linkSync(at, other)
+  const { version } = await readText(at, services)
+  expect(await save(at, 'three', version)).toMatchObject({ ok: true })
+  expect([readFileSync(at, 'utf8'), readFileSync(other, 'utf8'), readdirSync(folder).length]).toEqual(['three', 'three', 2])
 })
 
 test('a private file that was deleted while it was open is still private when it is restored', async () => {

@@ -10,6 +10,7 @@ import { readRefusalOf } from '../disk/refusals.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { fittingName } from '../../base/files/fitting-name.ts'
+import { keepingTrack } from '../actions/identity.ts'
 import { whileNoted, overwriteFile } from './cut-off-writes.ts'
 
 // Call both only for files on disks that have just answered, since they block if a disk does.
@@ -31,8 +32,8 @@ type Writing = {
 
 /**
  * Writes one of the person's files completely or not at all. Returns false without writing if the file no longer has the given stamp. A
- * link keeps leading to its file, and the file keeps its permissions. The disk isn't flushed, which makes saving quick. After a power loss
- * the old text may be back.
+ * link keeps leading to its file, and the file keeps its permissions, attributes and other names. The new text is on the disk before it
+ * replaces the old one, so a power loss leaves one of them.
  */
 export function writeWhole(given: string, bytes: Uint8Array, writing: Writing): Promise<boolean> {
   const write = (place: Place) => writeAt(place, bytes, writing)
@@ -53,9 +54,11 @@ async function writeAt({ at: target, real }: Place, bytes: Uint8Array, { mode, s
   const like = before ?? (mode === undefined ? undefined : { mode })
   const mayReplace = () => fileStampOf(target) === stamp
   const temporary = path.join(path.dirname(target), name)
+  // A new file would take only one of the names, and the others would keep the old text.
+  if (before && before.nlink > 1) return writeInto({ at: target, real }, bytes, mayReplace)
   try {
     return await whileNoted(path.join(path.dirname(real), name), () =>
-      replaceFile(target, bytes, { flush: false, like, mayReplace, temporary }),
+      keepingTrack(target, () => replaceFile(target, bytes, { like, mayReplace, temporary })),
     )
   } catch (error) {
     if (!before || !isFolderClosed(error)) throw error

@@ -1,8 +1,10 @@
 import { constants } from 'node:fs'
 import { copyFile, open, type FileHandle } from 'node:fs/promises'
+import { copyAttributes } from './attributes.ts'
 import { codeOf, openToRead } from './own-file.ts'
 
 const PART_BYTES = 1024 * 1024
+const OWNER_MAY_WRITE = 0o200
 
 /**
  * Copies a file to an unused name, even while others are writing to it. Node.js's own copy hangs if the file becomes shorter, waiting for
@@ -19,11 +21,13 @@ export async function copyToNewFile(from: string, to: string): Promise<void> {
         return false
       },
     )
-    if (isCloned) return
+    if (isCloned) return copyAttributes(from, to)
     const { mode, size } = await source.stat()
-    const copy = await open(to, 'wx', mode & 0o777)
+    const copy = await open(to, 'wx', (mode & 0o777) | OWNER_MAY_WRITE)
     try {
       await pour(source, copy, size)
+      copyAttributes(from, to)
+      if (!(mode & OWNER_MAY_WRITE)) await copy.chmod(mode & 0o777)
     } finally {
       await copy.close()
     }

@@ -2,6 +2,7 @@ import { closeSync, constants, fsyncSync, openSync, renameSync, rmSync, writeFil
 import { open, rename, rm, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { copyAttributes } from './attributes.ts'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
 
 // Replaces files as a whole. Readers find either the old or the new file, at any moment and after any crash. If replacing fails, the old
@@ -10,7 +11,7 @@ import { codeOf, NO_FOLLOW } from './own-file.ts'
 type ReplaceOptions = {
   /** Where to write the new file first. Must be in the same folder. */
   temporary?: string
-  /** The file from which to copy the permissions, and the owner and group if given. */
+  /** The old file. The new one gets its permissions and attributes, and the owner and group if given. */
   like?: Pick<Stats, 'mode'> & Partial<Pick<Stats, 'gid' | 'uid'>>
   /**
    * Without flushing, the file may be empty after a power loss. Only turn this off for files that are rewritten soon, or where speed
@@ -38,7 +39,10 @@ export async function replaceFile(file: string, content: string | Uint8Array, op
     const handle = await open(temporary, WRITE_ANEW, like && 0o600)
     try {
       await handle.writeFile(content)
-      if (like) await makeLike(handle, like)
+      if (like) {
+        copyAttributes(file, temporary)
+        await makeLike(handle, like)
+      }
       if (flush) await handle.sync()
     } finally {
       await handle.close()

@@ -1,0 +1,37 @@
+import { createRequire } from 'node:module'
+
+/**
+ * Gives a file or folder what else the system keeps with another one: tags, where it was downloaded from, who else may open it. Does what
+ * the disk allows. Synchronous, so call it only for disks that have just answered. Set permissions afterwards: they may forbid this.
+ */
+export function copyAttributes(from: string, to: string): void {
+  const attributes = systemAttributes()
+  if (!attributes) return
+  for (const name of tried(() => attributes.listAttributesSync(from)) ?? []) {
+    if (name.startsWith(SYSTEMS_OWN)) continue
+    // One may have been removed meanwhile, and another disk may refuse some of them.
+    tried(() => attributes.setAttributeSync(to, name, attributes.getAttributeSync(from, name) ?? ''))
+  }
+}
+
+/** These say what the system thinks of a file's content and place. It gives each file its own. */
+const SYSTEMS_OWN = 'security.'
+
+type Attributes = Pick<typeof import('@napi-rs/xattr'), 'getAttributeSync' | 'listAttributesSync' | 'setAttributeSync'>
+let loaded: { attributes: Attributes | undefined } | undefined
+
+/**
+ * Undefined on Windows, which has no such attributes. The package finds its machine code beside itself, so it is loaded from `node_modules`
+ * in the bundled app, too.
+ */
+const systemAttributes = () =>
+  (loaded ??= { attributes: tried(() => createRequire(import.meta.url)('@napi-rs/xattr') as Attributes) }).attributes
+
+/** The package's errors don't tell what disks refuse from what is missing. */
+function tried<Answer>(work: () => Answer): Answer | undefined {
+  try {
+    return work()
+  } catch {
+    return undefined
+  }
+}

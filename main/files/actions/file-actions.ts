@@ -58,7 +58,7 @@ export function createFileActions(services: FileActionServices) {
       const outcome = await place({ op: 'copy', folder: path.dirname(from), paths: [from] })
       const [made] = outcome.journal?.kind === 'copy' ? outcome.journal.made : []
       if (!made) throw new FileActionError('FILE_SYSTEM_ERROR', outcome.failure ?? `“${path.basename(from)}” couldn’t be copied.`)
-      journal.record({ kind: 'duplicate', made: made.path, identity: made.identity }, act)
+      journal.record({ kind: 'duplicate', made: [made] }, act)
       return { path: made.path }
     },
 

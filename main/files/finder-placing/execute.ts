@@ -96,7 +96,7 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
       const settled = await settle(step.staging, step)
       if (settled === 'changed') return skip(step)
       outcome.placed.push({ from: step.source, how: 'copied', ...settled })
-      made.push({ path: settled.path, identity })
+      made.push({ path: settled.path, identity, holds: copied })
     } finally {
       // If the copy got its name, nothing is left here. What can't be removed now is left to the next start.
       await ops.removeStaging(step.staging).catch(() => recorded.delete(step.staging))
@@ -110,7 +110,7 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
       const settled = await settle(step.source, step)
       if (settled === 'changed') return skip(step)
       outcome.placed.push({ from: step.source, how: 'moved', ...settled })
-      moved.push({ from: step.source, to: settled.path, identity })
+      moved.push({ from: step.source, to: settled.path, identity, name: path.basename(settled.path) })
     } catch (error) {
       if (codeOf(error) !== 'EXDEV') throw error
       // The two places only looked like one disk.

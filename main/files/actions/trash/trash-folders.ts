@@ -62,7 +62,7 @@ export async function* candidatesIn(folder: string, from: string, platform: Node
   for (const name of likelyFirst(await namesIn(records))) {
     const at = trashedOf(paths.join(records, name), platform)
     const record = at && (await trashRecordOf(at, platform))
-    if (record && (await isSameWrittenPlace(record.from, from, platform))) yield { at, deletedAt: record.deletedAt }
+    if (record && isSameWrittenPlace(record.from, from, platform)) yield { at, deletedAt: record.deletedAt }
   }
 }
 

@@ -1,5 +1,6 @@
-import { readFile, realpath } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 
 // What each system's trash records about the things in it. The system writes these records and the app reads them. The app removes a record
 // only when it restores the thing.
@@ -75,12 +76,15 @@ export async function trashRecordOf(trashed: string, platform: NodeJS.Platform):
   return platform === 'win32' ? recycleBinInfo(bytes) : trashInfo(bytes.toString(), trashed)
 }
 
-/** Whether two paths name one place, even if only one of them was written with its links followed. */
-export async function isSameWrittenPlace(one: string, other: string, platform: NodeJS.Platform): Promise<boolean> {
+/**
+ * Whether two paths name one place, even if only one of them was written with its links followed. The folder may be gone since, or have
+ * another name.
+ */
+export function isSameWrittenPlace(one: string, other: string, platform: NodeJS.Platform): boolean {
   const paths = pathsOf(platform)
   const key = (at: string) => (platform === 'linux' ? paths.resolve(at) : paths.resolve(at).normalize('NFC').toLowerCase())
   if (key(one) === key(other)) return true
   if (key(paths.basename(one)) !== key(paths.basename(other))) return false
-  const [folder, otherFolder] = await Promise.all([one, other].map((at) => realpath(paths.dirname(at)).catch(() => undefined)))
-  return folder !== undefined && folder === otherFolder
+  const [folder, otherFolder] = [one, other].map((at) => canonicalizeThroughMissing(paths.dirname(at)))
+  return folder !== null && folder === otherFolder
 }

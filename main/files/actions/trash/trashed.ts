@@ -9,7 +9,7 @@ import { UndoRefusedError } from '../undo/undo-refused.ts'
 import { candidatesIn, trashFoldersFor, type TrashAsked } from './trash-folders.ts'
 import { isSameWrittenPlace, recordOf, trashRecordOf } from './trash-records.ts'
 
-export type Trashed = Pick<TrashEntry, 'from' | 'identity' | 'trashed'>
+export type Trashed = Pick<TrashEntry, 'back' | 'from' | 'identity' | 'trashed'>
 
 /** Finds what the system just moved to its trash. Returns null if it is in no trash that the app knows, or was changed on the way. */
 export async function findTrashed(asked: TrashAsked): Promise<string | null> {
@@ -42,7 +42,7 @@ export async function refuseTrashedBack(entry: Trashed, platform: NodeJS.Platfor
     )
   if (!(await isStillTrashed(entry.trashed, entry, platform)))
     throw new UndoRefusedError(`${name} is no longer in the ${trash}.`, 'for good')
-  await refuseIfFolderGone(entry.from, stillInTrash(platform))
+  await refuseIfFolderGone(entry.back ?? entry.from, stillInTrash(platform))
 }
 
 export const stillInTrash = (platform: NodeJS.Platform): string => `It is still in the ${osConventionsFor(platform).trash}.`
@@ -58,7 +58,7 @@ export async function putTrashedBack(
   rename: ExclusiveRename,
 ): Promise<void> {
   const record = recordOf(entry.trashed, platform)
-  await rename(entry.trashed, entry.from, 'restored')
+  await rename(entry.trashed, entry.back ?? entry.from, 'restored')
   // The thing is back either way, and a trash ignores records of things that it no longer holds.
   if (record) await rm(record, { force: true }).catch(() => {})
 }

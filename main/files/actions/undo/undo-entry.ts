@@ -1,6 +1,5 @@
 import { rmdir } from 'node:fs/promises'
 import path from 'node:path'
-import { trashCopy } from '../../finder-placing/leftovers.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity } from '../identity.ts'
 import type { JournalEntry, TrashEntry } from '../journal.ts'
@@ -23,10 +22,6 @@ export async function undoEntry(entry: JournalEntry, options: UndoOptions): Prom
       await refuseTaken(entry.from, entry.identity)
       await rename(entry.to, entry.from)
       return { already: false, path: entry.from }
-    case 'duplicate':
-      await refuseChanged(entry.made, entry.identity, 'made')
-      await trashCopy(entry.made, trash)
-      return { already: false, path: null }
     case 'new-folder':
       await refuseChanged(entry.made, entry.identity, 'made')
       try {
@@ -38,6 +33,7 @@ export async function undoEntry(entry: JournalEntry, options: UndoOptions): Prom
       return { already: false, path: null }
     case 'trash':
       return undoTrash(entry, platform, rename)
+    case 'duplicate':
     case 'copy':
     case 'move':
       return undoPlacing(entry, { rename, trash })
@@ -45,12 +41,12 @@ export async function undoEntry(entry: JournalEntry, options: UndoOptions): Prom
 }
 
 async function undoTrash(entry: TrashEntry, platform: NodeJS.Platform, rename: UndoServices['rename']): Promise<Undone> {
-  const { from, identity, trashed } = entry
-  if (isSameFileIdentity(await identityOf(from), identity)) return { already: true, path: from }
+  const { back = entry.from, identity, trashed } = entry
+  if (isSameFileIdentity(await identityOf(back), identity)) return { already: true, path: back }
   await refuseTrashedBack(entry, platform)
-  await refuseTaken(from, identity, stillInTrash(platform))
+  await refuseTaken(back, identity, stillInTrash(platform))
   if (trashed !== null) await putTrashedBack({ ...entry, trashed }, platform, rename)
-  return { already: false, path: from }
+  return { already: false, path: back }
 }
 
 /** What undoing an action would move or remove. */
@@ -58,11 +54,11 @@ export function takenAwayByUndo(entry: JournalEntry): string[] {
   switch (entry.kind) {
     case 'rename':
       return [entry.to]
-    case 'duplicate':
     case 'new-folder':
       return [entry.made]
     case 'trash':
       return []
+    case 'duplicate':
     case 'copy':
       return entry.made.map(({ path: at }) => at)
     case 'move':

@@ -8,7 +8,7 @@ import type { FileActionServices } from '../services.ts'
 import { stillInTrash, trashedNotBack } from '../trash/trashed.ts'
 import { isRefusal } from '../why-failed.ts'
 import { takenAwayByUndo, undoEntry } from './undo-entry.ts'
-import type { Undone } from './undo-placing.ts'
+import { placeBack, type Undone } from './undo-placing.ts'
 import { UndoRefusedError } from './undo-refused.ts'
 
 export type UndoAnswer = {
@@ -20,6 +20,8 @@ export type UndoAnswer = {
   path: string | null
   /** Where all restored things are now. */
   paths: string[]
+  /** A sentence about copies that were not removed, because somebody has worked on them since. */
+  stays?: string | undefined
   isFolder: boolean
 }
 
@@ -74,7 +76,12 @@ async function undoNewest(services: FileActionServices, tell: (progress: UndoPro
     const [first] = answers
     // Somebody had already put it back by hand, so the person means the action before.
     if (!first) continue
-    return { ...first, journalIds: answers.flatMap(({ journalIds }) => journalIds), paths: answers.flatMap(({ paths }) => paths) }
+    return {
+      ...first,
+      journalIds: answers.flatMap(({ journalIds }) => journalIds),
+      paths: answers.flatMap(({ paths }) => paths),
+      stays: answers.flatMap(({ stays }) => stays ?? []).join(' ') || undefined,
+    }
   }
 }
 
@@ -88,11 +95,11 @@ async function undoNamed(journalId: string, services: FileActionServices): Promi
 async function undoEntryOf(entry: JournalEntry, services: FileActionServices): Promise<{ already: boolean; answer: UndoAnswer }> {
   refuseKept(entry, services.journal, services)
   refuseBusyNow(entry, services)
-  const { already, path } = await takeBack(entry, services)
+  const { already, path, stays } = await takeBack(entry, services)
   services.journal.remove(entry.id)
   const isFolder = path !== null && (await lstat(path).catch(() => undefined))?.isDirectory() === true
-  const paths = entry.kind === 'move' ? entry.moved.map(({ from }) => from) : path === null ? [] : [path]
-  return { already, answer: { kind: entry.kind, journalId: entry.id, journalIds: [entry.id], path, paths, isFolder } }
+  const paths = entry.kind === 'move' ? entry.moved.map(placeBack) : path === null ? [] : [path]
+  return { already, answer: { kind: entry.kind, journalId: entry.id, journalIds: [entry.id], path, paths, stays, isFolder } }
 }
 
 async function untilDisksAnswer(entries: readonly JournalEntry[], { disk }: FileActionServices) {
@@ -104,8 +111,9 @@ async function untilDisksAnswer(entries: readonly JournalEntry[], { disk }: File
 
 /** The places to which things come back. */
 function placesOf(entry: JournalEntry): string[] {
-  if (entry.kind === 'move') return entry.moved.map(({ from }) => from)
-  return entry.kind === 'rename' || entry.kind === 'trash' ? [entry.from] : []
+  if (entry.kind === 'move') return entry.moved.map(placeBack)
+  if (entry.kind === 'trash') return [entry.back ?? entry.from]
+  return entry.kind === 'rename' ? [entry.from] : []
 }
 
 function refuseKept(entry: JournalEntry, journal: FileJournal, services: FileActionServices) {

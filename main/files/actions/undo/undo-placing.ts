@@ -1,5 +1,7 @@
 import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { trashCopy } from '../../finder-placing/leftovers.ts'
+import { workOnTree } from '../../finder-placing/tree-work.ts'
 import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isFreeFor, isSameFileIdentity, type FileIdentity } from '../identity.ts'
 import type { MadeThing, MovedThing } from '../journal.ts'
@@ -12,22 +14,31 @@ export type UndoServices = {
   trash: (at: string) => Promise<unknown>
 }
 
-/** `already` means that somebody had undone it by hand. `path` is where a restored thing is now. */
-export type Undone = { already: boolean; path: string | null }
+/**
+ * `already` means that somebody had undone it by hand. `path` is where a restored thing is now. `stays` is a sentence about what was left as
+ * it is.
+ */
+export type Undone = { already: boolean; path: string | null; stays?: string | undefined }
 
-/** Undoes a whole copy or move into a folder, or none of it. */
+/** Where a moved thing goes back to. If it was renamed since, it keeps that name. */
+export const placeBack = ({ from, name, to }: MovedThing): string =>
+  path.basename(to) === name ? from : path.join(path.dirname(from), path.basename(to))
+
+/** Undoes a whole copy or move into a folder, or none of it. Only copies on which somebody has worked since stay. */
 export async function undoPlacing(
-  { made, moved = [] }: { made: readonly MadeThing[]; moved?: readonly MovedThing[] },
+  { made, moved: given = [] }: { made: readonly MadeThing[]; moved?: readonly MovedThing[] },
   { rename, trash }: UndoServices,
 ): Promise<Undone> {
+  const moved = given.map((thing) => ({ from: placeBack(thing), identity: thing.identity, to: thing.to }))
   for (const { from, identity, to } of moved) {
     await refuseChanged(to, identity, 'moved')
     await refuseIfFolderGone(from)
     await refuseTaken(from, identity)
   }
-  for (const { identity, path: at } of made) await refuseChanged(at, identity, 'copied')
+  const { asMade, stays } = await sorted(made)
+  if (stays && !asMade.length && !moved.length) throw new UndoRefusedError(stays, 'for good')
 
-  const done: MovedThing[] = []
+  const done: typeof moved = []
   const putBackAndRefuse = async (error: unknown, at: string, to = at): Promise<never> => {
     const stuck: string[] = []
     for (const { from, to: place } of done.toReversed()) await rename(from, place).catch(() => stuck.push(from))
@@ -40,20 +51,47 @@ export async function undoPlacing(
     done.push(thing)
   }
   // Trashing comes last, since it can't be taken back. If the first copy can't go, everything is put back.
-  const stays: { at: string; error: unknown }[] = []
-  for (const [index, { path: at }] of made.entries())
-    await trashCopy(at, trash).catch((error: unknown) => (index === 0 ? putBackAndRefuse(error, at) : stays.push({ at, error })))
-  if (stays.length) {
-    const why = await whyFailed(stays[0].error, stays[0].at)
-    throw new UndoRefusedError(`${namesOf(stays.map(({ at }) => at))} couldn’t be moved to the trash: ${why}.`, 'for good')
+  const stuck: { at: string; error: unknown }[] = []
+  for (const [index, { path: at }] of asMade.entries())
+    await trashCopy(at, trash).catch((error: unknown) => (index === 0 ? putBackAndRefuse(error, at) : stuck.push({ at, error })))
+  if (stuck.length) {
+    const why = await whyFailed(stuck[0].error, stuck[0].at)
+    throw new UndoRefusedError(`${namesOf(stuck.map(({ at }) => at))} couldn’t be moved to the trash: ${why}.`, 'for good')
   }
-  return { already: false, path: moved[0]?.from ?? null }
+  return { already: false, path: moved[0]?.from ?? null, stays }
 }
 
-const namesOf = (places: readonly string[]) => places.map((at) => `“${path.basename(at)}”`).join(', ')
+/** Finds the copies that are still as they were made, and says what became of the others. */
+async function sorted(made: readonly MadeThing[]): Promise<{ asMade: MadeThing[]; stays: string | undefined }> {
+  const [asMade, changed, gone]: [MadeThing[], string[], string[]] = [[], [], []]
+  for (const thing of made) {
+    const { holds, identity, path: at } = thing
+    if (!isSameFileIdentity(await identityOf(at), identity)) gone.push(at)
+    else if (isDeepStrictEqual(await workOnTree('measure', { at }), holds)) asMade.push(thing)
+    else changed.push(at)
+  }
+  const since = (places: readonly string[], what: string) =>
+    places.length === 1
+      ? `${namesOf(places)} has been ${what} since it was copied`
+      : `${namesOf(places)} have been ${what} since they were copied`
+  const told = [
+    changed.length ? `${since(changed, 'changed')}, so ${changed.length === 1 ? 'it stays' : 'they stay'}.` : [],
+    gone.length ? `${since(gone, 'moved or replaced')}.` : [],
+  ]
+  return { asMade, stays: told.flat().join(' ') || undefined }
+}
+
+/** Up to this number, things are named one by one. */
+const NAMED = 4
+
+function namesOf(places: readonly string[]): string {
+  const named = places.slice(0, places.length > NAMED ? NAMED - 1 : NAMED).map((at) => `“${path.basename(at)}”`)
+  if (places.length > named.length) named.push(`${places.length - named.length} others`)
+  return new Intl.ListFormat('en').format(named)
+}
 
 /** Refuses for good if the thing is no longer the one that the action left. */
-export async function refuseChanged(at: string, identity: FileIdentity, since: 'moved' | 'copied' | 'made' | 'renamed'): Promise<void> {
+export async function refuseChanged(at: string, identity: FileIdentity, since: 'moved' | 'made' | 'renamed'): Promise<void> {
   if (isSameFileIdentity(await identityOf(at), identity)) return
   throw new UndoRefusedError(`“${path.basename(at)}” has been moved or replaced since it was ${since}.`, 'for good')
 }

@@ -75,8 +75,10 @@ function show(undone: readonly UndoAnswer[], page: PageNow): void {
   page.reread()
   const back = undone.flatMap(({ paths }) => paths)
   const [last] = undone.slice(-1)
-  if (!last || (back.length && page.selectThere(back))) return
-  toast(wordsFor(last), { id: UNDONE_TOAST })
+  if (!last) return
+  const stays = undone.flatMap((answer) => answer.stays ?? []).join(' ')
+  const isSeen = back.length > 0 && page.selectThere(back)
+  if (stays || !isSeen) toast(wordsFor(last), { id: UNDONE_TOAST, ...(stays && { description: stays }) })
 }
 
 function wordsFor({ kind, path }: UndoAnswer): string {

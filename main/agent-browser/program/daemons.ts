@@ -1,6 +1,9 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { readdirSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
+import { connect } from 'node:net'
 import path from 'node:path'
+import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { spawnAgentBrowser } from './run.ts'
 import { agentBrowserSocketDir, agentBrowserSocketRoot } from './places.ts'
@@ -15,29 +18,48 @@ const PID_FILE = /^(.+)\.pid$/
 /** Stops the daemons of sessions. Their tabs stay open. */
 export async function closeAgentBrowserSessionsForSessions(sessionIds: readonly SessionId[]): Promise<void> {
   const socketDir = agentBrowserSocketDir()
-  await Promise.all(sessionIds.filter((id) => daemonPid(socketDir, id) !== undefined).map((id) => closeDaemon(socketDir, id)))
+  await Promise.all(sessionIds.map((id) => closeDaemon(socketDir, id)))
 }
 
 /** Stops the daemons of app processes that ended without cleaning up. */
 export async function closeAgentBrowserSessionsOfEndedApps(): Promise<void> {
   const root = agentBrowserSocketRoot()
-  const left = namesIn(root).filter((name) => /^[1-9]\d*$/.test(name) && !isProcess(Number(name)))
+  const left = namesIn(root).filter((name) => /^[1-9]\d*$/.test(name) && !isProcessAlive(Number(name)))
   await Promise.all(left.map((name) => closeSocketDir(path.join(root, name))))
 }
 
 /** Stops all daemons of a folder and deletes it. */
 export async function closeSocketDir(socketDir: string): Promise<void> {
   const names = namesIn(socketDir).flatMap((file) => PID_FILE.exec(file)?.[1] ?? [])
-  await Promise.all(names.filter((name) => daemonPid(socketDir, name) !== undefined).map((name) => closeDaemon(socketDir, name)))
+  await Promise.all(names.map((name) => closeDaemon(socketDir, name)))
   await rm(socketDir, { recursive: true, force: true })
 }
 
-export function daemonPid(socketDir: string, name: string): number | undefined {
+/** The process id that a session's last daemon noted. A daemon that was killed leaves its note behind. */
+export function notedDaemonPid(socketDir: string, name: string): number | undefined {
   try {
-    const pid = Number(readFileSync(path.join(socketDir, `${name}.pid`), 'utf8'))
-    return pid > 0 && isProcess(pid) && (process.platform === 'win32' || existsSync(path.join(socketDir, `${name}.sock`))) ? pid : undefined
+    return Number(readFileSync(path.join(socketDir, `${name}.pid`), 'utf8')) || undefined
   } catch {
-    return undefined // It has never run, or has ended.
+    return undefined // It has never run, or has ended by itself.
+  }
+}
+
+/**
+ * Whether a session has a daemon that takes commands. Its process id can't tell: after its end, the id stays taken until the system has
+ * collected the process, and may then be given to another one.
+ */
+export async function isDaemonRunning(socketDir: string, name: string): Promise<boolean> {
+  const pid = notedDaemonPid(socketDir, name)
+  // On Windows, daemons have no socket file, and a process that has ended is gone at once.
+  if (pid === undefined || process.platform === 'win32') return pid !== undefined && isProcessAlive(pid)
+  const socket = connect(path.join(socketDir, `${name}.sock`))
+  try {
+    await once(socket, 'connect')
+    return true
+  } catch {
+    return false // Nobody listens.
+  } finally {
+    socket.destroy()
   }
 }
 
@@ -45,6 +67,8 @@ export function daemonPid(socketDir: string, name: string): number | undefined {
 const CLOSE_WITHIN_MS = 5000
 
 async function closeDaemon(socketDir: string, name: string): Promise<void> {
+  // The program would start a daemon to close it.
+  if (!(await isDaemonRunning(socketDir, name))) return
   try {
     await spawnAgentBrowser({
       args: ['close', '--session', name],
@@ -56,16 +80,6 @@ async function closeDaemon(socketDir: string, name: string): Promise<void> {
     })
   } catch {
     // As above.
-  }
-}
-
-function isProcess(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    // EPERM means that the process runs, but belongs to another user.
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
 

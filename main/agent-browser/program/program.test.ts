@@ -106,6 +106,9 @@ test('only files of ended apps are removed, and sessions without a daemon start 
   await closeAgentBrowserSessionsOfEndedApps()
   expect(folders.map((folder) => existsSync(folder))).toEqual([false, true, true, true])
 
-  await closeAgentBrowserSessionsForSessions(['ses_1' as SessionId])
-  expect(readdirSync(agentBrowserSocketDir())).toEqual([])
+  // This daemon was killed, and its process id belongs to another program now.
+  const left = ['ses_1.pid', 'ses_1.sock']
+  for (const name of left) writeFileSync(path.join(agentBrowserSocketDir(), name), String(process.pid))
+  await closeAgentBrowserSessionsForSessions(['ses_1' as SessionId, 'ses_2' as SessionId])
+  expect(readdirSync(agentBrowserSocketDir())).toEqual(left)
 })

@@ -46,3 +46,21 @@ test('whoever finds the port of a starting daemon can neither use it nor learn a
   expect(await failing(['open'])).toMatchObject({ exitCode: 1, stderr: 'No' })
   expect(done).toHaveLength(2)
 })
+
+test('a command whose daemon is killed just before it runs is done by the next daemon, once its port is closed', async () => {
+  onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
+  const [layout, sessionId] = [await createChatDisk().layout(), StoreId.newSessionId()]
+  const alone = createProgramRunner({ layout, sessionId })
+  const pid = () => Number(readFileSync(path.join(agentBrowserSocketDir(), `${sessionId}.pid`), 'utf8'))
+  const pids: number[] = []
+  const run: RunWords = async () => {
+    pids.push(pid())
+    if (pids.length > 1) return { exitCode: 0, stdout: 'done', stderr: '' }
+    process.kill(pid(), 'SIGKILL')
+    await alone(['stream', 'status'])
+    expect(isSideDoorClosed(sessionId)).toBe(false)
+    return { exitCode: 1, stdout: '', stderr: '✗ CDP WebSocket connect failed: WebSocket protocol error: Handshake not finished' }
+  }
+  expect(await withSideDoorClosed({ alone, run, sessionId })(['click'])).toMatchObject({ stdout: 'done' })
+  expect([pids.length, pids[1] === pid(), pids[0] === pid(), isSideDoorClosed(sessionId)]).toEqual([2, true, false, true])
+})

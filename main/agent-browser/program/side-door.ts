@@ -4,7 +4,8 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import type { RunWords } from '../command/connection.ts'
 import { parseAgentBrowserArgs } from '../command/invocation.ts'
-import { daemonPid } from './daemons.ts'
+import type { ProgramResult } from '../services.ts'
+import { isDaemonRunning, notedDaemonPid } from './daemons.ts'
 import { agentBrowserSocketDir } from './places.ts'
 
 // Each daemon opens a port through which any program on this computer can watch and drive its tabs, ask for their secret address and have
@@ -26,9 +27,9 @@ const DOES_ALL = JSON.stringify({ default: 'allow' })
 /** If a run changes one of these flags, the program replaces the session's daemon with a new one. */
 const DAEMON_FLAGS: ReadonlySet<string> = new Set(['--no-auto-dialog'])
 
-const pidOf = (sessionId: SessionId) => daemonPid(agentBrowserSocketDir(), sessionId)
+const pidOf = (sessionId: SessionId) => notedDaemonPid(agentBrowserSocketDir(), sessionId)
 
-/** Whether the port of the session's current daemon, if any, is closed. */
+/** Whether the port of the session's last daemon, if any, was closed. */
 export const isSideDoorClosed = (sessionId: SessionId): boolean => pidOf(sessionId) === closedDoors.get(sessionId)?.pid
 
 /** Wraps `run` so that the daemon's port is closed first. `alone` runs the program without the address of the session's tabs. */
@@ -37,7 +38,8 @@ export function withSideDoorClosed({ alone, run, sessionId }: { alone: RunWords;
   const close = (flags: readonly string[], signal?: AbortSignal) =>
     inTurn(`side door ${sessionId}`, async () => {
       const closed = closedDoors.get(sessionId)
-      if (closed?.pid !== undefined && isSideDoorClosed(sessionId) && closed.flags === flags.join(' ')) return undefined
+      const isRunning = await isDaemonRunning(agentBrowserSocketDir(), sessionId)
+      if (isRunning && isSideDoorClosed(sessionId) && closed?.flags === flags.join(' ')) return undefined
       closedDoors.delete(sessionId)
       writeWholeFile(daemonPolicyPath(sessionId), ONLY_CLOSES)
       const answer = await alone([...flags, SIDE_DOOR_SUBCOMMAND, 'disable'], { signal })
@@ -51,14 +53,19 @@ export function withSideDoorClosed({ alone, run, sessionId }: { alone: RunWords;
     const failed = await close(flags, given?.signal)
     if (failed) return failed
     const result = await run(args, given)
-    // The old daemon ended just before the run, and the program started a new one.
-    if (pidOf(sessionId) !== undefined && !isSideDoorClosed(sessionId)) await close(flags)
-    return result
+    if (pidOf(sessionId) === undefined || isSideDoorClosed(sessionId)) return result
+    // The old daemon ended just before the run, and the program started a new one, which can't reach the tabs while its port is open.
+    const isOpen = await close(flags)
+    return hasReachedNoTab(result) ? (isOpen ?? run(args, given)) : result
   }
 }
 
 /** Matches the program's own message. Anyone who finds the port may already have closed it. */
 const isClosedAlready = (output: string) => /Streaming is not enabled/.test(output)
+
+/** Matches the program's own message. */
+const hasReachedNoTab = ({ exitCode, stderr, stdout }: ProgramResult) =>
+  exitCode !== 0 && /CDP WebSocket connect failed/.test(stderr + stdout)
 
 const daemonFlagsOf = (args: readonly string[]) =>
   parseAgentBrowserArgs(args).globalFlags.flatMap(({ name, value }) => (DAEMON_FLAGS.has(name) ? [name, ...(value ? [value] : [])] : []))

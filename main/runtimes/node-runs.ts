@@ -5,7 +5,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { recordProgramStart } from '../shell/command-runs.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import type { NativeReach } from '../base/turns/call-context.ts'
-import { filterShellOutput } from '../shell/output/filter-shell-output.ts'
+import { filterShellOutput, maskCredentials } from '../shell/output/filter-shell-output.ts'
 import { launchNative, type ProgramStart, type StartedProgram } from '../shell/launch/launch-native.ts'
 import { readToEnd } from '../shell/launch/run-native.ts'
 import { chatNativeReach } from '../shell/paths/session-layout.ts'
@@ -130,7 +130,10 @@ export async function pnpmResult(args: readonly string[], started: Promise<Start
   return {
     command: ['pnpm', ...args].join(' '),
     exitCode: end.exitCode ?? 1,
-    stdout: filterShellOutput(stdout.bytes.toString('utf8')),
-    stderr: filterShellOutput(stderr || (end.shortMessage ?? '')),
+    stdout: told(stdout.bytes.toString('utf8')),
+    stderr: told(stderr || (end.shortMessage ?? '')),
   }
 }
+
+/** Some runs belong to no command of the shell. Their output is kept in records and shown to the person. */
+const told = (output: string) => maskCredentials(filterShellOutput(output))

@@ -1,6 +1,7 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
 import type { ShellCommandResult } from './contracts.ts'
+import { maskCredentials } from './output/filter-shell-output.ts'
 import { utf8Suffix } from './output/utf8-cuts.ts'
 import { currentCall, withinCall, type CommandRunCollector, type StartedCommandRun } from '../base/turns/call-context.ts'
 
@@ -12,8 +13,8 @@ const KEPT_STDERR_BYTES = 2000
 /** The exit status of a pipeline stage whose reader stopped early, which shells report as SIGPIPE. The stage itself didn't fail. */
 export const CUT_OFF_STATUS = 141
 
-/** Keeps the end of a program's standard error, where the reason is. */
-export const keptStderr = (text: string): string => utf8Suffix(text, KEPT_STDERR_BYTES)
+/** Keeps the end of a program's standard error, where the reason is. It becomes part of the transcript. */
+export const keptStderr = (text: string): string => utf8Suffix(maskCredentials(text), KEPT_STDERR_BYTES)
 
 /** The rows of one call, with equal runs combined. Includes the runs of this thread and those reported by the shell's worker. */
 export class CommandRuns implements CommandRunCollector {

@@ -4,7 +4,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { captureCall, currentCall, withinCall, type NativeReach } from '../../base/turns/call-context.ts'
 import { launchNative } from '../../shell/launch/launch-native.ts'
 import { readToEnd } from '../../shell/launch/run-native.ts'
-import { filterShellOutput } from '../../shell/output/filter-shell-output.ts'
+import { filterShellOutput, maskCredentials } from '../../shell/output/filter-shell-output.ts'
 import { chatNativeReach } from '../../shell/paths/session-layout.ts'
 import { NativeSandboxUnavailableError } from '../../shell/sandbox/wrap.ts'
 import type { FailureRecord } from '../build-once.ts'
@@ -62,7 +62,7 @@ export async function runToEnd(program: string, { args, cwd, env, input, reach, 
   }
 }
 
-const readable = (text: string) => withPythonVersionNote(filterShellOutput(text))
+const readable = (text: string) => withPythonVersionNote(maskCredentials(filterShellOutput(text)))
 
 /** Explains the fixed Python version. uv's own message would lead the agent to look for a way to install another one. */
 export function withPythonVersionNote(text: string): string {

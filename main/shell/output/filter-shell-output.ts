@@ -18,15 +18,19 @@ const DEBUGGER_LINES = ['Debugger attached.', 'Waiting for the debugger to disco
 /** The app runs from source files only in development and in tests. */
 const IS_DEVELOPMENT = import.meta.filename.endsWith('.ts')
 
-/**
- * A program's output as the agent may read it: without passwords in addresses and values of credential fields, and with Windows paths in
- * the shell's form.
- */
+/** A program's output in the shell's own form, with Windows paths as the agent writes them. */
 export function filterShellOutput(text: string, { rewriteSeparators = process.platform === 'win32' } = {}): string {
-  let clean = text.includes('://') ? text.replace(URL_USERINFO_PATTERN, '$1***@') : text
-  clean = clean.replace(CREDENTIAL_FIELD_PATTERN, maskedField)
-  if (rewriteSeparators && /[A-Za-z]:[\\/]/.test(clean)) clean = clean.replace(DRIVE_PATH_PATTERN, drivePathInShell)
+  const clean = rewriteSeparators && /[A-Za-z]:[\\/]/.test(text) ? text.replace(DRIVE_PATH_PATTERN, drivePathInShell) : text
   return IS_DEVELOPMENT ? withoutDebuggerLines(clean) : clean
+}
+
+/**
+ * Hides passwords in addresses and the values of credential fields. Use it where a text leaves the shell for the model and the transcript,
+ * whatever commands it went through. Between commands it must stay as it is.
+ */
+export function maskCredentials(text: string): string {
+  const clean = text.includes('://') ? text.replace(URL_USERINFO_PATTERN, '$1***@') : text
+  return clean.replace(CREDENTIAL_FIELD_PATTERN, maskedField)
 }
 
 /** Keeps placeholders for a value unmasked. An agent that reads code and writes it back would otherwise put the asterisks into it. */

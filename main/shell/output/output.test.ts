@@ -2,7 +2,7 @@ import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { BoundedText } from './bounded-text.ts'
 import { ChunkWindow } from './chunk-window.ts'
-import { filterShellOutput } from './filter-shell-output.ts'
+import { filterShellOutput, maskCredentials } from './filter-shell-output.ts'
 import { DisplayDecoder, LineForwarder, MAX_PARTIAL_LINE_BYTES } from './forward-lines.ts'
 import { utf8Prefix, utf8Suffix } from './utf8-cuts.ts'
 
@@ -40,7 +40,7 @@ test('a text that is too long loses its middle, and the beginning ends before a 
   expect([utf8Prefix('a€b', 3), utf8Prefix('a€b', 4), utf8Suffix('a€b', 3), utf8Suffix('a🦊', 4)]).toEqual(['a', 'a€', 'b', '🦊'])
 })
 
-const shown = (text: string) => filterShellOutput(text, { rewriteSeparators: true })
+const shown = (text: string) => maskCredentials(filterShellOutput(text, { rewriteSeparators: true }))
 test.each([
   ['git clone https://sam:p@ss@example.com/x', 'git clone https://***@example.com/x'],
   ['see https://example.com/, mail sam@example.com', 'see https://example.com/, mail sam@example.com'],

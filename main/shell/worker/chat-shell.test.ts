@@ -166,7 +166,6 @@ test('a program can open its own output by name, and its bytes reach a file unch
   expect((await run('bash -c "echo one > /dev/stdout; echo two > /dev/stderr"; ./x 2>/dev/null')).stdout).toBe('one\n')
   await run(`python3 -c "import sys; sys.stdout.buffer.write(bytes(range(256)) + b'token=abcdef')" > bytes`)
   expect(statSync(path.join(disk.work, 'bytes')).size).toBe(268)
-  expect((await run('python3 -c "print(\'token=abcdef\')"')).stdout).toBe('token=***\n')
   expect((await run('x=$(python3 -c "print(\'token=abcdef\')"); [ "$x" = "token=abc""def" ] && echo same')).stdout).toBe('same\n')
 })
 

@@ -38,6 +38,25 @@ async function openChat(parts: Partial<MainThreadParts> = {}) {
   return { disk, options, shell: createRemoteBash(options, { mainCommands: [], mainShell, ...parts }) }
 }
 
+test('passwords and keys are hidden however they reach the answer, but the commands themselves get them', async () => {
+  const { disk, shell } = await openChat()
+  const [address, hidden] = ['https://sam:pa55@example.com/x', 'https://***@example.com/x']
+  disk.write(path.join(disk.work, 'url'), address)
+  for (const [command, told] of [
+    ['cat url', hidden],
+    ['url=$(cat url); echo "$url"', `${hidden}\n`],
+    ['for word in $(cat url); do printf %s "$word"; done', hidden],
+    ['cat url | sed s/com/org/', hidden.replace('com', 'org')],
+    ['bash -c "cat url"', hidden],
+    ['cat url > copy; cmp url copy && [ "$(cat url)" = "https://sam:pa""55@example.com/x" ] && echo same', 'same\n'],
+  ])
+    expect([command, (await shell.exec(command)).stdout]).toEqual([command, told])
+  const commandRuns = new CommandRuns()
+  const failed = await withinCall({ commandRuns }, () => shell.exec('python3 -c "exit(open(\'url\').read())"'))
+  expect(failed.stderr).toBe(`${hidden}\n`)
+  expect(JSON.stringify(commandRuns.rows())).not.toContain('pa55')
+})
+
 test('if the worker is killed, its commands fail and are gone, and the next one works', async () => {
   const { disk, shell } = await openChat()
   await shell.exec('true')

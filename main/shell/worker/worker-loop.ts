@@ -6,6 +6,7 @@ import { setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { commandLooks, type FollowCommandLook } from '../../permissions/mac/macos-prompts.ts'
 import { type ScriptAnswer, defineCommand, type RequestSender, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
+import { maskCredentials } from '../output/filter-shell-output.ts'
 import { observeSubprocessTrees } from '../processes/process-trees.ts'
 import { createChatShell } from './chat-shell.ts'
 import type { ToMain, ToWorker } from './messages.ts'
@@ -89,7 +90,9 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
         return shell.exec(command, { ...execOptions, signal: controller.signal })
       })
       post({ type: 'ran', id, rows: commandRuns.rows() })
-      post({ type: 'result', id, result })
+      // This is the text's way out of the shell. The main thread must not be held up by a long one.
+      const { stderr, stdout } = result
+      post({ type: 'result', id, result: { ...result, stderr: maskCredentials(stderr), stdout: maskCredentials(stdout) } })
     } catch (error) {
       post({ type: 'ran', id, rows: commandRuns.rows() })
       post({ type: 'error', id, error: toWireError(error) })

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { withinCall } from '../../../base/turns/call-context.ts'
-import { filterShellOutput } from '../../output/filter-shell-output.ts'
+import { filterShellOutput, maskCredentials } from '../../output/filter-shell-output.ts'
 import { FORCE_EXIT_MS, GRACEFUL_EXIT_MS, SubprocessTreeTerminationError, waitForProcessGroupExit } from '../process-trees.ts'
 import { killTreeAtOnce } from '../signals.ts'
 import { StreamedOutput } from './streamed-output.ts'
@@ -75,7 +75,7 @@ export function startBackgroundRun<Answer extends RunAnswer>(options: {
 
   const call = {
     async outputSink(piece: string) {
-      const text = filterShellOutput(piece, { rewriteSeparators: false })
+      const text = maskCredentials(filterShellOutput(piece, { rewriteSeparators: false }))
       if (!text) return
       streamed.add(text)
       buffer.write(text)

@@ -73,11 +73,9 @@ export async function toldEnvironments(
 
 const CHATS_IN_WORKSPACE = `/${PRIVATE_FOLDER_NAME}/${WORKSPACE_DATA_ENTRIES.chats}`
 
-function placesOf({ chatsFolder, computer, homeFolder, outputFolder }: Environment): ToldEnvironment {
+function placesOf({ chatsFolder, outputFolder }: Environment): ToldEnvironment {
   const root = chatsFolder?.endsWith(CHATS_IN_WORKSPACE) ? chatsFolder.slice(0, -CHATS_IN_WORKSPACE.length) : undefined
   return {
-    ...(computer !== undefined && { computer }),
-    ...(homeFolder !== undefined && { home: homeFolder }),
     ...(outputFolder !== undefined && { outputFolder }),
     ...(root !== undefined && { root }),
   }

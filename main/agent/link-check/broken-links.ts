@@ -1,10 +1,10 @@
-import { readFile, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { type AppLinkKind, filePathOfTesselwickLink, SCHEMES, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
 import { chatFilePathFromHref, isChatFileHref, normalizeChatFilePath } from '@tesselwick/shared/chat-file-hrefs.ts'
 import { filesNamedIn, linkTargetsIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
 import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
-import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
+import { resolvePlaces, type Place } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { projectOfLink } from '@tesselwick/shared/project-names.ts'
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -85,40 +85,24 @@ async function missingFiles({
     { chatId, filePaths: asked.flatMap(({ plain }) => [plain, ...(SUFFIX.test(plain) ? [plain.replace(SUFFIX, '')] : [])]) },
     services,
   )
-  const standsAt = async (path: string) => {
-    const { here, on } = places.get(path) ?? {}
-    // A file that another computer has can be opened there.
-    if (on !== undefined) return 'elsewhere' as const
-    const found = here === undefined ? undefined : await stat(here).catch(() => undefined)
-    return found && (found.isDirectory() ? ('folder' as const) : ('file' as const))
-  }
-  const reasons = await Promise.all(
-    asked.map(async ({ link, path, plain }) => {
-      const isFolder = path.length > 1 && path.endsWith('/')
-      const found = await standsAt(plain)
-      if (found && (found !== 'file' || !isFolder)) return []
-      return [{ link, reason: await whyNothingOpens({ isFolder, plain, standsAt }) }]
-    }),
-  )
-  return reasons.flat()
+  return asked.flatMap(({ link, path, plain }) => {
+    const isFolder = path.length > 1 && path.endsWith('/')
+    const { is } = places.get(plain) ?? {}
+    // Nothing can be said about a file whose disk doesn't answer.
+    const opens = is === 'unknown' || is === 'folder' || (is === 'file' && !isFolder)
+    return opens && !places.get(plain)?.isClosed ? [] : [{ link, reason: whyNothingOpens({ isFolder, places, plain }) }]
+  })
 }
 
 const withoutEnd = (path: string) => (path.length > 1 ? path.replace(/\/+$/, '') || '/' : path)
 
-async function whyNothingOpens({
-  isFolder,
-  plain,
-  standsAt,
-}: {
-  isFolder: boolean
-  plain: string
-  standsAt: (path: string) => Promise<string | undefined>
-}): Promise<string> {
+function whyNothingOpens({ isFolder, places, plain }: { isFolder: boolean; places: ReadonlyMap<string, Place>; plain: string }): string {
   if (plain.split(/[/\\]/).includes('..')) return 'the app opens no link through `..`: write the path without it'
   // The variable may well work in the agent's shell.
   if (/^\$\{?\w/.test(plain)) return 'the app opens no link with a shell variable: write the full path'
+  if (places.get(plain)?.isClosed) return 'in a place that this chat may not open'
   const ending = SUFFIX.exec(plain)?.[0]
-  if (ending !== undefined && (await standsAt(plain.slice(0, -ending.length))))
+  if (ending !== undefined && places.get(plain.slice(0, -ending.length))?.is)
     return `the app opens no link ending in \`${ending}\`: link the file alone`
   return isFolder ? 'no folder there' : 'no file there'
 }

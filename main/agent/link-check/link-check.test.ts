@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
+import { plainPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.fixture.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { beforeEach, expect, test } from 'vitest'
@@ -11,14 +11,7 @@ import { saveMemory } from '../../memories/memories.ts'
 import { brokenLinksIn } from './broken-links.ts'
 import { createEndOfTurnNote } from './end-of-turn-note.ts'
 
-const services: ChatPathServices = {
-  absoluteOnDisk: async (given) => given,
-  filesFolder: '/files',
-  hostPathOf: (given) => given,
-  movedOutputOf: () => undefined,
-  shellPath: (given) => given,
-  toldEnvironments: async () => ({ told: [] }),
-}
+const services = plainPathServices()
 const rootDir = newFolder()
 const at = (...names: string[]) => path.join(rootDir, ...names)
 
@@ -75,6 +68,23 @@ plan.md
     { link: 'tesselwick://settings/any', reason: 'no setting by that name' },
     { link: 'tesselwick://project/Boat', reason: 'no project by that id or name' },
     { link: 'tesselwick://chat/2026-01-02-old-times-k3x9', reason: 'no chat by that id' },
+  ])
+})
+
+test('a link into a closed place is reported as that, and one to a disk that doesn’t answer not at all', async () => {
+  const { chatId } = await chatWithFiles()
+  const closed = at('closed')
+  mkdirSync(closed)
+  writeFileSync(path.join(closed, 'diary.md'), 'x')
+  const ofPerson = plainPathServices({
+    absoluteOnDisk: async (given) => ({ at: given, isClosed: given.startsWith(closed) }),
+    find: async (given) => (given.startsWith('/far') ? { at: given, is: 'unknown' } : services.find(given)),
+  })
+  const text = `[a](${closed}/diary.md) [b](${closed}/gone.md) [c](/far/plan.md) [d](/near/plan.md)`
+  expect(await brokenLinksIn({ chatId, services: ofPerson, text })).toEqual([
+    { link: `${closed}/diary.md`, reason: 'in a place that this chat may not open' },
+    { link: `${closed}/gone.md`, reason: 'in a place that this chat may not open' },
+    { link: '/near/plan.md', reason: 'no file there' },
   ])
 })
 

@@ -65,8 +65,7 @@ const changing = <Input extends { id: ChatId }>(input: z.ZodType<Input>, change:
     return at ? { at } : {}
   })
 
-const placesOf = async ({ chatId, filePaths }: z.infer<typeof ofPaths>) =>
-  Array.from(await resolvePlaces({ chatId, filePaths }, chatPathServices()))
+const placesOf = async (asked: Parameters<typeof resolvePlaces>[0]) => Array.from(await resolvePlaces(asked, chatPathServices()))
 
 async function projectInUse(id: string): Promise<void> {
   const isThere = (await listProjects()).some((project) => project.id === id && !project.retired)
@@ -202,9 +201,9 @@ export const chats = {
     hostPaths: procedure
       .input(ofPaths)
       .handler(async ({ input }) => Object.fromEntries((await placesOf(input)).map(([path, { here }]) => [path, here ?? null]))),
-    /** The names of other computers that have the files which are missing here. */
+    /** The names of other computers that have files which are missing here. They are named in one part of a message. */
     computersHolding: procedure
-      .input(ofPaths)
+      .input(ofPaths.extend({ namedIn: StoreId.PartSchema }))
       .handler(async ({ input }) => Object.fromEntries((await placesOf(input)).flatMap(([path, { on }]) => (on ? [[path, on]] : [])))),
   },
   /** The chat as a Markdown document, with a suggested file name. */

@@ -70,9 +70,12 @@ export async function hasMoved(move: Move): Promise<void> {
  * the thing that was there then, if several have been.
  */
 export function placeNow(hostPath: string, since?: number): string {
-  if (isThere(hostPath)) return hostPath
-  return keptMoves()?.trail.placesAfter(hostPath, since).find(isThere) ?? hostPath
+  return isThere(hostPath) ? hostPath : (placesAfter(hostPath, since).find(isThere) ?? hostPath)
 }
+
+/** Where the things went that were at a path, those that left it last first. They may have gone since: this looks at none of these places. */
+export const placesAfter = (hostPath: string, since?: number): string[] =>
+  Array.from(keptMoves()?.trail.placesAfter(hostPath, since) ?? [])
 
 async function tell(whom: Iterable<MoveFollower>, move: Move, undone?: boolean) {
   for (const follower of whom) await reporting(() => follower.after?.(move, undone))

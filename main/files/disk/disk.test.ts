@@ -43,6 +43,19 @@ test('a folder is listed by name, with the targets of its links, and shortened t
   await expect(disk.look('examine', { at: path.join(folder, 'x') })).rejects.toMatchObject({ code: 'ENOENT' })
 })
 
+test('a file is found by its name in another spelling, and what can’t be looked at counts as missing', async () => {
+  const disk = createDisk()
+  onTestFinished(disk.end)
+  const folder = folderOf('Cafe\u0301.txt')
+  const at = (name: string) => path.join(folder, name)
+  expect(await disk.look('find', { places: [at('Caf\u00E9.txt'), at('Tea.txt'), folder, at('Cafe\u0301.txt/in')] })).toEqual([
+    { at: at('Cafe\u0301.txt'), is: 'file' },
+    null,
+    { at: folder, is: 'folder' },
+    null,
+  ])
+})
+
 test('a disk that never answers only delays its own callers', async () => {
   const script = path.join(folderOf(), 'looker.mjs')
   writeFileSync(

@@ -5,6 +5,7 @@ import {
   lstatSync,
   opendirSync,
   openSync,
+  promises,
   readdirSync,
   readFileSync,
   readSync,
@@ -17,6 +18,9 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { nameVariants } from '@tesselwick/shared/name-variants.ts'
+import type { OnDisk } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { compareNames } from '../../../src/shared/name-order.ts'
 import { readRefusalOf } from './refusals.ts'
 
@@ -284,10 +288,34 @@ function lookThrough(links: string[]): Promise<Map<string, Stats>> {
   })
 }
 
+/** How long to wait for the disks of places that are looked for. */
+const FIND_MS = 1500
+
+/** What lies at each place, links followed and other spellings of its name included; null for nothing. */
+const find = ({ places }: { places: readonly string[] }): Promise<(OnDisk | null)[]> =>
+  Promise.all(
+    places.map(async (place) => {
+      const found = await withinTimeout(firstSpelled(place), FIND_MS, () => 'late' as const)
+      if (found !== 'late') return found
+      unanswered.looks++
+      return { at: place, is: 'unknown' }
+    }),
+  )
+
+async function firstSpelled(place: string): Promise<OnDisk | null> {
+  for (const at of [place, ...nameVariants(place)]) {
+    // Whatever can't be looked at counts as missing.
+    const stats = await promises.stat(at).catch(() => undefined)
+    if (stats) return { at, is: stats.isDirectory() ? 'folder' : 'file' }
+  }
+  return null
+}
+
 /** Everything that the disk process can be asked. */
 export const LOOKS = {
   describe,
   examine,
+  find,
   firstBytes,
   folderSize,
   lines,

@@ -8,19 +8,29 @@ import type { Layout } from '../contracts.ts'
 import { canonicalPathInChat, hostPathIn, mountsOf, resolveHostPath, shellPathIn, shellPathWithin } from './layout.ts'
 import { hostPathOf, normalizePath, shellPath } from './spelling.ts'
 
-export type RefusalOptions = { isDirectory?: boolean; asks?: boolean }
+export type RefusalOptions = {
+  isDirectory?: boolean
+  asks?: boolean
+  /** Also refuses to read something that isn't there, so that the answer doesn't tell whether it is. */
+  evenIfMissing?: boolean
+}
 
 /**
  * Why a program that runs as the person may not use a path given by the agent; undefined if it may. Such a program follows links out of
  * their folder, so this also judges where the path leads.
  */
-export function unsandboxedOperandRefusal(layout: Layout, shellPathGiven: string, op: FolderOperation): string | undefined {
+export function unsandboxedOperandRefusal(
+  layout: Layout,
+  shellPathGiven: string,
+  op: FolderOperation,
+  options: RefusalOptions = {},
+): string | undefined {
   const hostPath = hostPathIn(layout, shellPathGiven)
-  const asNamed = pathRefusal(layout, shellPathGiven, op)
+  const asNamed = pathRefusal(layout, shellPathGiven, op, options)
   if (asNamed) return asNamed
   const canonical = canonicalPathInChat(layout, hostPath)
   if (canonical === null) return `${JSON.stringify(shellPathGiven)} can't be followed to where it leads. Use the path it stands for.`
-  return canonical === path.resolve(hostPath) ? undefined : pathRefusal(layout, shellPath(canonical), op)
+  return canonical === path.resolve(hostPath) ? undefined : pathRefusal(layout, shellPath(canonical), op, options)
 }
 
 /** Why the agent may not use a path as written, whether it is in a mount or not; undefined if it may. */
@@ -56,7 +66,7 @@ export function outsideFolderRefusal(
   layout: Layout,
   shellPathGiven: string,
   op: FolderOperation,
-  { asks }: RefusalOptions = {},
+  { asks, evenIfMissing = false }: RefusalOptions = {},
 ): string | undefined {
   const wanted = normalizePath(shellPathGiven)
   const hostPath = hostPathOf(wanted)
@@ -71,7 +81,7 @@ export function outsideFolderRefusal(
   const isUnruledRead = process.platform === 'win32' && reach.level === 'allow' && !reach.rule
   if (reach.level === 'allow' && !isUnruledRead) return undefined
   const found = statsAt(hostPath)
-  if (!found && op === 'read' && reach.level !== 'never') return undefined
+  if (!found && !evenIfMissing && op === 'read' && reach.level !== 'never') return undefined
   return ruleRefusal({
     hostPath,
     op,

@@ -1,7 +1,7 @@
 import { createContext, useContext, type ReactNode, type Ref } from 'react'
 import type { CardFileVersion } from '@tesselwick/workspace/lib/transcript/card-file-versions.ts'
 import { getComputerFileUrl } from '../../../shared/app-files.ts'
-import { useComputersHolding } from '../../hooks/use-computers-holding.ts'
+import { useComputerHolding } from '../../hooks/use-computers-holding.ts'
 import { useTranscriptHostPaths } from '../../hooks/use-host-paths.ts'
 import { cn } from '../../lib/cn.ts'
 import { useFileDrag, type DraggedFile } from '../../lib/file-drag/file-drag.ts'
@@ -43,10 +43,6 @@ export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGr
   const { assetVersion, chatId } = useContext(MarkdownChatContext)
   const versions = useContext(CardFileVersionsContext)
   const places = useTranscriptHostPaths(paths, chatId)
-  const holders = useComputersHolding(
-    chatId,
-    paths.filter((path) => places[path] === null),
-  )
   const files = paths.map((path) => cardFileOf(path, { assetVersion, place: places[path], version: versions.get(path) }))
   const messages = useMessageFiles(files.flatMap(({ path, url }) => (url && isMarkdown({ filename: path }) ? { path, url } : [])))
   if (!paths.length && pendingFilePath === undefined) return null
@@ -77,8 +73,7 @@ export function FilePathsGrid({ className, paths, pendingFilePath }: FilePathsGr
             />
           )
         }
-        const holder = holders[path]
-        return <UnreachableFileRowCard key={path} label={holder === undefined ? FILE_CLOSED_LABEL : `On ${holder}`} path={path} />
+        return <UnreachableFileRowCard key={path} path={path} />
       })}
       {pendingFilePath !== undefined && <Skeleton className="h-13 rounded-xl" />}
     </div>
@@ -118,12 +113,10 @@ type FileCardProps = {
 function FileCard({ className, file: { filePath, hostPath, path, url }, isPicture, version }: FileCardProps) {
   const { chatId } = useContext(MarkdownChatContext)
   const { isMissing, ref } = useFilePresence(url)
+  const missingLabel = useElsewhereLabel(path, isMissing) ?? FILE_MISSING_LABEL
   const name = nameOfPath(path)
   // A missing picture says so in its own place and keeps its height, so that the text below doesn't jump.
-  const told = [
-    isMissing && !isPicture ? FILE_MISSING_LABEL : getFileKindLabel({ filename: name }),
-    version?.changedSince && 'changed since',
-  ]
+  const told = [isMissing && !isPicture ? missingLabel : getFileKindLabel({ filename: name }), version?.changedSince && 'changed since']
   const kept = hostPath !== undefined && url ? { hostPath, url } : undefined
   const here = isMissing ? undefined : kept
   const icon = <FileMark className="size-5" hostPath={here?.hostPath} name={name} />
@@ -154,7 +147,7 @@ function FileCard({ className, file: { filePath, hostPath, path, url }, isPictur
         kept && (
           <>
             <ThumbnailPicture className="object-contain" fallback={icon} file={kept} size={1024} />
-            {isMissing && <MissingBadge />}
+            {isMissing && <MissingBadge label={missingLabel} />}
           </>
         )
       }
@@ -164,11 +157,16 @@ function FileCard({ className, file: { filePath, hostPath, path, url }, isPictur
   )
 }
 
-const MissingBadge = () => (
-  <span className="pointer-events-none absolute bottom-2 left-2 rounded-full bg-card px-2 py-0.5 text-xs shadow-sm">
-    {FILE_MISSING_LABEL}
-  </span>
+const MissingBadge = ({ label }: { label: string }) => (
+  <span className="pointer-events-none absolute bottom-2 left-2 rounded-full bg-card px-2 py-0.5 text-xs shadow-sm">{label}</span>
 )
+
+/** Says on which other computer a file is that this one can't show. */
+function useElsewhereLabel(path: string, isMissing: boolean): string | undefined {
+  const { assetVersion, chatId } = useContext(MarkdownChatContext)
+  const holder = useComputerHolding({ path, ...(chatId && { chatId }), ...(assetVersion && { namedIn: assetVersion }) }, isMissing)
+  return holder && `On ${holder}`
+}
 
 function FolderRowCard({ hostPath, path }: { hostPath?: string; path: string }) {
   const { chatId } = useContext(MarkdownChatContext)
@@ -186,13 +184,13 @@ function FolderRowCard({ hostPath, path }: { hostPath?: string; path: string }) 
 }
 
 /** A file that is on another computer or closed to the chat, so that there is nothing to open. */
-const UnreachableFileRowCard = ({ label, path }: { label: string; path: string }) => {
+function UnreachableFileRowCard({ path }: { path: string }) {
   const name = nameOfPath(path)
   return (
     <RowCard
       className="opacity-60"
       icon={<FileTypeIcon className="size-5" fileName={name} />}
-      line={label}
+      line={useElsewhereLabel(path, true) ?? FILE_CLOSED_LABEL}
       name={name}
       slot="unreachable-file"
       title={path}

@@ -5,7 +5,7 @@ import type { ImageKind } from './image-policy.ts'
 type MarkdownChat = {
   /** The chat whose files the text refers to. */
   chatId?: string
-  /** Part of the URLs that cards load: the id of the reply's text part. */
+  /** The id of the reply's text part. It is part of the URLs that cards load, and tells on which computer the text was written. */
   assetVersion?: string
   isStreaming?: boolean
 }

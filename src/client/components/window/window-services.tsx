@@ -46,8 +46,12 @@ const hostPaths = createHostPathReads(({ filePaths, id }) =>
   rpcClient.workspace.chats.files.hostPaths.call({ chatId: ChatIdSchema.safeParse(id).data ?? WINDOW_ID, filePaths }),
 )
 
-const computersHolding = ({ filePaths, id }: { filePaths: string[]; id: string }) =>
-  rpcClient.workspace.chats.files.computersHolding.call({ chatId: ChatIdSchema.safeParse(id).data ?? WINDOW_ID, filePaths })
+const computersHolding = ({ filePaths, id, namedIn }: { filePaths: string[]; id: string; namedIn: string }) =>
+  rpcClient.workspace.chats.files.computersHolding.call({
+    chatId: ChatIdSchema.safeParse(id).data ?? WINDOW_ID,
+    filePaths,
+    namedIn,
+  })
 
 const composerServices: ComposerServices = {
   appName: (slug) => getDefaultStore().get(appsBySlugAtom)[slug]?.name,

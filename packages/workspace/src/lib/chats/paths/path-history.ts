@@ -5,16 +5,14 @@ import type { ChatId } from '../../ids/folder-name.ts'
 // Works out where a path from a chat belongs now, judged only by its text. All paths here are absolute and written as in the agent's shell,
 // with "/" between names.
 
-/** Another computer on which the chat was used. */
-export type Writer = { computer: string; home: string; root: string }
 /** A folder that was moved: every spelling of its old place, and its new one. */
 export type MovedFolder = { chat?: ChatId; from: string[]; to: string }
 
 export type PathHistory = {
-  /** The workspace on this computer. `home` is the home folder. */
+  /** The workspace on this computer. */
   here: string
-  home: string
-  writers: Writer[]
+  /** Where the workspace was when the chat was used: on other computers, or earlier on this one. */
+  roots: string[]
   moved?: MovedFolder[]
 }
 
@@ -26,19 +24,13 @@ export const relativeWithin = (root: string, given: string): string | undefined 
 const joined = (folder: string, rest: string) => (rest === '/' ? folder : folder + rest)
 
 /** Translates a path in another computer's workspace to this one. Returns any other path unchanged. */
-export function inThisWorkspace(given: string, { here, writers }: Pick<PathHistory, 'here' | 'writers'>): string {
+export function inThisWorkspace(given: string, { here, roots }: Pick<PathHistory, 'here' | 'roots'>): string {
   // Try the longest root first, because one workspace may be inside another's folder.
-  for (const root of [here, ...writers.map((writer) => writer.root)].toSorted((one, other) => other.length - one.length)) {
-    const rest = root && relativeWithin(root, given)
+  for (const root of [here, ...roots].toSorted((one, other) => other.length - one.length)) {
+    const rest = relativeWithin(root, given)
     if (rest) return joined(here, rest)
   }
   return given
-}
-
-/** The name of the computer whose home folder contains this path. Undefined if the path also exists on this computer. */
-export function computerHolding(given: string, history: PathHistory): string | undefined {
-  if (!given.startsWith('/') || inThisWorkspace(given, history) !== given) return undefined
-  return history.writers.find(({ home }) => home && home !== history.home && relativeWithin(home, given) !== undefined)?.computer
 }
 
 /** If a path is in a folder that was moved, returns its new path. */

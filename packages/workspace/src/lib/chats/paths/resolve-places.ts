@@ -1,26 +1,38 @@
-import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
-import { chatDir, chatTempDir, workDir } from '../../files/open-places.ts'
+import { readDeviceName } from '../../files/device-file.ts'
+import { chatDir, chatTempDir, currentPlace, workDir } from '../../files/open-places.ts'
+import type { DeviceId } from '../../ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '../../ids/folder-name.ts'
+import type { PartId } from '../../ids/store-id.ts'
 import { WINDOW_ID } from '../../ids/window-id.ts'
+import { getWorkspaceConfig } from '../../workspace-config.ts'
+import { ChatReads } from '../chat-reads.ts'
 import { chatHistoryPaths } from './chat-history-paths.ts'
-import type { ChatFolders, ChatPathServices } from './path-services.ts'
-import { computerHolding } from './path-history.ts'
-import { resolvePathWithinChatDir, spelledOnDisk, storedPathOnDisk } from './stored-path.ts'
+import type { ChatFolders, ChatPathServices, OnDisk } from './path-services.ts'
+import { resolvePathWithinChatDir, storedPathOnDisk, type StoredPlace } from './stored-path.ts'
 
-type Place = {
-  /** The path on this computer. */
+export type Place = {
+  /** The path on this computer, whether or not something lies there. Missing if the chat can't reach it. */
   here?: string
+  /** What lies there. "unknown" if its disk didn't answer, so that nothing can be said about it. */
+  is?: OnDisk['is']
+  /** The chat may not open this place. */
+  isClosed?: true
   /** The name of the other computer that has the file. */
   on?: string
 }
-type Asked = { chatId: ChatId | typeof WINDOW_ID; filePaths: readonly string[] }
+type Asked = {
+  chatId: ChatId | typeof WINDOW_ID
+  filePaths: readonly string[]
+  /** The part of a message that names the files. Only with this can a file be on another computer: the one where it was written. */
+  namedIn?: PartId
+}
 
 /** Finds the current places of paths that a chat mentions. For a window without a chat, only looks on this computer. */
-export async function resolvePlaces({ chatId: asked, filePaths }: Asked, services: ChatPathServices): Promise<Map<string, Place>> {
+export async function resolvePlaces({ chatId: asked, filePaths, namedIn }: Asked, services: ChatPathServices): Promise<Map<string, Place>> {
   const chatId = asked === WINDOW_ID ? undefined : asked
   const home = services.shellPath(homedir())
   const named = Array.from(new Set(filePaths), (asIs) => ({ asIs, given: expandHomePath(asIs.trim(), home) }))
@@ -30,30 +42,66 @@ export async function resolvePlaces({ chatId: asked, filePaths }: Asked, service
     services,
   )
   const folders: ChatFolders = { chat: { hostRoot: workDir(asked) }, ...(chatId && { record: { hostRoot: chatDir(chatId) } }) }
-  const places = new Map<string, Place>()
-  for (const { asIs, given } of named) {
-    const kept = await storedPathOnDisk(given, { ...(chatId && { chatId }), folders, history, services })
-    const here = (chatId && kept && (await inChatCopied({ branch: chatId, given, kept, services }))) ?? kept
-    const on = here && existsSync(here) ? undefined : computerHolding(services.shellPath(given), history)
-    places.set(asIs, on ? { on } : here ? { here } : {})
-  }
-  return places
+  const places = await Promise.all(
+    named.map(async ({ asIs, given }) => {
+      const likely = await storedPathOnDisk(given, { ...(chatId && { chatId }), folders, history, services })
+      const copied = chatId && likely && !likely.is ? await inChatCopied({ branch: chatId, given, likely, services }) : undefined
+      return [asIs, copied ?? likely] as const
+    }),
+  )
+  const { rootDir } = getWorkspaceConfig()
+  // What is in the workspace reaches every computer.
+  const mayBeElsewhere = (place: StoredPlace | undefined) => place && !place.is && hostPathWithin(rootDir, place.at) === null
+  const on =
+    chatId && namedIn && places.some(([, place]) => mayBeElsewhere(place)) ? await otherComputer(chatId, namedIn, services) : undefined
+  return new Map(
+    places.map(([asIs, place]) => [
+      asIs,
+      {
+        ...(place && !(place.is && place.isClosed) && { here: place.at }),
+        ...(place?.is && { is: place.is }),
+        ...(place?.isClosed && { isClosed: true }),
+        ...(on !== undefined && mayBeElsewhere(place) && { on }),
+      },
+    ]),
+  )
 }
 
-type Copied = { branch: ChatId; given: string; kept: string; services: ChatPathServices }
+type Copied = { branch: ChatId; given: string; likely: StoredPlace; services: ChatPathServices }
 
 /** A branch repeats messages of the original chat, which name files in that chat's work folder or `/tmp`. The files are still there. */
-async function inChatCopied({ branch, given, kept, services }: Copied): Promise<string | undefined> {
+async function inChatCopied({ branch, given, likely, services }: Copied): Promise<StoredPlace | undefined> {
   const folderOf = path.isAbsolute(given) ? chatTempDir : workDir
-  const filePath = hostPathWithin(folderOf(branch), kept)?.slice(1)
-  if (filePath === undefined || existsSync(kept)) return undefined
-  const met = new Set<string>()
-  for (let chat: ChatId | undefined = branch; chat && !met.has(chat);) {
-    met.add(chat)
-    chat = ChatIdSchema.safeParse((await services.toldEnvironments(chat)).copied?.chat).data
-    const place = chat && resolvePathWithinChatDir({ dir: folderOf(chat), filePath })
-    const found = place && spelledOnDisk(place)
+  const filePath = hostPathWithin(folderOf(branch), likely.at)?.slice(1)
+  if (filePath === undefined) return undefined
+  for await (const chat of originalsOf(branch, services)) {
+    const place = resolvePathWithinChatDir({ dir: folderOf(chat), filePath })
+    const found = place && (await services.find(place))
     if (found) return found
   }
   return undefined
+}
+
+/** The chat from which a branch was copied, then the one from which that was, and so on. */
+async function* originalsOf(branch: ChatId, { toldEnvironments }: ChatPathServices): AsyncGenerator<ChatId> {
+  const met = new Set<string>()
+  for (let chat: ChatId | undefined = branch; chat && !met.has(chat);) {
+    if (met.size) yield chat
+    met.add(chat)
+    chat = ChatIdSchema.safeParse((await toldEnvironments(chat)).copied?.chat).data
+  }
+}
+
+/** The name of the computer on which a part was written. Undefined if that is this one. */
+async function otherComputer(chatId: ChatId, part: PartId, services: ChatPathServices): Promise<string | undefined> {
+  const writerIn = async (chat: ChatId): Promise<DeviceId | undefined> => {
+    const writers = await ChatReads.writers({ chatId: chat })
+    return writers.ok ? writers.value.get(part) : undefined
+  }
+  let writer = await writerIn(chatId)
+  // A branch's own records say only where it was copied.
+  for await (const chat of originalsOf(chatId, services)) writer = (await writerIn(chat)) ?? writer
+  const { device: here, devicesDir } = currentPlace()
+  if (writer === undefined || writer === here) return undefined
+  return (await readDeviceName({ device: writer, devicesDir })) ?? 'another computer'
 }

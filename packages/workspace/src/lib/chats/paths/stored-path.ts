@@ -1,56 +1,73 @@
-import { nameVariants } from '@tesselwick/shared/name-variants.ts'
-import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { CHAT_FOLDER_NAMES } from '../../files/workspace-layout.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import { workspaceHostPath } from '../../records/format/workspace-paths.ts'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
-import type { ChatFolders, ChatPathServices } from './path-services.ts'
+import type { ChatFolders, ChatPathServices, OnDisk } from './path-services.ts'
 import { inThisWorkspace, normalizePath, relativeWithin, underCurrentName, type MovedFolder, type PathHistory } from './path-history.ts'
 
 type Of = { chatId?: ChatId; folders: ChatFolders; history: PathHistory; services: ChatPathServices }
 
-/**
- * Finds a path that a chat mentions on this computer. If no file exists, returns the most likely place. Nothing only if the path can't be
- * placed at all.
- */
-export async function storedPathOnDisk(kept: string, of: Of): Promise<string | undefined> {
+/** The most likely place of a path. Without `is`, nothing lies there. */
+export type StoredPlace = {
+  at: string
+  is?: OnDisk['is']
+  /** The chat may not open it. */
+  isClosed?: boolean
+}
+
+/** Finds a path that a chat mentions on this computer. Nothing only if the path can't be placed at all. */
+export async function storedPathOnDisk(kept: string, of: Of): Promise<StoredPlace | undefined> {
   const given = kept.trim()
   if (!given) return undefined
   if (given.startsWith('workspace:')) return inWorkspaceOnDisk(given, of)
-  const { chatId, services } = of
-  const shellPath = services.shellPath(given)
-  if (!shellPath.startsWith('/')) return relativeOnDisk(given, of)
-  const normal = normalizePath(shellPath)
-  const sent = sentInRecords(normal, of)
-  if (sent) return sent
-  const named = await services.absoluteOnDisk(underCurrentName(normal, of.history.moved), chatId)
-  const there = named && spelledOnDisk(named)
-  if (there) return there
-  // The path may belong to another computer's workspace, or to a place where this workspace used to be.
-  const found = inThisWorkspaceOnDisk(normal, of) ?? named
-  return found && (spelledOnDisk(found) ?? found)
+  const shellPath = of.services.shellPath(given)
+  return shellPath.startsWith('/') ? absoluteOnDisk(normalizePath(shellPath), of) : relativeOnDisk(given, of)
+}
+
+/** Looks at each place, and then where things went that used to be there. */
+async function foundAmong(places: readonly (string | undefined)[], { find, placesAfter }: ChatPathServices): Promise<OnDisk | undefined> {
+  const given = places.filter((place) => place !== undefined)
+  const firstOf = async (each: readonly string[]) => {
+    for (const place of each) {
+      const found = await find(place)
+      if (found) return found
+    }
+    return undefined
+  }
+  return (await firstOf(given)) ?? firstOf(given.flatMap((place) => placesAfter(place)))
 }
 
 /**
  * Finds a file in the workspace. The person attached it from where it was, so the agent's permissions don't apply here. Callers must check
  * who may read it.
  */
-function inWorkspaceOnDisk(given: string, of: Of): string | undefined {
+async function inWorkspaceOnDisk(given: string, of: Of): Promise<StoredPlace | undefined> {
   const place = workspaceHostPath(given, getWorkspaceConfig().rootDir)
   if (place === null) return undefined
   const { hostPathOf, shellPath } = of.services
-  const found = spelledOnDisk(place) ?? sentInRecords(shellPath(place), of)
-  if (found) return found
   const present = hostPathOf(underCurrentName(shellPath(place), of.history.moved))
-  return spelledOnDisk(present) ?? present
+  return (await foundAmong([place, sentInRecords(shellPath(place), of), present], of.services)) ?? { at: present }
 }
 
-/** Finds a path from another computer's workspace in this one. */
-function inThisWorkspaceOnDisk(given: string, of: Of): string | undefined {
+async function absoluteOnDisk(given: string, of: Of): Promise<StoredPlace> {
+  const named = await asNamed(given, of)
+  if (named.is) return named
+  // The path may belong to another computer's workspace, or to a place where this workspace used to be.
   const here = inThisWorkspace(given, of.history)
-  if (here === given) return undefined
-  return sentInRecords(here, of) ?? of.services.hostPathOf(underCurrentName(here, of.history.moved))
+  return here === given ? named : asNamed(here, of)
+}
+
+async function asNamed(given: string, of: Of): Promise<StoredPlace> {
+  const { chatId, services } = of
+  const sent = await foundAmong([sentInRecords(given, of)], services)
+  if (sent) return sent
+  const { at, isClosed } = await services.absoluteOnDisk(underCurrentName(given, of.history.moved), chatId)
+  const found = await foundAmong([at], services)
+  if (!found) return { at, isClosed }
+  // What the chat could open stays open to it as a link, wherever the person moved it.
+  const isStillClosed = isClosed && (await services.absoluteOnDisk(services.shellPath(found.at), chatId)).isClosed
+  return { ...found, isClosed: isStillClosed }
 }
 
 /** Files that the person sent used to be in the chat's work folder. Now they are with its records. */
@@ -62,24 +79,19 @@ function sentInRecords(given: string, { chatId, folders, history }: Pick<Of, 'ch
     ?.filter(isOwn)
     .flatMap(({ from }) => from.flatMap((old) => relativeWithin(`${old}/${CHAT_FOLDER_NAMES.attachments}`, given) ?? []))
     .at(0)
-  return rest === undefined ? undefined : spelledOnDisk(path.join(record.hostRoot, CHAT_FOLDER_NAMES.attachments, rest))
+  return rest === undefined ? undefined : path.join(record.hostRoot, CHAT_FOLDER_NAMES.attachments, rest)
 }
 
-function relativeOnDisk(given: string, { chatId, folders, services }: Pick<Of, 'chatId' | 'folders' | 'services'>) {
+async function relativeOnDisk(given: string, { chatId, folders, services }: Of): Promise<StoredPlace | undefined> {
   const relative = path.normalize(given)
   const inWork = resolvePathWithinChatDir({ dir: folders.chat.hostRoot, filePath: relative })
   if (inWork === undefined) return undefined
-  const found = spelledOnDisk(inWork)
-  if (found) return found
   const steps = relative.split(path.sep)
   const handedOver = chatId && steps[0] === 'output' ? services.movedOutputOf(chatId, steps.join('/')) : undefined
-  const placed = handedOver && spelledOnDisk(handedOver)
-  if (placed) return placed
-  if (steps[0] === CHAT_FOLDER_NAMES.attachments && folders.record) {
-    return spelledOnDisk(path.join(folders.record.hostRoot, relative)) ?? inWork
-  }
   // The agent's shell also writes paths relative to the workspace's top folder.
-  return spelledOnDisk(path.join(getWorkspaceConfig().rootDir, relative)) ?? inWork
+  const isSent = steps[0] === CHAT_FOLDER_NAMES.attachments && folders.record
+  const otherwise = path.join(isSent ? isSent.hostRoot : getWorkspaceConfig().rootDir, relative)
+  return (await foundAmong([inWork, handedOver, otherwise], services)) ?? { at: inWork }
 }
 
 /** Resolves a path in a folder. Returns nothing if the path leads out of it. */
@@ -88,6 +100,3 @@ export function resolvePathWithinChatDir({ dir, filePath }: { dir: string; fileP
   const leadsOut = relative === '..' || relative.startsWith(`..${path.sep}`) || path.isAbsolute(relative)
   return leadsOut ? undefined : path.resolve(dir, relative)
 }
-
-/** The path with its name as it is written on disk. Undefined if no file exists. */
-export const spelledOnDisk = (place: string): string | undefined => [place, ...nameVariants(place)].find((spelled) => existsSync(spelled))

@@ -74,8 +74,7 @@ export function placeNow(hostPath: string, since?: number): string {
 }
 
 /** Where the things went that were at a path, those that left it last first. They may have gone since: this looks at none of these places. */
-export const placesAfter = (hostPath: string, since?: number): string[] =>
-  Array.from(keptMoves()?.trail.placesAfter(hostPath, since) ?? [])
+export const placesAfter = (hostPath: string, since?: number): string[] => Array.from(keptMoves()?.trail.placesAfter(hostPath, since) ?? [])
 
 async function tell(whom: Iterable<MoveFollower>, move: Move, undone?: boolean) {
   for (const follower of whom) await reporting(() => follower.after?.(move, undone))

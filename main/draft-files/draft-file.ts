@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { SCHEMES, tesselwickAddress, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { writeWholeFile } from '../base/files/write-whole-file.ts'
 import { readKeys, renderOthers, type Keys, type OtherKeys } from '../../packages/shared/src/other-keys.ts'
 import { readStamp, utcStamp } from './utc-stamp.ts'
@@ -82,7 +82,7 @@ export function writeDraftFile(file: string, draft: DraftFile): void {
 /** Returns the draft in a file, or undefined if the file is missing, unreadable or not a draft. */
 export function readDraftFile(file: string): DraftFile | undefined {
   try {
-    return parseDraftFile(readFileSync(file, 'utf8'), new Date())
+    return parseDraftFile(readWholeNow(file).toString(), new Date())
   } catch {
     return undefined
   }

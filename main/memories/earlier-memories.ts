@@ -1,14 +1,15 @@
-import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { readdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { MEMORY_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { holdShared } from '../shell/file-system/shared-folder.ts'
 import { utcStamp } from '../draft-files/utc-stamp.ts'
 import { underOthers, type Keys } from '../../packages/shared/src/other-keys.ts'
-import { earlierRecord, isMemoryFileName, splitMemoryFile } from './memories.ts'
+import { earlierRecord, FILE_MAX_BYTES, isMemoryFileName, splitMemoryFile } from './memories.ts'
 import { writeMemoryRecords } from './memory-records.ts'
 import type { MemoryRecord } from './memory.ts'
 
@@ -52,7 +53,7 @@ function memoryFilesIn(dir: string): string[] {
 function moveOne(dir: string, file: string, device: DeviceId, chatOf: (session: unknown) => ChatId | undefined): boolean {
   const place = path.join(dir, file)
   const { mode, mtime, mtimeMs } = statSync(place)
-  const { keys, text } = splitMemoryFile(readFileSync(place, 'utf8'))
+  const { keys, text } = splitMemoryFile(readWholeNow(place, FILE_MAX_BYTES).toString())
   if (!Object.keys(keys.own).length) return false
   writeMemoryRecords(dir, [{ at: Math.floor(mtimeMs), file, record: recordOf(keys.own, mtime, chatOf) }], device)
   using folder = holdShared(path.dirname(dir), dir)

@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { call } from '@orpc/server'
@@ -179,6 +180,18 @@ test('front matter of older builds moves into the store once, and the rest of th
     ]),
   )
   expect(moveMemoryFrontMatterToStore(root, device).done).toEqual([])
+})
+
+test('a huge file or a pipe among the memories holds up nobody and is named at the start', async () => {
+  put('a.md', 'Text')
+  put('huge.md', '')
+  truncateSync(path.join(dir, 'huge.md'), 500_000_000)
+  execFileSync('mkfifo', [path.join(dir, 'pipe.md')])
+  expect(moveMemoryFrontMatterToStore(root, device)).toEqual({
+    done: [],
+    left: [{ file: 'huge.md', why: expect.stringContaining('too large') }],
+  })
+  expect(await listMemories(dir)).toMatchObject([{ name: 'a' }])
 })
 
 test('a memory whose chat has not been converted yet waits for it, and then names it', async () => {

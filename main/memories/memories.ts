@@ -16,7 +16,7 @@ import { MEMORY_TEXT_MAX, MemoryNameSchema, type Memory, type MemoryRecord } fro
 
 const ENDING = '.md'
 /** Larger files aren't memories. Since every message reads all memories, these files are ignored. */
-const FILE_MAX_BYTES = 1024 ** 2
+export const FILE_MAX_BYTES = 1024 ** 2
 /** Fields that older builds kept in the file. They are now in the memory's record. */
 const EARLIER_KEYS: ReadonlySet<string> = new Set(['chat', 'updated', 'session', 'created'])
 

@@ -1,10 +1,11 @@
-import { lstatSync, readFileSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { workspaceLayout, WORKSPACE_DATA_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
@@ -211,7 +212,7 @@ function readOwnFile(dir: string, fileName: string): { bytes: Buffer; at: number
   try {
     const stats = lstatSync(file)
     if (!stats.isFile()) throw new Error(`${fileName} is not a plain file in the app's folder.`)
-    return { bytes: readFileSync(file), at: Math.floor(stats.mtimeMs) }
+    return { bytes: readWholeNow(file), at: Math.floor(stats.mtimeMs) }
   } catch (error) {
     if (['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) return undefined
     throw error

@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { listChildTasks } from '../../agent/tasks/child-tasks.ts'
 import { measureImage } from '../../agent-tools/images/measure-image.ts'
@@ -46,7 +46,7 @@ export const pageOpenedTabsNote = (tabs: Pick<ChatTabs, 'takePopups'>, { session
 
 /** Tells the agent if a picture ends before the page does. */
 export async function cutScreenshotNote(file: string): Promise<string> {
-  const bytes = await readFile(file).catch(() => undefined)
+  const bytes = await readWhole(file).catch(() => undefined)
   const size = bytes && measureImage(bytes)
   if (!size) return ''
   const sides = [size.height >= MAX_SCREENSHOT_PIXELS && 'tall', size.width >= MAX_SCREENSHOT_PIXELS && 'wide'].filter(Boolean)

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -96,5 +97,8 @@ test('Undo restores the instructions, unless somebody has changed them since', a
   expect(await undoInstructions({ file: 'AGENTS.md', before: 'One', after: 'Two' })).toEqual({ undone: 1, skipped: 0 })
   expect(readFileSync(path.join(root, 'AGENTS.md'), 'utf8')).toBe('One')
   expect(await undoInstructions({ file: 'AGENTS.md', before: null, after: 'One' })).toEqual({ undone: 1, skipped: 0 })
+  expect(await workspaceInstructionsText()).toBeNull()
+  // Otherwise an agent could keep its turn's card away.
+  execFileSync('mkfifo', [path.join(root, 'AGENTS.md')])
   expect(await workspaceInstructionsText()).toBeNull()
 })

@@ -3,6 +3,7 @@ import { rmSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -35,7 +36,16 @@ const noted = () => notedHere('instructions.json')
 const digestOf = (text: string) => createHash('sha256').update(text.trim()).digest('hex')
 
 export const workspaceInstructionsPath = (): string => path.join(getWorkspaceConfig().rootDir, PROJECT_FILE_NAME)
-export const workspaceInstructionsText = async (): Promise<string | null> => (await toldText(workspaceInstructionsPath())) ?? null
+
+export async function workspaceInstructionsText(): Promise<string | null> {
+  try {
+    return (await toldText(workspaceInstructionsPath())) ?? null
+  } catch (error) {
+    // An agent could put a pipe or a huge file there. The turn's other changes must still be shown.
+    if (['EFBIG', 'EISDIR'].includes(codeOf(error) ?? '')) return null
+    throw error
+  }
+}
 
 export async function noteAgentsInstructions({ after, before }: AgentsInstructions, at = new Date()): Promise<void> {
   const text = after ?? ''

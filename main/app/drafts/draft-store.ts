@@ -1,8 +1,9 @@
-import { constants, readFileSync, rmSync, statSync } from 'node:fs'
-import { open, readFile, stat } from 'node:fs/promises'
+import { constants, rmSync, statSync } from 'node:fs'
+import { open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { readWhole, readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ulid } from 'ulid'
 import {
@@ -113,7 +114,7 @@ export function createDraftStore(options: DraftStoreOptions) {
         const before = settled.get(found.file)
         if (before?.stamp === stamp) return before
         const isQuiet = stats.every(({ mtimeMs }) => Date.now() - mtimeMs > QUIET_AFTER_MS)
-        const parsed = parse(found, await readFile(found.file, 'utf8'), stats[0].mtime)
+        const parsed = parse(found, (await readWhole(found.file)).toString(), stats[0].mtime)
         return parsed && { ...parsed, ...(isQuiet && { stamp }) }
       } catch {
         // The file is gone, or another program has locked it. The next reading may get it.
@@ -128,7 +129,7 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   function lookNow({ file, dir }: FoundDraftFile): Found | undefined {
     try {
-      return parse({ dir, file }, readFileSync(file, 'utf8'), statSync(file).mtime)
+      return parse({ dir, file }, readWholeNow(file).toString(), statSync(file).mtime)
     } catch {
       return undefined
     }

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
-import { readdir, readFile, realpath, writeFile } from 'node:fs/promises'
+import { readdir, realpath, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { z } from 'zod'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import { withinCall, type NativeReach } from '../../base/turns/call-context.ts'
@@ -48,8 +49,8 @@ async function ensurePackage(install: Omit<Install, 'signal'>): Promise<Result<s
   const name = withoutVersion(manifest.package)
   const server = { folder, name, reach }
   const marker = path.join(folder, INSTALLED_MARKER)
-  const [installed, ...shipped] = await readFile(marker, 'utf8').then(
-    (text) => text.split('\n'),
+  const [installed, ...shipped] = await readWhole(marker).then(
+    (text) => text.toString().split('\n'),
     () => [],
   )
   const standing = installed === manifest.package ? await entryFile(folder, name) : undefined
@@ -144,5 +145,5 @@ async function entryFile(folder: string, name: string): Promise<Result<string, s
 async function describedPackage(folder: string, home: string) {
   const file = await realpath(path.join(home, 'package.json'))
   if (!isAtOrIn(await realpath(folder), file)) throw new Error('it lies outside the folder of the server')
-  return PackageSchema.parse(JSON.parse(await readFile(file, 'utf8')))
+  return PackageSchema.parse(JSON.parse((await readWhole(file)).toString()))
 }

@@ -4,7 +4,7 @@ import { open, readdir, readFile, rm, stat, type FileHandle } from 'node:fs/prom
 import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { codeOf, NO_FOLLOW, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, NO_FOLLOW, NO_WAIT, openToRead, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { saveForPerson } from '../../permissions/places/persons-place.ts'
 import { ensureFilesFolder, filesFolderPath } from '../../permissions/places/output-folder.ts'
@@ -149,7 +149,7 @@ async function putRight(real: string, texts: Texts | undefined, offer: Finishing
   if (!texts) return true
   const { next, old } = texts
   const isSettled = await writtenBack(real, texts).catch((error: unknown) => {
-    if (['ENOENT', 'EACCES', 'ELOOP'].includes(codeOf(error) ?? '')) return false
+    if (['ENOENT', 'EACCES', 'EISDIR', 'ELOOP'].includes(codeOf(error) ?? '')) return false
     throw error
   })
   if (isSettled || old.equals(next)) return true
@@ -163,7 +163,7 @@ function writtenBack(real: string, { next, old }: Texts): Promise<boolean> {
     if (place !== real) throw withCode('EACCES', `a link leads ${real} elsewhere`)
   }
   return atPlace(real, { follow: false, judge }, async ({ at }) => {
-    const file = await open(at, constants.O_RDWR | NO_FOLLOW)
+    const file = await openToRead(at, constants.O_RDWR | NO_FOLLOW | NO_WAIT)
     try {
       const there = await file.readFile()
       if (there.equals(next) || there.equals(old)) return true

@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 
@@ -34,7 +34,7 @@ export const registrySettings = (text: string): string[] =>
 
 function textOf(file: string): string {
   try {
-    return readFileSync(file, 'utf8')
+    return readWholeNow(file).toString()
   } catch {
     // Most people have no such file.
     return ''

@@ -1,7 +1,8 @@
-import { existsSync, lstatSync, readFileSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 
@@ -39,7 +40,7 @@ function settingsOf(venv: string): string {
   const file = path.join(venv, 'pyvenv.cfg')
   try {
     // A chat may have replaced the file with a link or a pipe, so read only regular files.
-    return lstatSync(file).isFile() ? readFileSync(file, 'utf8') : ''
+    return lstatSync(file).isFile() ? readWholeNow(file).toString() : ''
   } catch {
     // It was removed in the meantime.
     return ''

@@ -8,14 +8,20 @@ import { isOpenToAgents } from './shared-folder.ts'
 // Reads texts that agents get without asking, such as a project's instructions. These files are in the workspace, where agents can write
 // too, and could be replaced with links. So agents must never be told anything from a file that their own tools can't read.
 
-/** A file's text, up to `mostBytes`; undefined if there is none or agents may not read it. */
-export async function toldText(file: string, mostBytes = Infinity): Promise<string | undefined> {
-  const handle = await openToRead(file).catch(undefinedIfMissing)
+/** More than any text has that agents are told. */
+const MOST_BYTES = 16 * 1024 * 1024
+
+/**
+ * A file's text; undefined if there is none or agents may not read it. Reads only the first `startBytes` if given, and otherwise throws if
+ * the file is too large to be such a text.
+ */
+export async function toldText(file: string, startBytes?: number): Promise<string | undefined> {
+  const handle = await openToRead(file, READ_FLAGS, startBytes === undefined ? MOST_BYTES : Infinity).catch(undefinedIfMissing)
   if (!handle) return undefined
   try {
     if (!mayBeTold(file, handle.fd)) return undefined
-    if (mostBytes === Infinity) return await handle.readFile('utf8')
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(mostBytes), 0, mostBytes, 0)
+    if (startBytes === undefined) return await handle.readFile('utf8')
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(startBytes), 0, startBytes, 0)
     return buffer.toString('utf8', 0, bytesRead)
   } finally {
     await handle.close()
@@ -26,7 +32,7 @@ export async function toldText(file: string, mostBytes = Infinity): Promise<stri
 export function toldTextNow(file: string): string | undefined {
   let descriptor: number | undefined
   try {
-    descriptor = openFileNow(file, READ_FLAGS)
+    descriptor = openFileNow(file, READ_FLAGS, MOST_BYTES)
     return mayBeTold(file, descriptor) ? readFileSync(descriptor, 'utf8') : undefined
   } catch (error) {
     return undefinedIfMissing(error)

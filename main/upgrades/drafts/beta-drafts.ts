@@ -1,6 +1,7 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { contextLineOf } from '../../draft-files/context-lines.ts'
 import { readDraftFile, writeDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
@@ -65,7 +66,7 @@ type Moving = Given & {
 
 function moveDraftFolder({ from, id, now, record, rootDir, there, timeZone }: Moving): string {
   const wordsFile = path.join(from, BETA_DRAFT_FILE_NAME)
-  const words = isPlainFile(wordsFile) ? readFileSync(wordsFile, 'utf8') : ''
+  const words = isPlainFile(wordsFile) ? readWholeNow(wordsFile).toString() : ''
   const created = momentOf(record.createdAt) ?? new Date(now())
   const { topicId } = record
   const draft: DraftFile = {

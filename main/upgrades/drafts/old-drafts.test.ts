@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { readDraftFile } from '../../draft-files/draft-file.ts'
@@ -126,6 +127,22 @@ test('visible drafts move in with a free name, and other files there stay', () =
   expect(moveTopLevelDrafts(given).left).toMatchObject([{ reason: 'the draft it holds is already in the drafts folder' }])
   expect(draftFilesIn(given.rootDir).map(({ file }) => readDraftFile(file)?.id)).toEqual(['old', 'new', 'changed', 'changed'])
   expect(texts()).toMatchObject({ 'Drafts/notes.txt': 'mine', 'Drafts/Novel/DRAFT 2.md': 'Mine too' })
+})
+
+test('a pipe or a huge file among the visible drafts is left there and named, and the others move in', () => {
+  const { at, given } = oldFiles({
+    'Drafts/Fine/DRAFT.md': '---\nid: fine\n---\n\nFine\n',
+    'Drafts/Huge/DRAFT.md': '',
+    'Drafts/Pipe/a': '',
+  })
+  execFileSync('mkfifo', [at('Drafts/Pipe/DRAFT.md')])
+  truncateSync(at('Drafts/Huge/DRAFT.md'), 500_000_000)
+  expect(moveTopLevelDrafts(given).left).toEqual([
+    { where: at('Drafts/Huge'), reason: expect.stringContaining('DRAFT.md is too large') },
+    { where: at('Drafts/Pipe'), reason: expect.stringContaining('DRAFT.md is not a file') },
+  ])
+  expect(draftFilesIn(given.rootDir).map(({ file }) => readDraftFile(file)?.id)).toEqual(['fine'])
+  expect(readdirSync(at('Drafts')).toSorted()).toEqual(['Huge', 'Pipe'])
 })
 
 test('files that an agent adds to the visible drafts become ordinary drafts, which nobody sends', () => {

@@ -1,6 +1,8 @@
-import { readFileSync, rmSync, statSync } from 'node:fs'
+import { rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ulid } from 'ulid'
 import { isDraftFileName, parseDraftFile, readDraftFile, writeDraftFile } from '../../draft-files/draft-file.ts'
@@ -14,8 +16,11 @@ import { isSameFile } from '../replaced.ts'
 import type { Move } from '../stored-paths.ts'
 import { betaRecordFile, isPlainFile } from './beta-draft.ts'
 
+/** Throws if a draft can't be read. Agents can write here, and may have put a pipe or a huge file in its place. */
 const draftsIn = (folder: string) =>
-  readEntries(folder).flatMap((name) => (isDraftFileName(name) && readDraftFile(path.join(folder, name))) || [])
+  readEntries(folder)
+    .filter(isDraftFileName)
+    .flatMap((name) => parseDraftFile(readWholeNow(path.join(folder, name)).toString(), new Date()) ?? [])
 
 /**
  * Whether a folder contains only copies of another folder's files. This happens when a sync service has started to deliver the other one.
@@ -31,7 +36,7 @@ const isPartOf = (folder: string, whole: string) =>
 function leaveUnsent(folder: string) {
   for (const name of readFiles(folder).filter(isDraftFileName)) {
     const file = path.join(folder, name)
-    const draft = parseDraftFile(readFileSync(file, 'utf8'), statSync(file).mtime, ulid())
+    const draft = parseDraftFile(readWholeNow(file).toString(), statSync(file).mtime, ulid())
     if (draft?.send === undefined && draft?.sending === undefined) continue
     const { send: _asked, sending: _begun, ...rest } = draft
     writeDraftFile(file, rest)
@@ -53,16 +58,14 @@ export function moveTopLevelDrafts({
   const known = draftFilesIn(rootDir).flatMap(({ file }) => readDraftFile(file) ?? [])
   for (const name of readDirs(top).toSorted()) {
     const from = path.join(top, name)
-    const drafts = draftsIn(from)
-    // The person may keep their own texts under that name.
-    if (!drafts.length && !isPlainFile(betaRecordFile(from))) continue
-    // Another computer has already moved the draft, and a sync service hasn't removed it here yet. If both have the same id, the newer text
-    // wins.
-    if (drafts.length && drafts.every((draft) => known.some(({ id, updated }) => id === draft.id && updated >= draft.updated))) {
-      report.left.push({ where: from, reason: 'the draft it holds is already in the drafts folder' })
-      continue
-    }
     try {
+      const drafts = draftsIn(from)
+      // The person may keep their own texts under that name.
+      if (!drafts.length && !isPlainFile(betaRecordFile(from))) continue
+      // Another computer has already moved the draft, and a sync service hasn't removed it here yet. If both have the same id, the newer
+      // text wins.
+      if (drafts.length && drafts.every((draft) => known.some(({ id, updated }) => id === draft.id && updated >= draft.updated)))
+        throw new Error('the draft it holds is already in the drafts folder')
       leaveUnsent(from)
       const arriving = path.join(draftsDir, name)
       if (isPartOf(arriving, from)) rmSync(arriving, { recursive: true })
@@ -72,7 +75,7 @@ export function moveTopLevelDrafts({
       moves.push({ from, to })
       report.done.push(`moved ${from} to ${to}`)
     } catch (error) {
-      report.left.push({ where: from, reason: String(error) })
+      report.left.push({ where: from, reason: messageOf(error) })
     }
   }
   removeLeftEmpty(top)

@@ -1,12 +1,14 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 
 /** Compares a file's bytes to see whether the app made it. */
 export async function stateOfFile(at: string, own: Uint8Array): Promise<'absent' | 'own' | 'foreign'> {
   try {
-    return (await readFile(at)).equals(own) ? 'own' : 'foreign'
+    return (await readWhole(at, own.length)).equals(own) ? 'own' : 'foreign'
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return 'absent'
+    if (codeOf(error) === 'EFBIG') return 'foreign'
     throw error
   }
 }
@@ -18,6 +20,6 @@ export async function makeFile(at: string, own: Uint8Array): Promise<'made' | 'o
     return 'made'
   } catch (error) {
     if (codeOf(error) !== 'EEXIST') throw error
-    return (await readFile(at)).equals(own) ? 'own' : 'foreign'
+    return (await stateOfFile(at, own)) === 'own' ? 'own' : 'foreign'
   }
 }

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { lstatSync, mkdirSync, readFileSync } from 'node:fs'
+import { lstatSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { z } from 'zod'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
@@ -104,7 +105,7 @@ function binIn(manifest: string) {
 
 function binOf(manifest: string) {
   try {
-    return binIn(readFileSync(manifest, 'utf8'))
+    return binIn(readWholeNow(manifest).toString())
   } catch {
     // The package is missing, or the program belongs to another package of the plan.
     return undefined

@@ -1,6 +1,7 @@
-import { lstatSync, readFileSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { parse } from 'yaml'
 import { z } from 'zod'
@@ -72,7 +73,7 @@ const ModulesSchema = z.object({ ignoredBuilds: texts, pendingBuilds: texts, sto
 export function modulesManifest(project: string): z.infer<typeof ModulesSchema> {
   const file = path.join(project, 'node_modules', '.modules.yaml')
   try {
-    if (lstatSync(file).isFile()) return ModulesSchema.parse(parse(readFileSync(file, 'utf8'), { maxAliasCount: 0 }))
+    if (lstatSync(file).isFile()) return ModulesSchema.parse(parse(readWholeNow(file).toString(), { maxAliasCount: 0 }))
   } catch {
     // Nothing is installed, or pnpm itself will report what is wrong.
   }

@@ -1,7 +1,8 @@
-import { lstatSync, opendirSync, readFileSync, realpathSync } from 'node:fs'
+import { lstatSync, opendirSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { parseAllDocuments } from 'yaml'
 import { isName, isRegistryRange, packageNameOf } from '../registry-packages.ts'
 
@@ -78,7 +79,7 @@ const namesPackages = (entries: unknown): entries is Entries => isRecord(entries
 function fileReason(file: string, reasonOf: (text: string) => string | undefined): string | undefined {
   const kind = kindAt(file)
   if (kind === 'absent') return undefined
-  const read = kind === 'file' ? parsed(() => readFileSync(file, 'utf8')) : undefined
+  const read = kind === 'file' ? parsed(() => readWholeNow(file).toString()) : undefined
   return read ? reasonOf(read.value) : `${path.basename(file)} is not a plain file`
 }
 
@@ -181,7 +182,7 @@ function workspaceAbove(project: string): string | undefined {
     const manifest = path.join(folder, 'pnpm-workspace.yaml')
     if (kindAt(manifest) === 'absent') continue
     if (kindAt(path.join(project, 'package.json')) === 'absent') return manifest
-    const documents = parsed(() => readFileSync(manifest, 'utf8'))
+    const documents = parsed(() => readWholeNow(manifest).toString())
     const settings = documents && parsedYaml(documents.value)?.[0]
     // Without a list of packages, a workspace contains only its own folder.
     return settings === undefined || (isRecord(settings) && settings['packages'] !== undefined) ? manifest : undefined

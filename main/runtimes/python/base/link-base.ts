@@ -1,5 +1,6 @@
-import { existsSync, lstatSync, readFileSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import path from 'node:path'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { currentCall } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -56,7 +57,7 @@ renameSync(temporary, file)
 
 function textOf(file: string): string | undefined {
   try {
-    return lstatSync(file).isFile() ? readFileSync(file, 'utf8') : undefined
+    return lstatSync(file).isFile() ? readWholeNow(file).toString() : undefined
   } catch {
     // There is no file yet.
     return undefined

@@ -1,8 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { statsAt } from '../../../permissions/places/host-paths.ts'
 import type { FailureRecord } from '../../build-once.ts'
 import { ensureManagedPython } from '../../python/managed-python.ts'
 import { MANAGED_PYTHON_VERSION } from '../../../shell/environment/python-tools-env.ts'
@@ -21,18 +20,9 @@ type PythonEnvironment = { venv: string; error?: never } | { error: FailureRecor
 /** The folder of a skill's environment, whether it is built yet or not; undefined if the skill has no locked Python packages. */
 export async function pythonEnvironmentOf(skillDir: string): Promise<string | undefined> {
   const files = [PROJECT_FILE, LOCKFILE].map((name) => path.join(skillDir, name))
-  if (!files.every(isReadable)) return undefined
-  // Treat a file that is gone or may not be read as missing.
-  const texts = await Promise.all(files.map((file) => readFile(file, 'utf8'))).catch(() => undefined)
+  // Treat a file that is gone, too large or may not be read as missing.
+  const texts = await Promise.all(files.map(async (file) => (await readWhole(file)).toString())).catch(() => undefined)
   return texts && environmentDir(shippedSkill(skillDir), ['python', MANAGED_PYTHON_VERSION, ...texts])
-}
-
-const MAX_PROJECT_BYTES = 32 * 1024 * 1024
-
-/** Whether it is a regular file of reasonable size. A pipe or a huge file would block everybody. */
-function isReadable(file: string): boolean {
-  const stats = statsAt(file)
-  return stats !== undefined && stats.isFile() && stats.size <= MAX_PROJECT_BYTES
 }
 
 /** Installs the Python packages of a skill. An abort ends only this wait. */

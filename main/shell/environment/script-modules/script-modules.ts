@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import path from 'node:path'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
@@ -47,7 +48,7 @@ function ensureText(file: string, text: string) {
 
 function textOf(file: string) {
   try {
-    return readFileSync(file, 'utf8')
+    return readWholeNow(file).toString()
   } catch {
     // The file doesn't exist yet.
     return undefined

@@ -1,5 +1,6 @@
-import { lstatSync, readFileSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import path from 'node:path'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isMarked } from '../../chat-records/convert-chat-records.ts'
 import type { EarlierChats } from '../../earlier-chats.ts'
@@ -64,7 +65,8 @@ function renameChatDatabase(folder: string, name: string, aside: string, mover: 
 /** Whether a log contains more than the start of its session. */
 const holdsRecords = (folder: string) =>
   readEntries(folder).some(
-    (name) => parseRecordFileName(name)?.kind === 'log' && readFileSync(path.join(folder, name), 'utf8').trimEnd().includes('\n'),
+    (name) =>
+      parseRecordFileName(name)?.kind === 'log' && readWholeNow(path.join(folder, name), Infinity).toString().trimEnd().includes('\n'),
   )
 
 /**

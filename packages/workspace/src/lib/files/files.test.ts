@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
@@ -9,6 +10,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -19,6 +21,7 @@ import { CachedReads } from './cached-reads.ts'
 import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
 import { readJsonRecord, readJsonRecordSync, updateJsonRecord, updateJsonRecordSync } from './json-record.ts'
+import { readWhole, readWholeNow } from './read-whole.ts'
 import { replaceFile, replaceFileSync, temporaryFileFor } from './replace-file.ts'
 import { readLinesFrom } from './whole-lines.ts'
 import { writeOnce } from './write-once.ts'
@@ -28,6 +31,23 @@ let file: string
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'files-')))
   file = path.join(folder, 'deep', 'record.json')
+})
+
+test('a pipe or a huge file in place of one that is read whole gives an error with its name', async () => {
+  const [pipe, huge] = ['pipe', 'huge'].map((name) => path.join(folder, name))
+  execFileSync('mkfifo', [pipe])
+  writeFileSync(huge, '')
+  truncateSync(huge, 500_000_000)
+  for (const [place, code] of [
+    [pipe, 'EISDIR'],
+    [huge, 'EFBIG'],
+  ]) {
+    const error = expect.objectContaining({ code, message: expect.stringContaining(place) })
+    await expect(readWhole(place)).rejects.toEqual(error)
+    expect(() => readWholeNow(place)).toThrow(error)
+    expect([await readJsonRecord(place), readJsonRecordSync(place)]).toEqual(Array(2).fill({ kind: 'unreadable', cause: error }))
+    await expect(updateJsonRecord(place, () => ({ a: 1 }))).rejects.toThrow('left as it is')
+  }
 })
 
 test('simultaneous updates build on each other, and other fields stay', async () => {

@@ -1,9 +1,8 @@
-import { closeSync, openSync, readFileSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
-import { codeOf, READ_FLAGS } from './own-file.ts'
+import { codeOf } from './own-file.ts'
+import { readWhole, readWholeNow } from './read-whole.ts'
 import { replaceFile, replaceFileSync } from './replace-file.ts'
 import { inTurn } from './turns.ts'
 
@@ -19,7 +18,7 @@ type JsonRecordChange = (current: JsonRecord) => JsonRecord | undefined | void
 /** Reads a file that holds one JSON object; never rejects. */
 export async function readJsonRecord(file: string): Promise<JsonRecordRead> {
   try {
-    return readFrom(await readFile(file, { encoding: 'utf8', flag: READ_FLAGS }))
+    return readFrom((await readWhole(file)).toString())
   } catch (error) {
     return notRead(error)
   }
@@ -27,12 +26,7 @@ export async function readJsonRecord(file: string): Promise<JsonRecordRead> {
 
 export function readJsonRecordSync(file: string): JsonRecordRead {
   try {
-    const descriptor = openSync(file, READ_FLAGS)
-    try {
-      return readFrom(readFileSync(descriptor, 'utf8'))
-    } finally {
-      closeSync(descriptor)
-    }
+    return readFrom(readWholeNow(file).toString())
   } catch (error) {
     return notRead(error)
   }

@@ -7,11 +7,11 @@ export const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
 export const NO_WAIT = constants.O_NONBLOCK ?? 0
 export const READ_FLAGS = constants.O_RDONLY | NO_WAIT
 
-/** Opens a file for reading. Throws if the path leads to anything but a regular file. */
-export async function openToRead(file: string, flags: number = READ_FLAGS): Promise<FileHandle> {
+/** Opens a file for reading. Throws if the path leads to anything but a regular file, or if the file is larger than `mostBytes`. */
+export async function openToRead(file: string, flags: number = READ_FLAGS, mostBytes = Infinity): Promise<FileHandle> {
   const handle = await open(file, flags)
   try {
-    checkFile(await handle.stat(), file)
+    checkFile(await handle.stat(), file, mostBytes)
     return handle
   } catch (error) {
     await handle.close()
@@ -20,10 +20,10 @@ export async function openToRead(file: string, flags: number = READ_FLAGS): Prom
 }
 
 /** Like `openToRead`, but synchronous and for any flags. Returns the descriptor. */
-export function openFileNow(file: string, flags: number): number {
+export function openFileNow(file: string, flags: number, mostBytes = Infinity): number {
   const descriptor = openSync(file, flags, 0o666)
   try {
-    checkFile(fstatSync(descriptor), file)
+    checkFile(fstatSync(descriptor), file, mostBytes)
     return descriptor
   } catch (error) {
     closeSync(descriptor)
@@ -31,8 +31,9 @@ export function openFileNow(file: string, flags: number): number {
   }
 }
 
-function checkFile(stats: Stats, file: string) {
+function checkFile(stats: Stats, file: string, mostBytes: number) {
   if (!stats.isFile()) throw withCode('EISDIR', `${file} is not a file`)
+  if (stats.size > mostBytes) throw withCode('EFBIG', `${file} is too large`)
 }
 
 /**

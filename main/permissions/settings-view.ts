@@ -32,7 +32,8 @@ export function view<SandboxOff = string>(settings: PermissionSettings, sandboxO
       workFolders: homeDataLayout().workDir,
     },
     apps,
-    folders,
+    // The row of the old place is still there for what is in the trash.
+    folders: folders.filter(({ inTrash }) => !inTrash),
     given: givenToChats(chats),
     ...(sandboxOff !== undefined && { sandboxOff }),
     home: os.homedir(),

@@ -1,5 +1,6 @@
 import { renameSync } from 'node:fs'
 import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import {
   LevelSchema,
   PermissionSettingsShape,
@@ -68,23 +69,35 @@ const TELLING = [
 
 /** Changes the settings, one change after the other. Returns them as written. */
 export async function updatePermissionSettings(change: (settings: PermissionSettings) => PermissionSettings): Promise<PermissionSettings> {
-  const written = await updateJsonRecord(currentFile(), (record) => recordOf(change(permissionSettingsOf(record))))
+  let changedChats: string[] = []
+  const written = await updateJsonRecord(currentFile(), (record) => {
+    const settings = permissionSettingsOf(record)
+    const changed = change(settings)
+    if (changed === settings) return undefined
+    changedChats = Object.keys({ ...settings.chats, ...changed.chats }).filter(
+      (id) => !isDeepStrictEqual(chatPermissionsIn(settings, id), chatPermissionsIn(changed, id)),
+    )
+    return recordOf(changed)
+  })
+  changedChats.forEach(tellOfChat)
   return permissionSettingsOf(written)
 }
 
-/** A field has to be passed explicitly as undefined to be removed from the file. */
-const recordOf = (settings: PermissionSettings) => ({ ...settings, unreadable: settings.unreadable })
+/** A field has to be passed explicitly as undefined to be removed from the file. Chats without any permissions are left out. */
+const recordOf = (settings: PermissionSettings) => ({
+  ...settings,
+  chats: Object.fromEntries(
+    Object.entries(settings.chats).filter(([, { appGrants, denials, grants }]) => appGrants.length + denials.length + grants.length > 0),
+  ),
+  unreadable: settings.unreadable,
+})
 
 /** Resets everything to the state before the person chose anything. A damaged file is set aside. */
 export async function resetPermissionSettings(): Promise<PermissionSettings> {
   const file = currentFile()
-  let chats: string[] = []
   const nothingSet = permissionSettingsOf({})
   try {
-    await updatePermissionSettings((settings) => {
-      chats = Object.keys(settings.chats)
-      return nothingSet
-    })
+    await updatePermissionSettings(() => nothingSet)
   } catch (error) {
     if (readJsonRecordSync(file).kind !== 'unreadable' && !(error instanceof UnreadablePermissionsError)) throw error
     renameSync(file, `${file}.unreadable-${Date.now()}`)
@@ -92,7 +105,6 @@ export async function resetPermissionSettings(): Promise<PermissionSettings> {
     await updateJsonRecord(file, () => ({ [TAKEN_OVER_MARK]: true }))
     await updatePermissionSettings(() => nothingSet)
   }
-  chats.forEach(tellOfChat)
   return nothingSet
 }
 
@@ -101,17 +113,13 @@ const nothingHeld = (): ChatPermissions => ({ grants: [], appGrants: [], denials
 export const chatPermissionsIn = (settings: PermissionSettings, chatId: string): ChatPermissions =>
   Object.hasOwn(settings.chats, chatId) ? (settings.chats[chatId] ?? nothingHeld()) : nothingHeld()
 
-/** Changes the permissions of one chat. A chat without any is removed from the file. */
+/** Changes the permissions of one chat. */
 export async function updateChatPermissions(chatId: string, change: (held: ChatPermissions) => ChatPermissions): Promise<ChatPermissions> {
-  let now = nothingHeld()
-  await updatePermissionSettings((settings) => {
-    now = change(chatPermissionsIn(settings, chatId))
-    const others = Object.entries(settings.chats).filter(([id]) => id !== chatId)
-    const holds = now.grants.length + now.appGrants.length + now.denials.length > 0
-    return { ...settings, chats: Object.fromEntries(holds ? [...others, [chatId, now]] : others) }
-  })
-  tellOfChat(chatId)
-  return now
+  const changed = await updatePermissionSettings((settings) => ({
+    ...settings,
+    chats: { ...settings.chats, [chatId]: change(chatPermissionsIn(settings, chatId)) },
+  }))
+  return chatPermissionsIn(changed, chatId)
 }
 
 /** Removes what a deleted chat was granted and denied. */

@@ -1,12 +1,15 @@
+import { endingPrograms } from '../permissions/following/follow-moves.ts'
 import type { Room } from '../room.ts'
 import { broughtCommands } from './brought-commands.ts'
 import { backgroundProcesses } from './procedures.ts'
+import { endingWhatLosesFolders } from './processes/closed-folders.ts'
 import { endOwnPrograms, endProgramsOfKilledRuns } from './processes/left/end-left-programs.ts'
 import { setBashWorkerFactory } from './worker/remote-bash.ts'
 import { startBashWorker } from './worker/start-worker.ts'
 
 export const shellRoom = {
   needs: [broughtCommands],
+  gives: [endingPrograms.from(endingWhatLosesFolders)],
   procedures: { workspace: { chats: { backgroundProcesses } } },
   starts: ({ userDataDir }) => endProgramsOfKilledRuns(userDataDir),
   opens: () => setBashWorkerFactory(startBashWorker),

@@ -59,7 +59,7 @@ export class MoveTrail {
 }
 
 /** Where a move took a path; undefined if the path was neither moved nor in what was moved. */
-function carried(place: string, { from, to }: Pick<NotedMove, 'from' | 'to'>): string | undefined {
+export function carried(place: string, { from, to }: Pick<NotedMove, 'from' | 'to'>): string | undefined {
   const below = hostPathWithin(from, place)
   return below === null ? undefined : below === '/' ? to : path.join(to, below)
 }

@@ -33,7 +33,12 @@ const HostPathSchema = z.string().regex(/^(?:\/|[A-Za-z]:[\\/]|\\\\)/, { error: 
 
 // If the level or date of a rule is damaged, the rule still blocks its path. Dropping it would open what the person had closed.
 const ruleFields = { addedAt: TimeSchema.catch(new Date(0)), level: LevelSchema.catch('never') }
-const FolderRuleSchema = z.object({ path: HostPathSchema, ...ruleFields })
+const FolderRuleSchema = z.object({
+  path: HostPathSchema,
+  ...ruleFields,
+  /** The app closed a thing in the trash because it was closed before. The person's own rule is still at the old place. */
+  inTrash: z.literal(true).optional().catch(undefined),
+})
 
 const AppRuleSchema = z.object({
   /** The name that scripts and cards use for the app. */

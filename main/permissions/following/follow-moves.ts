@@ -1,0 +1,73 @@
+import { isDeepStrictEqual } from 'node:util'
+import { joint } from '@tesselwick/shared/joint.ts'
+import type { PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { captureFor } from '../../base/capture-exception.ts'
+import { followMoves, type Move } from '../../base/files/moves.ts'
+import { publisher } from '../../base/publisher.ts'
+import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { statsAt } from '../places/host-paths.ts'
+import { readPermissionSettings, UnreadablePermissionsError, updatePermissionSettings } from '../settings.ts'
+import { allowedPaths, isSameRule, limitsAfter, permissionsAfter } from './permissions-after.ts'
+
+/** Makes a change to what agents may use, and ends programs of theirs that would keep a folder that it closes. */
+export const endingPrograms = joint('endingPrograms', (change: () => Promise<unknown>): Promise<unknown> => change())
+
+const capture = captureFor('permissions')
+
+/** Lets the permissions follow whatever the app moves, until the returned function is called. */
+export const letPermissionsFollow = (): (() => void) => followMoves({ before: closeAhead, after: follow })
+
+/** The rules that were written for a move before it. They are removed if it fails. */
+const writtenAhead = new WeakMap<Move, PermissionSettings['folders']>()
+
+/** Closes the new place before anything is there. If that fails, the move is refused. */
+async function closeAhead(move: Move): Promise<void> {
+  try {
+    const settings = settingsNow()
+    if (!settings) return
+    const limits = limitsAfter(settings, move).filter((limit) => !settings.folders.some((rule) => isSameRule(rule, limit)))
+    if (!limits.length) return
+    writtenAhead.set(move, limits)
+    // Of two rules for the same folder, the first counts.
+    await endingPrograms()(() => change(({ folders, ...others }) => ({ ...others, folders: [...limits, ...folders] })))
+  } catch (error) {
+    capture(error)
+    throw new Error('what agents may do with it couldn’t be saved for its new place')
+  }
+}
+
+async function follow(move: Move, undone = false): Promise<void> {
+  const settings = settingsNow()
+  if (!settings) return
+  const followed = (now: PermissionSettings) => (undone ? withoutAhead(now, move) : permissionsAfter(now, move))
+  const next = followed(settings)
+  if (isDeepStrictEqual(next, settings)) return
+  const closesAny = allowedPaths(next).length < allowedPaths(settings).length
+  await (closesAny ? endingPrograms()(() => change(followed)) : change(followed))
+}
+
+/** Undefined if nothing can follow: a damaged file closes everything until the person resets it. */
+function settingsNow(): PermissionSettings | undefined {
+  if (!hasWorkspaceConfig()) return undefined
+  try {
+    return readPermissionSettings()
+  } catch (error) {
+    // A file that only can't be read at the moment has rules that will count again.
+    if (error instanceof UnreadablePermissionsError && codeOf(error.cause) === undefined) return undefined
+    throw error
+  }
+}
+
+async function change(how: (settings: PermissionSettings) => PermissionSettings): Promise<void> {
+  await updatePermissionSettings(how)
+  publisher.publish('preferences.updated', null)
+  publisher.publish('projects.changed', null)
+}
+
+function withoutAhead(settings: PermissionSettings, move: Move): PermissionSettings {
+  // Whatever is left of a copy that failed stays closed.
+  if (move.kind === 'copied' && statsAt(move.to)) return settings
+  const written = writtenAhead.get(move) ?? []
+  return { ...settings, folders: settings.folders.filter((rule) => !written.some((limit) => isSameRule(rule, limit))) }
+}

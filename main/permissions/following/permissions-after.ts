@@ -1,0 +1,115 @@
+import path from 'node:path'
+import { comparedPath, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { LevelSchema, type Level, type PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import type { Move } from '../../base/files/moves.ts'
+import { carried } from '../../base/files/moves/move-trail.ts'
+import { givenPaths, withGiven } from '../grants/given.ts'
+import { canonicalizeThroughMissing, statsAt } from '../places/host-paths.ts'
+import { rulesFor } from '../rules/folder-rules.ts'
+import { closes, reachOf } from '../rules/reach.ts'
+
+type FolderRule = PermissionSettings['folders'][number]
+
+/**
+ * The permissions after something has moved. What limits agents applies at the new place too, also to a copy and in the trash. What the
+ * person allowed follows only what they moved themselves, and ends in a closed folder.
+ */
+export function permissionsAfter(settings: PermissionSettings, move: Move): PermissionSettings {
+  const limits = limitsAfter(settings, move)
+  const takesAlong = move.by === 'person' && (move.kind === 'moved' || move.kind === 'restored')
+  const ends =
+    takesAlong && allowedPaths(settings).some((place) => isAtOrIn(move.from, place)) && levelAround(settings, move, limits) !== undefined
+  /** What was allowed for something else that had this place before must not open what is closed there now. */
+  const isOutdated = (place: string) =>
+    move.kind !== 'restored' && limits.some((limit) => closes(limit.level) && isAtOrIn(limit.path, place))
+
+  const allowed = <Held extends { path: string }>(held: readonly Held[]) =>
+    held.flatMap((one) => {
+      const place = carried(one.path, move)
+      if (place === undefined) return isOutdated(one.path) ? [] : [one]
+      if (!takesAlong) return [one]
+      return ends ? [] : [{ ...one, path: place }]
+    })
+  const denied = <Denial extends { kind: string; target: string }>(denials: readonly Denial[]) =>
+    denials.flatMap((denial) => {
+      const target = denial.kind === 'folder' && move.kind !== 'trashed' ? carried(denial.target, move) : undefined
+      if (target === undefined) return [denial]
+      return takesAlong ? [{ ...denial, target }] : [denial, { ...denial, target }]
+    })
+  const folders = settings.folders.flatMap((rule) => {
+    if (rule.level === 'allow') return allowed([rule])
+    const isGone = placeAfter(rule.path, move) !== undefined && (takesAlong || (move.kind === 'moved' && !statsAt(rule.path)))
+    return isGone || isOfEarlierTrash(rule, move) ? [] : [rule]
+  })
+  const given = withGiven(settings, allowed)
+  return {
+    ...given,
+    folders: [...folders.filter((rule) => !limits.some((limit) => isSamePlace(limit, rule))), ...limits],
+    chats: Object.fromEntries(Object.entries(given.chats).map(([id, held]) => [id, { ...held, denials: denied(held.denials) }])),
+  }
+}
+
+/** The rules that limit agents in what a move brings to a new place. */
+export function limitsAfter(settings: PermissionSettings, move: Move): FolderRule[] {
+  const { from, kind, to } = move
+  const { rules } = rulesFor({ settings })
+  const ofPlaces = rules.filter(({ dotEntries, level, source }) => source === 'place' && !dotEntries && closes(level))
+  const brought = [
+    ...settings.folders.flatMap(({ inTrash: _inTrash, ...rule }) => {
+      const place = rule.level === 'allow' ? undefined : placeAfter(rule.path, move)
+      return place === undefined ? [] : [{ ...rule, path: place }]
+    }),
+    ...ofPlaces.flatMap(({ level, path: folder }) => {
+      const place = carried(folder, move)
+      // A computer has only a few of the folders that make up a place.
+      return place !== undefined && (statsAt(folder) ?? statsAt(place)) ? [{ addedAt: new Date(), level, path: place }] : []
+    }),
+  ]
+  const isClosedWithFolder =
+    kind === 'trashed' && !brought.some((rule) => isSamePlace(rule, { path: to })) && closedLevel(settings, from) === 'never'
+  if (isClosedWithFolder) brought.push({ addedAt: new Date(), level: 'never', path: to })
+  if (!brought.length) return []
+
+  const around = strictness(levelAround(settings, move, brought))
+  return brought
+    .filter((rule) => {
+      if (ofPlaces.some((place) => isSameRule(place, rule))) return false
+      if (kind !== 'restored') return strictness(rule.level) >= around
+      // The rules of the old place have stayed there.
+      return strictness(rule.level) > around && !settings.folders.some((other) => isSamePlace(other, rule))
+    })
+    .map((rule) => (kind === 'trashed' ? { ...rule, inTrash: true } : rule))
+}
+
+/** The level of the closed folder into which something moves, judged without the rules that it brings. */
+function levelAround(settings: PermissionSettings, move: Move, brought: readonly FolderRule[]): Level | undefined {
+  const isBrought = (rule: FolderRule) => placeAfter(rule.path, move) !== undefined || brought.some((other) => isSameRule(other, rule))
+  return closedLevel({ ...settings, folders: settings.folders.filter((rule) => !isBrought(rule)) }, move.to)
+}
+
+function closedLevel(settings: PermissionSettings, place: string): Level | undefined {
+  const rules = rulesFor({ settings })
+  if (reachOf(rules, place, 'read').level === 'never') return 'never'
+  return reachOf(rules, place, 'write').level === 'never' ? 'readOnly' : undefined
+}
+
+const strictness = (level: Level | undefined) => (level ? LevelSchema.options.indexOf(level) : 0)
+
+/** Where a move took the folder of a rule, also if the rule names it through a link. */
+const placeAfter = (folder: string, move: Move) => carried(folder, move) ?? carried(canonicalizeThroughMissing(folder) ?? folder, move)
+
+export const isSameRule = (one: Pick<FolderRule, 'level' | 'path'>, other: Pick<FolderRule, 'level' | 'path'>): boolean =>
+  one.level === other.level && isSamePlace(one, other)
+
+const isSamePlace = (one: { path: string }, other: { path: string }) =>
+  comparedPath(one.path, process.platform) === comparedPath(other.path, process.platform)
+
+/** Whether a rule is for something that was in the trash and is gone for good. */
+const isOfEarlierTrash = ({ inTrash, path: place }: FolderRule, { kind, to }: Move) =>
+  inTrash && kind === 'trashed' && (isAtOrIn(to, place) || (isAtOrIn(path.dirname(to), place) && !statsAt(place)))
+
+/** Everything that the person allowed by its path: in the settings, to chats and to projects. */
+export const allowedPaths = (settings: PermissionSettings): string[] => [
+  ...settings.folders.flatMap(({ level, path: allowed }) => (level === 'allow' ? [allowed] : [])),
+  ...givenPaths(settings),
+]

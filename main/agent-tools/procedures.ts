@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -25,6 +26,7 @@ import { foldersBlockedByMacos } from '../permissions/places/blocked-by-macos.ts
 import { withFolderLevel, withPlaceLevel } from '../permissions/folder-level.ts'
 import { removeGrant } from '../permissions/grants/chat-grants.ts'
 import { view } from '../permissions/settings-view.ts'
+import { endedBy, withoutClosing, type Closing } from '../permissions/undo-closing.ts'
 import {
   readPermissionSettings,
   resetPermissionSettings,
@@ -108,7 +110,25 @@ const change = (how: (settings: PermissionSettings) => PermissionSettings) =>
   endingWhatLosesFolders(async () => {
     await updatePermissionSettings(how)
     publisher.publish('preferences.updated', null)
+    publisher.publish('projects.changed', null)
   })
+
+let lastClosing: (Closing & { id: string }) | undefined
+
+/** Returns what chats and projects lost by the new level, if they lost anything. `undoClosing` takes it back. */
+async function changeLevel(how: (settings: PermissionSettings) => PermissionSettings): Promise<{ id: string; ended: string[] } | null> {
+  let closing: Closing | undefined
+  await change((before) => {
+    const after = how(before)
+    closing = { after, before }
+    return after
+  })
+  const ended = closing ? endedBy(closing) : []
+  if (!closing || !ended.length) return null
+  const id = randomUUID()
+  lastClosing = { ...closing, id }
+  return { id, ended }
+}
 
 /** Returns what Settings shows, or null while the settings can't be read. In that case everything is closed until they are reset. */
 function shownPermissions() {
@@ -152,7 +172,7 @@ export const permissions = {
   },
   setFolderLevel: procedure
     .input(pathInput.extend({ level: LevelSchema }))
-    .handler(({ input }) => change((settings) => withFolderLevel(settings, input.path, input.level))),
+    .handler(({ input }) => changeLevel((settings) => withFolderLevel(settings, input.path, input.level))),
   removeFolder: procedure
     .input(pathInput)
     .handler(({ input }) =>
@@ -164,7 +184,16 @@ export const permissions = {
     .handler(({ input }) => endingWhatLosesFolders(() => removeGrant(input.chatId, input.path))),
   setPlaceLevel: procedure
     .input(z.object({ place: PlaceIdSchema.exclude(['output']), level: LevelSchema }))
-    .handler(({ input: { level, place } }) => change((settings) => withPlaceLevel(settings, place, level))),
+    .handler(({ input: { level, place } }) => changeLevel((settings) => withPlaceLevel(settings, place, level))),
+  undoClosing: procedure
+    .errors({ CONFLICT: {} })
+    .input(z.object({ id: z.string() }))
+    .handler(async ({ errors, input }) => {
+      const closing = lastClosing
+      if (closing?.id !== input.id) throw errors.CONFLICT({ message: 'You’ve closed something else since.' })
+      await change((now) => withoutClosing(now, closing))
+      lastClosing = undefined
+    }),
   setAppLevel: procedure
     .input(appInput.extend({ level: LevelSchema }))
     .handler(({ input: { level, name } }) =>

@@ -1,9 +1,11 @@
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Level, PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { withGiven } from './grants/given.ts'
 import { canonicalizeThroughMissing } from './places/host-paths.ts'
 import { placePaths } from './places/places.ts'
-import { closes } from './rules/reach.ts'
+import { rulesFor } from './rules/folder-rules.ts'
+import { closes, reachOf } from './rules/reach.ts'
 
 /**
  * The settings with a new level for one folder. If the folder is all of a built-in place, the level is set for that place, so that the list
@@ -30,16 +32,16 @@ export function withPlaceLevel(settings: PermissionSettings, id: keyof Permissio
   return takenBack({ ...settings, places: { ...settings.places, [id]: level } }, folders, level)
 }
 
-/** Closing a folder also revokes what chats were given in it before. Otherwise they would keep that access without the person noticing. */
+/**
+ * Closing a folder also ends what chats and projects were given in it before. Otherwise they would keep that access without the person
+ * noticing. Folders inside that have an open level of their own in the settings are still open to them.
+ */
 function takenBack(settings: PermissionSettings, folders: readonly string[], level: Level): PermissionSettings {
   if (!closes(level)) return settings
   const spelled = (hostPath: string) => [hostPath, canonicalizeThroughMissing(hostPath) ?? hostPath]
   const closed = folders.flatMap(spelled)
-  const isClosed = (hostPath: string) => spelled(hostPath).some((place) => closed.some((folder) => isAtOrIn(folder, place)))
-  const chats = Object.entries(settings.chats).map(([id, held]) => {
-    const grants = held.grants.filter((grant) => !isClosed(grant.path))
-    return [id, { ...held, grants }] as const
-  })
-  const holding = chats.filter(([, { appGrants, denials, grants }]) => appGrants.length + denials.length + grants.length > 0)
-  return { ...settings, chats: Object.fromEntries(holding) }
+  const rules = rulesFor({ settings })
+  const isOpen = ({ path: given }: { path: string }) =>
+    !spelled(given).some((place) => closed.some((folder) => isAtOrIn(folder, place)) && reachOf(rules, place, 'write').level === 'never')
+  return withGiven(settings, (given) => given.filter(isOpen))
 }

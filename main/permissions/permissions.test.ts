@@ -19,6 +19,7 @@ import {
   updatePermissionSettings,
 } from './settings.ts'
 import { view } from './settings-view.ts'
+import { endedBy, withoutClosing } from './undo-closing.ts'
 
 test('unreadable settings open nothing, and a reset sets them aside', async () => {
   const disk = createChatDisk()
@@ -92,6 +93,26 @@ test('closing a folder removes what chats were given in it, and a setting for th
     return { ...withPlaceLevel(asking, 'documents', 'readOnly'), dangerouslyAllowEveryFolder: true }
   })
   expect(await levels()).toEqual([...Array<string>(3).fill('allow,never'), closed, 'allow,allow', 'ask,ask'])
+})
+
+test('closing a place ends what projects had in it, except where a folder has an open level of its own, and can be undone', async () => {
+  const disk = createChatDisk()
+  const [taxes, choir, music, songs] = ['Documents/Taxes', 'Documents/Choir', 'Music', 'Songs'].map((name) => disk.at(name))
+  const projects = { p1: { folders: [taxes, choir, music].map((folder) => ({ path: folder, addedAt: '2026-01-01T00:00:00.000Z' })) } }
+  disk.set({ ...chat({ grants: [grant(taxes)] }), folders: [rule(choir, 'allow')], projects })
+  const before = readPermissionSettings()
+  const after = await updatePermissionSettings((settings) => withPlaceLevel(settings, 'documents', 'never'))
+  expect([after.chats, after.projects.p1.folders.map((folder) => folder.path), after.folders]).toEqual([{}, [choir, music], before.folders])
+  expect(endedBy({ after, before })).toEqual([taxes])
+
+  await updatePermissionSettings((settings) => withFolderLevel(settings, songs, 'never'))
+  const undone = await updatePermissionSettings((settings) => withoutClosing(settings, { after, before }))
+  expect(undone.folders.map((folder) => folder.path)).toEqual([choir, songs])
+  expect([undone.chats, undone.places, new Set(undone.projects.p1.folders)]).toEqual([
+    before.chats,
+    before.places,
+    new Set(before.projects.p1.folders),
+  ])
 })
 
 test('sign-in data stays closed, wherever a system stores it, even if no other folder asks', async () => {

@@ -43,7 +43,27 @@ export function PermissionsSection() {
 
 const changing = (failure: string, change: Promise<unknown>) =>
   change.catch((cause: unknown) => toast.error(failure, { cause, description: reasonOf(cause) || undefined }))
-const changingAccess = (name: string, change: Promise<unknown>) => changing(`Couldn’t change the access for “${name}”`, change)
+type Closed = { id: string; ended: readonly string[] }
+const changingAccess = (name: string, change: PromiseLike<Closed | null | void>) =>
+  changing(
+    `Couldn’t change the access for “${name}”`,
+    Promise.resolve(change).then((closed) => closed && showEnded(name, closed)),
+  )
+
+const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
+const MOST_NAMED = 4
+
+/** Chats and projects lose what they had in a folder that is closed, which the person may not have had in mind. */
+function showEnded(name: string, { ended, id }: Closed): void {
+  const names = ended.map((path) => `“${nameOf(path)}”`)
+  const named = names.length > MOST_NAMED ? [...names.slice(0, MOST_NAMED - 1), `${names.length - MOST_NAMED + 1} more`] : names
+  const undo = () => void changing('Couldn’t undo this', rpcClient.permissions.undoClosing.call({ id }))
+  toast(`Closed “${name}”`, {
+    action: { label: 'Undo', onClick: undo },
+    description: `Chats and projects can’t use ${LIST.format(named)} any more.`,
+    id: 'closed-folder',
+  })
+}
 
 type ListRow = { kind: 'place'; place: Parameters<typeof PlaceRow>[0]['place'] } | { kind: 'folder'; folder: FolderRule; isNested: boolean }
 

@@ -45,12 +45,19 @@ test('levels can be set and folders removed by keyboard alone, and a folder that
   await page.getByRole('button', { name: 'Remove access to .editorrc' }).click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['takeBack', { chatId: 'gone', path: `${HOME}/.editorrc` }])
 
+  // Closing a place names what it took from chats and projects.
+  await access('Documents').press('Enter')
+  await page.getByRole('option', { name: 'Not allowed' }).click()
+  await page.getByText('Chats and projects can’t use “Taxes” and “Lease” any more.').waitFor()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(async () => (await calls()).at(-1)).toEqual(['undoClosing', { id: 'one' }])
+
   // Documents already has a level, as a place.
   const add = page.getByRole('button', { name: 'Add folder…' })
   await add.click()
   await add.click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['setFolderLevel', { level: 'ask', path: `${HOME}/Songs` }])
-  expect((await calls()).at(-2)).toMatchObject(['takeBack', {}])
+  expect((await calls()).at(-2)).toMatchObject(['undoClosing', {}])
 })
 
 test('unreadable permissions are reported, and a reset restores the page', async () => {

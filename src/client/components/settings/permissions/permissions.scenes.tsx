@@ -55,8 +55,12 @@ serveInPage({
     }),
     setAppLevel: answering('setAppLevel'),
     setFolderLevel: answering('setFolderLevel'),
-    setPlaceLevel: answering('setPlaceLevel'),
+    setPlaceLevel: os.handler(({ input }) => {
+      calls.push(['setPlaceLevel', input])
+      return { ended: ['Taxes', 'Lease'].map((name) => `${HOME}/Documents/${name}`), id: 'one' }
+    }),
     takeBack: answering('takeBack'),
+    undoClosing: answering('undoClosing'),
   },
   workspace: {
     chats: {

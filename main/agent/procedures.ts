@@ -6,6 +6,8 @@ import { z } from 'zod'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
+import { whyFailed } from '../files/actions/why-failed.ts'
+import { NotTakenError, type NotTaken } from '../uploads/taken-along.ts'
 import { SendInputSchema, sendMessage } from './send.ts'
 import { chosenModel } from './step/model-client.ts'
 import { stopAgents } from './stop.ts'
@@ -13,14 +15,24 @@ import { stopAgents } from './stop.ts'
 const ofChat = z.object({ id: ChatIdSchema })
 const mayNameSession = ofChat.extend({ sessionId: StoreId.SessionSchema.optional() })
 
+/** What a message can't take along, with the reason in words that follow its name. Pasted content has no path. */
+const LeftSchema = z.array(z.object({ name: z.string(), path: z.string().optional(), reason: z.string() }))
+
 /** Sends the person's message, below `workspace.message`. */
-export const createMessage = procedure.input(SendInputSchema).handler(async ({ context, errors, input }) => {
-  try {
-    return await sendMessage(input, context.workspaceRef)
-  } catch (error) {
-    throw toProcedureError(error, errors)
-  }
-})
+export const createMessage = procedure
+  .errors({ NOT_TAKEN: { data: LeftSchema } })
+  .input(SendInputSchema)
+  .handler(async ({ context, errors, input }) => {
+    try {
+      return await sendMessage(input, context.workspaceRef)
+    } catch (error) {
+      if (!(error instanceof NotTakenError)) throw toProcedureError(error, errors)
+      const reasonFor = async ({ cause, name, path }: NotTaken) => ({ name, path, reason: await whyFailed(cause, path ?? name, 'read') })
+      const left = await Promise.all(error.left.map(reasonFor))
+      const message = left.map(({ name, reason }) => `“${name}” can’t go along: ${reason}.`).join(' ')
+      throw errors.NOT_TAKEN({ data: left, message, cause: error })
+    }
+  })
 
 /** Procedures for a chat's agent, below `workspace.agent`. */
 export const agent = {

@@ -93,7 +93,9 @@ test('messages are saved and read in order, and a refused one leaves nothing', a
 
   const before = unwrap(await ChatReads.messageIds(turns))
   await expect(send('x', { modelURI: turns.model.uri.replace('model-large', 'model-gone') })).rejects.toThrow('choose another one')
-  await expect(send('x', { files: [{ filename: 'a', path: '/nowhere/a', size: 1 }] })).rejects.toThrow('ENOENT')
+  await expect(send('x', { files: [{ filename: 'a', path: '/nowhere/a', size: 1 }] })).rejects.toThrow(
+    '“a” can’t go along: it is no longer there.',
+  )
   const folder = await openFolder(os.tmpdir())
   const flush = vi.spyOn(Object.getPrototypeOf(folder) as typeof folder, 'sync')
   await folder.close()

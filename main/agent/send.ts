@@ -17,6 +17,7 @@ import { isWorking, type WorkspaceActorRef } from '../base/turns/workspace-actor
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { noteChangedWhileSent } from '../notices/record.ts'
 import { removeSentFromDraft, withDraftFolder } from '../uploads/sent-draft.ts'
+import { findAlong } from '../uploads/taken-along.ts'
 import { UploadedFileSchema } from '../uploads/uploads.ts'
 import { nameOfNewChat } from './contracts.ts'
 import { newMessage, type NewMessage } from './messages/new-message.ts'
@@ -55,6 +56,7 @@ export function sendMessage(
   return sendsInOrder(chatId, async () => {
     // Refuse: the message would end up in a deleted chat, or stay unanswered if the chat is kept after all.
     if (workspaceRef.isBeingTrashed(chatId)) throw new TypedError.NotFound('The chat is being moved to the trash.')
+    const along = await findAlong(input)
     const model = await chosenModel(modelURI)
     const own = unwrap(await ensureChatSession(chatId, input.sessionId ? undefined : prompt))
     const sessionId = input.sessionId ?? own.id
@@ -63,7 +65,7 @@ export function sendMessage(
     if (sessionId === own.id) await unheard(() => setChatModel(chatId, modelURI))
     const isFirst = unwrap(await ChatReads.messageIds({ chatId, sessionId })).length === 0
     const { lookUpSentLinkTitles, rootDir, trashItem } = getWorkspaceConfig()
-    const { files, folders, sent } = await withDraftFolder({ ...input, rootDir })
+    const { files, folders, sent } = await withDraftFolder({ ...input, ...along, rootDir })
 
     const message = unwrap(
       await newMessage({

@@ -22,7 +22,7 @@ export function sanitizeFilename(given: string): string {
 }
 
 /** Returns the wanted name, or "name-1.png" and so on if that is reserved by the caller or exists in one of the folders. */
-export function getUniqueFilename(folders: readonly string[], wanted: string, reserved: ReadonlySet<string>): string {
+export function getUniqueFilename(folders: readonly string[], wanted: string, reserved: ReadonlySet<string> = new Set()): string {
   const { ext, stem } = splitName(wanted)
   // Some file systems treat "A.txt" and "a.txt" as the same name.
   const taken = new Set(Array.from(reserved, (name) => name.toLowerCase()))

@@ -1,5 +1,5 @@
 import { lstatSync, unlinkSync } from 'node:fs'
-import { lstat, readdir, rmdir, stat } from 'node:fs/promises'
+import { lstat, readdir, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readDraftFile } from '../draft-files/draft-file.ts'
@@ -36,7 +36,7 @@ export async function withDraftFolder(given: {
       if (named.has(item.path)) continue
       named.add(item.path)
       if (item.kind === 'folder') folders.push({ path: item.path })
-      else files.push({ filename: path.basename(item.path), path: item.path, size: (await stat(item.path)).size })
+      else files.push({ filename: path.basename(item.path), path: item.path })
     }
   }
   const items = Array.from(sent, async (place) => ({ path: place, stamps: new Map(await stampsBelow(place)) }))

@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -12,14 +13,15 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { unwrap } from '@tesselwick/shared/result.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { moving } from '../base/files/moves.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
 import { renderDraftFile } from '../draft-files/draft-file.ts'
 import { getUniqueFilename, sanitizeFilename } from './file-names.ts'
 import { getMimeType } from './mime-type.ts'
 import { removeSentFromDraft, withDraftFolder } from './sent-draft.ts'
+import { findAlong } from './taken-along.ts'
 import { copyDraftFolders, writeUploadedAttachments, type UploadedFile } from './uploads.ts'
 
 let root: string
@@ -27,15 +29,15 @@ let chat: string
 let draft: string
 beforeEach(() => {
   root = mkdtempSync(path.join(tmpdir(), 'uploads-'))
-  setWorkspaceConfig({ rootDir: root } as WorkspaceConfig)
+  setWorkspaceConfig({ rootDir: root, userDataDir: path.join(root, 'data') } as WorkspaceConfig)
   chat = path.join(root, 'chat')
   draft = path.join(workspaceLayout(root).draftsDir, '2026-07-03')
   mkdirSync(draft, { recursive: true })
 })
-const attach = (files: UploadedFile[]) => writeUploadedAttachments({ files, recordFolder: chat })
+const attach = (files: UploadedFile[]) => writeUploadedAttachments(files, chat)
 function fileAt(folder: string, name: string, text = 'text'): UploadedFile {
   writeFileSync(path.join(folder, name), text)
-  return { filename: name, path: path.join(folder, name), size: Buffer.byteLength(text) }
+  return { filename: name, path: path.join(folder, name) }
 }
 
 test.each([
@@ -65,31 +67,43 @@ test.each([
 
 test('pasted data and files in a draft are copied with free names, and any other file stays where it is', async () => {
   const own = fileAt(root, 'own.txt', 'mine')
-  const files = unwrap(await attach([{ filename: 'a.txt', content: btoa('one') }, fileAt(draft, 'a.txt', 'two'), own]))
+  const files = await attach([{ filename: 'a.txt', content: btoa('one') }, fileAt(draft, 'a.txt', 'two'), own])
   expect(files.map(({ filePath, size }) => [filePath, size])).toEqual([
     ['attachments/a.txt', 3],
     ['attachments/a-1.txt', 3],
     ['workspace:/own.txt', 4],
   ])
   expect(readFileSync(path.join(chat, 'attachments/a-1.txt'), 'utf8')).toBe('two')
-  expect(unwrap(await attach([{ filename: 'A.txt', content: btoa('3') }]))[0].filename).toBe('A.txt')
+  expect((await attach([{ filename: 'A.txt', content: btoa('3') }]))[0].filename).toBe('A.txt')
   expect(getUniqueFilename([path.join(chat, 'attachments')], 'a.txt', new Set(['A-2.txt']))).toBe('a-3.txt')
-  expect(unwrap(await attach([]))).toEqual([])
+  expect(await attach([])).toEqual([])
 })
 
-test('if a selected file has been replaced, the whole message fails', async () => {
-  const picked = fileAt(root, 'a.txt') as { filename: string; path: string; size: number }
-  writeFileSync(picked.path, 'it has grown')
-  const refusals = [picked, { ...picked, filename: 'b.txt' }, { ...picked, path: 'a.txt' }, { filename: 'chat', path: root, size: 1 }]
-  const answers = await Promise.all(
-    refusals.map((file) => attach([{ ...file, ...(file.path === root && { filename: path.basename(root) }) }])),
-  )
-  expect(answers.map((answer) => !answer.ok && answer.error.message)).toEqual([
-    'Uploaded file size changed since it was picked: a.txt',
-    'Uploaded file path does not match filename: b.txt',
-    'Uploaded file path is not absolute: a.txt',
-    `Uploaded path is not a file: ${root}`,
-  ])
+test('an attached file goes along where it is now, in its current version', async () => {
+  const picked = fileAt(root, 'a.txt')
+  mkdirSync(path.join(root, 'letters'))
+  const [from, to] = ['a.txt', 'letters/May.txt'].map((name) => path.join(root, name))
+  await moving({ from, to, kind: 'moved', by: 'person' }, async () => renameSync(from, to))
+  writeFileSync(to, 'it has grown')
+  const { files } = await findAlong({ files: [picked] })
+  expect(await attach(files)).toMatchObject([{ filename: 'May.txt', filePath: 'workspace:/letters/May.txt', size: 12 }])
+})
+
+test('everything that cannot go along is named at once, and no copy of the rest is left', async () => {
+  const [gone, folder] = ['gone.txt', 'chat'].map((name) => ({ filename: name, path: path.join(root, name) }))
+  mkdirSync(folder.path)
+  const asked = { files: [gone, fileAt(root, 'a.txt'), folder], folders: [{ path: gone.path }, { path: folder.path }] }
+  await expect(findAlong(asked)).rejects.toMatchObject({
+    left: [
+      { name: 'gone.txt', path: gone.path, cause: { code: 'ENOENT' } },
+      { name: 'chat', cause: { code: 'EISDIR' } },
+      { name: 'gone.txt', cause: { code: 'ENOENT' } },
+    ],
+  })
+  await expect(attach([fileAt(draft, 'a.txt'), { filename: 'b', path: path.join(draft, 'b') }])).rejects.toMatchObject({
+    left: [{ name: 'b' }],
+  })
+  expect(readdirSync(path.join(chat, 'attachments'))).toEqual([])
 })
 
 test('a draft’s folder moves with its message, and is left empty', async () => {
@@ -103,7 +117,7 @@ test('a draft’s folder moves with its message, and is left empty', async () =>
   expect(existsSync(chat)).toBe(false)
 
   const { files, folders, sent } = await withDraftFolder({ folders: [elsewhere], fromDraft: 'd', rootDir: root })
-  expect(unwrap(await attach(files)).map(({ filename }) => filename)).toEqual(['a.txt'])
+  expect((await attach(files)).map(({ filename }) => filename)).toEqual(['a.txt'])
   expect(await copyDraftFolders(folders, chat)).toEqual([elsewhere, { path: path.join(chat, 'attachments/photos') }])
   expect(await removeSentFromDraft(sent, noTrash)).toEqual({ changed: [], left: [] })
   expect(readdirSync(draft)).toEqual(['DRAFT.md'])
@@ -115,7 +129,7 @@ test('files that the person saved while the draft was being sent go to the trash
   mkdirSync(path.join(draft, 'songs/old'), { recursive: true })
   for (const name of ['list.txt', 'other.txt', 'songs/a.txt', 'songs/old/b.txt']) fileAt(draft, name, 'before')
   const { files, folders, sent } = await withDraftFolder({ fromDraft: 'd', rootDir: root })
-  unwrap(await attach(files))
+  await attach(files)
   await copyDraftFolders(folders, chat)
   for (const name of ['list.txt', 'songs/a.txt', 'songs/new.txt']) fileAt(draft, name, 'after!')
 
@@ -144,7 +158,7 @@ test('a file that becomes shorter while it is copied does not block anything', a
   const copying = attach([{ filename: 'film.bin', path: film }])
   await vi.waitFor(() => expect(statSync(path.join(chat, 'attachments/film.bin')).size).toBeGreaterThan(0), { interval: 1 })
   truncateSync(film, 3)
-  expect(unwrap(await copying)[0].size).toBeLessThan(500_000_000)
+  expect((await copying)[0].size).toBeLessThan(500_000_000)
 })
 
 const noTrash = async () => {

@@ -18,6 +18,7 @@ import type { NotePart } from '../../base/turns/session-notes.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { capturesNamedIn } from '../../base/captures-folder.ts'
+import { NotTakenError } from '../../uploads/taken-along.ts'
 import { copyDraftFolders, inPlace, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../uploads/uploads.ts'
 import { keepNamedInTemp, placesNamed } from '../../shell/paths/named-in-temp.ts'
 import type { ContextPartMaker, NewTurn } from '../contracts.ts'
@@ -66,13 +67,13 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
   const createdAt = new Date()
 
   const recordFolder = chatDir(chatId)
-  const attachments = await writeUploadedAttachments({ files, recordFolder })
-  if (!attachments.ok) return attachments
+  let attached: Awaited<ReturnType<typeof writeUploadedAttachments>>
   let sentFolders: SentFolder[]
   try {
+    attached = await writeUploadedAttachments(files, recordFolder)
     sentFolders = await copyDraftFolders(folders, recordFolder)
   } catch (error) {
-    return fail(fileSystemError(error))
+    return fail(error instanceof NotTakenError ? error : fileSystemError(error))
   }
   // Must run before the agent is told of its folders.
   if (!given.fromElsewhere) await openNamed(given).catch((error: unknown) => capture(error, { chatId }))
@@ -93,7 +94,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
     viewing && { type: 'data-viewContext', data: await reachableView(await withTabHolders(viewing, chatId), chatId) },
     (files.length > 0 || sentFolders.length > 0) && {
       type: 'data-attachments',
-      data: { files: attachments.value, ...(sentFolders.length > 0 && { folders: sentFolders }) },
+      data: { files: attached, ...(sentFolders.length > 0 && { folders: sentFolders }) },
     },
     asks.length > 0 && { type: 'data-asks', data: { asks: await reachableAsks(asks, chatId) } },
     skills.length > 0 && { type: 'data-skillMentions', data: { skills: skills.map((name) => ({ name })) } },

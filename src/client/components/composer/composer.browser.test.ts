@@ -3,7 +3,12 @@ import { expect, test } from 'vitest'
 import { sharedScene, type SceneOptions } from '../../../../tests/browser/open-scene.ts'
 
 type Scene = {
-  composer: { insertText: (text: string) => void; appendDictated: (words: string) => void; focus: () => void }
+  composer: {
+    insertText: (text: string) => void
+    appendDictated: (words: string) => void
+    focus: () => void
+    restore: (content: object) => void
+  }
   sent: { prompt: string; files?: { filename: string }[]; folders?: unknown[] }[]
   kept: { prompt: string; items: { name: string }[] }
   opened: string[]
@@ -228,6 +233,17 @@ test('a message that could not be sent returns above newer text, which keeps its
   expect(await kept(page)).toBe('first\nsecon_d')
   for (const _ of [1, 2, 3]) await page.keyboard.press('Control+z')
   expect(await kept(page)).toBe('first\n')
+})
+
+test('what a message can’t take along is named with the reason, and the words can go without it', async () => {
+  const page = await open('Reply')
+  await scene(page, ({ composer }) => {
+    const file = (name: string) => ({ type: 'file', id: name, name, path: `/home/ann/${name}` })
+    composer.restore({ prompt: 'Have a look', items: [{ ...file('gone.txt'), notTaken: 'it is no longer there' }, file('here.txt')] })
+  })
+  await page.getByText('it is no longer there').waitFor()
+  await page.getByRole('button', { name: 'Send without it' }).click()
+  await expect.poll(() => sent(page)).toMatchObject([{ prompt: 'Have a look', files: [{ filename: 'here.txt' }] }])
 })
 
 test('a file that is still being read is sent with the message to which it was attached', async () => {

@@ -142,6 +142,11 @@ export function PromptInput(props: PromptInputProps) {
     box.send((content) => onSubmit(submissionOf(content.prompt, content.items, modelURI)))
   }
   const send = take?.send ?? sendNow
+  const notTaken = shown.items.filter((item) => item.notTaken !== undefined)
+  const sendWithout = () => {
+    box.mergeItems({ added: [], gone: notTaken.map(({ id }) => id) })
+    send()
+  }
   const landDictated = (words: string) => {
     // The composer may have closed meanwhile, and then its draft keeps the words.
     if (!editor.current?.appendDictated(words)) box.setWords(withDictated(box.words(), words))
@@ -173,6 +178,19 @@ export function PromptInput(props: PromptInputProps) {
           tone="warn"
         >
           No model chosen
+        </ReplyNote>
+      )}
+      {notTaken.length > 0 && (
+        <ReplyNote
+          action={
+            (shown.hasWords || notTaken.length < shown.items.length) && (
+              <ReplyNoteButton onClick={sendWithout}>Send without {notTaken.length === 1 ? 'it' : 'them'}</ReplyNoteButton>
+            )
+          }
+          data-slot="not-taken-notice"
+          tone="warn"
+        >
+          {notTaken.length === 1 ? 'An attachment' : `${notTaken.length} attachments`} can’t go along
         </ReplyNote>
       )}
       <div

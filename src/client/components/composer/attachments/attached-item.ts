@@ -1,9 +1,13 @@
 import { nameOfPath } from '../../../../shared/host-path.ts'
 import type { SentFile, Submit } from '../../transcript/contexts.ts'
 
-type FileItem = {
-  type: 'file'
+type Item = {
   id: string
+  /** Why a message couldn't take it along, in words that follow its name. */
+  notTaken?: string
+}
+type FileItem = Item & {
+  type: 'file'
   name: string
   /** The type and the size are unknown for a file restored from a draft. */
   mimeType?: string
@@ -15,7 +19,7 @@ type FileItem = {
 export type AttachedItem =
   | (FileItem & { path: string })
   | (FileItem & { content: string; pastedText?: string })
-  | { type: 'folder'; id: string; path: string }
+  | (Item & { type: 'folder'; path: string })
 
 export const pathOf = (item: AttachedItem): string | undefined => ('path' in item ? item.path : undefined)
 

@@ -3,6 +3,7 @@ import { AnimatePresence, motion, useIsPresent } from 'motion/react'
 import type { ReactNode } from 'react'
 import { getComputerFileUrl } from '../../../../shared/app-files.ts'
 import { useReducedMotion } from '../../../hooks/use-reduced-motion.ts'
+import { cn } from '../../../lib/cn.ts'
 import { BLOCK_OPEN } from '../../../lib/motion.ts'
 import { FOLDER_GIVES } from '../../../lib/folder-gives.ts'
 import { folderLabel } from '../../../../shared/host-path.ts'
@@ -63,13 +64,20 @@ function AttachmentChip({ item, onOpen, onRemove }: AttachmentChipProps) {
   const label = (
     <>
       <AttachmentMark item={item} />
-      <span className="truncate">{name}</span>
+      <span className="truncate">
+        {name}
+        {item.notTaken && ':'}
+      </span>
+      {item.notTaken && <span className="shrink-0 pr-1">{item.notTaken}</span>}
     </>
   )
   const labelClass = 'flex min-w-0 items-center gap-1.75 rounded-md pl-2'
   return (
     <span
-      className="inline-flex h-7 max-w-60 items-stretch rounded-md bg-card text-sm inset-ring inset-ring-border select-none"
+      className={cn(
+        'inline-flex h-7 items-stretch rounded-md text-sm inset-ring inset-ring-border select-none',
+        item.notTaken ? 'max-w-full bg-warning-soft text-warning-ink' : 'max-w-60 bg-card',
+      )}
       title={pathOf(item) ?? name}
     >
       {onOpen ? (

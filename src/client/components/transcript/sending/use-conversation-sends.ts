@@ -7,6 +7,7 @@ import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { withReasons } from '../../composer/attachments/not-taken.ts'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
 import type { ConversationSends, RunAgainOptions, SentWords, Submit } from '../contexts.ts'
 import type { ReplyDraft } from './reply-draft.ts'
@@ -94,7 +95,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
       pending.drop()
       options.letGo()
       // Restore the text before the draft is settled, so that it always exists somewhere.
-      if (snapshot) box?.restore(snapshot)
+      if (snapshot) box?.restore({ ...snapshot, items: withReasons(snapshot.items, error) })
       asks?.giveBack()
       void settle(false)
       return showSendFailure(error, 'Your words are back in the reply box.')

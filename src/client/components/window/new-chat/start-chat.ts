@@ -9,6 +9,8 @@ import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
+import { withReasons } from '../../composer/attachments/not-taken.ts'
+import { EMPTY } from '../../composer/composer-box.ts'
 import type { Submit } from '../../transcript/contexts.ts'
 import type { TakenAsks } from '../../transcript/sending/use-conversation-sends.ts'
 import { toast } from '../../ui/toast/index.ts'
@@ -17,7 +19,7 @@ import { handOverTabs } from '../drafts/hand-over-tabs.ts'
 import { noteSent, viewOfDraft } from '../drafts/view-beside.ts'
 import { holdTyping } from '../keyboard-home/hold-typing.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
-import { sentWordsAtom } from './boxes.ts'
+import { draftSnapshotsAtom, sentWordsAtom } from './boxes.ts'
 import type { DraftPlace } from './draft-place.ts'
 
 /** How long the chat's screen shows the sent text if the first message is slow to appear. */
@@ -62,7 +64,7 @@ export function useStartChat(place: DraftPlace) {
       onLeft: (words) => void made.promise.then((chatId) => keepWords(words, chatId)),
     })
     if (failure !== undefined) toast.dismiss(failure)
-    let release: (() => void) | undefined
+    let release: ((cause: unknown) => void) | undefined
     let asks: TakenAsks | undefined
     try {
       const sessionId = unfilled.get(known ?? '') ?? StoreId.newSessionId()
@@ -80,7 +82,12 @@ export function useStartChat(place: DraftPlace) {
         .set(applyDraftOpsAtom, [{ type: 'claim', id: draftId, chatId: id, at: Date.now(), words: prompt }])
         .catch(captureException)
       let giveTabsBack = () => {}
-      release = () => {
+      release = (cause) => {
+        // The box takes its content from here when the draft is shown again.
+        store.set(draftSnapshotsAtom, ({ [draftId]: box = EMPTY, ...others }) => ({
+          ...others,
+          [draftId]: { ...box, items: withReasons(box.items, cause) },
+        }))
         forgetWords(id)
         store.set(applyDraftOpsAtom, [{ type: 'release', id: draftId }]).catch(captureException)
         giveTabsBack()
@@ -109,7 +116,7 @@ export function useStartChat(place: DraftPlace) {
       await store.set(applyDraftOpsAtom, [{ type: 'sent', id: draftId }]).catch(captureException)
     } catch (cause) {
       made.resolve(undefined)
-      release?.()
+      release?.(cause)
       asks?.giveBack()
       toast.error('Couldn’t start the chat', {
         cause,

@@ -1,0 +1,76 @@
+import { stat } from 'node:fs/promises'
+import path from 'node:path'
+import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { placeNow } from '../base/files/moves.ts'
+import type { SentFolder, UploadedFile } from './uploads.ts'
+
+/** Something that a message can't take along, as the sender knows it: by its path, or pasted content by its name. */
+export type NotTaken = { name: string; path?: string; cause: unknown }
+
+/**
+ * Refuses a message because of what it can't take along. The window shows the reasons on the chips, and can send the message without these.
+ * Every new reason belongs here.
+ */
+export class NotTakenError extends TypedError.FileSystem {
+  readonly left: readonly NotTaken[]
+
+  constructor(left: readonly NotTaken[]) {
+    const names = left.map(({ name }) => `“${name}”`).join(', ')
+    super(`${names} can’t go along`, { cause: left[0]?.cause })
+    this.left = left
+  }
+}
+
+type Along = { files?: readonly UploadedFile[]; folders?: readonly SentFolder[] }
+
+/** Finds attached things where they are now, since they may have been moved or renamed after they were attached. */
+export async function findAlong({ files = [], folders = [] }: Along): Promise<{ files: UploadedFile[]; folders: SentFolder[] }> {
+  const taking = createTaking()
+  const found = {
+    files: await taking.each(files, async (file) => {
+      if (!('path' in file)) return file
+      const at = await placeOf(file.path)
+      if (!(await stat(at)).isFile()) throw withCode('EISDIR', `${at} is not a file`)
+      return { ...file, filename: path.basename(at), path: at }
+    }),
+    folders: await taking.each(folders, async (folder) => {
+      const at = await placeOf(folder.path)
+      if (!(await stat(at)).isDirectory()) throw withCode('ENOTDIR', `${at} is not a folder`)
+      return { ...folder, path: at }
+    }),
+  }
+  taking.finish()
+  return found
+}
+
+/** Tries each thing, so that the person learns about all those that can't go along at once. */
+export function createTaking() {
+  const left: NotTaken[] = []
+  return {
+    async each<Thing extends SentFolder | UploadedFile, Taken>(
+      things: readonly Thing[],
+      take: (thing: Thing) => Promise<Taken>,
+    ): Promise<Taken[]> {
+      const taken: Taken[] = []
+      for (const thing of things) {
+        try {
+          taken.push(await take(thing))
+        } catch (cause) {
+          const name = 'filename' in thing ? thing.filename : path.basename(thing.path)
+          left.push({ name, cause, ...('path' in thing && { path: thing.path }) })
+        }
+      }
+      return taken
+    },
+    /** Throws if something can't go along. */
+    finish(): void {
+      if (left.length) throw new NotTakenError(left)
+    },
+  }
+}
+
+async function placeOf(given: string): Promise<string> {
+  if (!path.isAbsolute(given)) throw new Error(`Not an absolute path: ${given}`)
+  return placeNow(given)
+}

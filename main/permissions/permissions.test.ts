@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { publisher } from '../base/publisher.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
 import { withFolderLevel, withPlaceLevel } from './folder-level.ts'
-import { addGrant, chatGrants, removeGrant, setDenied } from './grants/chat-grants.ts'
+import { addGrant, chatGrants, letAskAgain, removeGrant, setDenied } from './grants/chat-grants.ts'
 import { folderReach } from './grants/folder-reach.ts'
 import { addProjectFoldersSync, filedProjectFolder, projectOfChat, projectsWithFolders } from './grants/project-folders.ts'
 import { folderAsk, ruleRefusal } from './rules/folder-refusals.ts'
@@ -69,6 +69,37 @@ test('"Not now" applies where the settings ask, even inside a folder that they o
   mkdirSync(disk.at('Open/Asks'), { recursive: true })
   const { rules } = await disk.layout()
   expect(denied.map((folder) => reachOf(rules, folder, 'write').level)).toEqual(['allow', 'never', 'allow'])
+})
+
+test('the person’s next message lets the agent ask again after "Not now", also inside a folder that was allowed', async () => {
+  const disk = createChatDisk({ dangerouslyAllowEveryFolder: true })
+  const [reports, taxes] = ['Reports', 'Reports/Taxes'].map((name) => disk.at(name))
+  mkdirSync(path.join(taxes, '2024'), { recursive: true })
+  await addGrant(CHAT, { path: reports, source: 'card' })
+  await setDenied(CHAT, 'folder', taxes, true)
+  const [file, spell] = [path.join(taxes, '2024/a.txt'), (hostPath: string) => path.relative(disk.home, hostPath)]
+  const found = async () => {
+    const { rules } = await disk.layout()
+    const asked = folderAsk({ hostPath: path.dirname(file), rules, shown: spell })
+    return [
+      reachOf(rules, file, 'read').level,
+      'folder' in asked ? asked.folder : asked,
+      ruleRefusal({ hostPath: file, op: 'read', rules, spell }),
+    ]
+  }
+  expect(await found()).toEqual([
+    'never',
+    expect.objectContaining({ why: expect.stringMatching(/Or attach it with “Add a folder”\.$/) }),
+    expect.stringContaining('Ask again only after their next message'),
+  ])
+  await letAskAgain(CHAT)
+  expect(await found()).toEqual(['ask', taxes, expect.stringContaining('only if their latest message wants it')])
+  await setDenied(CHAT, 'folder', taxes, true)
+  expect((await found())[0]).toBe('never')
+
+  await letAskAgain(CHAT)
+  await updatePermissionSettings((settings) => withFolderLevel(settings, reports, 'never'))
+  expect((await found())[0]).toBe('never')
 })
 
 test('closing a folder removes what chats were given in it, and a setting for the folder itself has priority', async () => {

@@ -32,7 +32,7 @@ const DESCRIPTION = `Asks the user to let you use a folder or an app on their co
 
 - Ask only for what the work needs, when it needs it. What a refusal names is what to ask for.
 - Name a folder by its full path. For one file, name the file: the card asks for its folder.
-- After a "not now", go on without it and say what you skipped.`
+- After a "not now", go on without it and say what you skipped. Ask again only if a later message of theirs wants it.`
 
 type Decided =
   | Extract<AskPermissionOutput, { state: 'refused' }>
@@ -124,7 +124,7 @@ async function appToAsk(chatId: ChatId, given: string, role: SessionRole): Promi
   if (level === 'allow') return { state: 'allowed', target: given, macos: async (asker) => (await macosAppCard(asker, app)) && given }
   const message = (await mac.appRefusal(chatId, app)) ?? ''
   return (await mac.appDenied(chatId, app))
-    ? { state: 'refused', message, why: 'You said not now to this app in this chat.' }
+    ? { state: 'refused', message, why: 'You said not now to this app in this chat. If you want it used after all, say so.' }
     : { state: 'refused', message, inSettings: true, why: `You turned off ${given} in Settings.` }
 }
 

@@ -24,7 +24,7 @@ import { keepNamedInTemp, placesNamed } from '../../shell/paths/named-in-temp.ts
 import type { ContextPartMaker, NewTurn } from '../contracts.ts'
 import { taskBrowser } from '../tasks/neighbours.ts'
 import { CONTEXT_PARTS } from './context-parts.ts'
-import { addGrants, setDenied } from '../../permissions/grants/chat-grants.ts'
+import { addGrants, letAskAgain, setDenied } from '../../permissions/grants/chat-grants.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { chatRules } from '../../permissions/rules/folder-rules.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
@@ -75,6 +75,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
   } catch (error) {
     return fail(error instanceof NotTakenError ? error : fileSystemError(error))
   }
+  if (!fromChat && !given.offered) await letAskAgain(chatId).catch((error: unknown) => capture(error, { chatId }))
   // Must run before the agent is told of its folders.
   if (!given.fromElsewhere) await openNamed(given).catch((error: unknown) => capture(error, { chatId }))
 

@@ -49,6 +49,17 @@ test('a file that the person sends is open to the chat, but nothing next to it',
   expect(await reach()).toEqual(['allow', 'ask', 'never', 'allow', 'ask', 'ask'])
 })
 
+test('after "Not now", only a message that the person wrote lets the agent ask again', async () => {
+  mkdirSync(at('Documents/Loans'), { recursive: true })
+  const { chatId, sessionId } = await newChat()
+  await setDenied(chatId, 'folder', at('Documents/Loans'), true)
+  const levelAfter = async (more: Partial<NewMessage>) => {
+    unwrap(await newMessage({ chatId, contextParts: [], modelURI: 'x', prompt: 'Yes, please do', sessionId, ...more }))
+    return reachOf(chatRules({ chatId }), at('Documents/Loans/a.txt'), 'read').level
+  }
+  expect([await levelAfter({ offered: true }), await levelAfter({})]).toEqual(['never', 'ask'])
+})
+
 test.runIf(process.platform === 'linux')(
   'of the computer’s /tmp, a message opens what the person named or has open, whatever else it contains',
   async () => {

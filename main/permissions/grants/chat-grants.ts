@@ -35,6 +35,12 @@ export async function removeGrant(chatId: string, granted: string): Promise<void
   await updateChatPermissions(chatId, (held) => ({ ...held, grants: held.grants.filter((grant) => grant.path !== granted) }))
 }
 
+/** Lets the agent ask again for what the person said "Not now" to, because they have written a message since. */
+export async function letAskAgain(chatId: string): Promise<void> {
+  if (!chatPermissionsIn(readPermissionSettings(), chatId).denials.some(({ asksAgain }) => !asksAgain)) return
+  await updateChatPermissions(chatId, (held) => ({ ...held, denials: held.denials.map((denial) => ({ ...denial, asksAgain: true })) }))
+}
+
 /** Records that the person said "Not now" to something in a chat, or removes that answer. */
 export async function setDenied(chatId: string, kind: 'folder' | 'app', target: string, isDenied: boolean): Promise<void> {
   await updateChatPermissions(chatId, (held) => {

@@ -1,6 +1,6 @@
 import { foldCase } from '@tesselwick/shared/folder-names.ts'
 import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { askFirstNote } from '../rules/folder-refusals.ts'
+import { ASK_AGAIN, askFirstNote } from '../rules/folder-refusals.ts'
 import { chatPermissionsIn, readPermissionSettings, updateChatPermissions } from '../settings.ts'
 import { appBundleId } from './app-bundle-id.ts'
 
@@ -28,13 +28,13 @@ export async function appRefusal(
   find?: FindBundleId,
 ): Promise<string | undefined> {
   const { name } = app
-  const { isDenied, level } = await decisionOn(chatId, app, find)
+  const { isDenied, level, wasDenied } = await decisionOn(chatId, app, find)
   if (level === 'allow') return undefined
   if (isDenied)
-    return `the person said not now to ${name} in this chat. Don't look for another way to use it; say what you skipped without it.`
+    return `the person said not now to ${name} in this chat. Don't look for another way to use it; say what you skipped without it. ${ASK_AGAIN}`
   if (level === 'never')
     return `${name} is marked Not allowed in Settings › Permissions, so Tesselwick won't use it. Tell the person what you skipped.`
-  return asker ? askFirstNote(`using ${name}`, name) : `using ${name} needs the person's yes first.`
+  return asker ? askFirstNote(`using ${name}`, name, wasDenied) : `using ${name} needs the person's yes first.`
 }
 
 /**
@@ -59,7 +59,9 @@ export async function grantApp(chatId: string, given: string, find: FindBundleId
 async function decisionOn(chatId: string, app: AppNamed, find: FindBundleId = appBundleId) {
   const settings = readPermissionSettings()
   const { appGrants, denials } = chatPermissionsIn(settings, chatId)
-  const denied = denials.flatMap(({ kind, target }): AppNamed[] => (kind === 'app' ? [{ name: target }] : []))
+  const denied = denials.flatMap(({ asksAgain = false, kind, target }) =>
+    kind === 'app' ? [{ asksAgain, bundleId: undefined, name: target }] : [],
+  )
   const granted = appGrants.map(({ app: name, bundleId }): AppNamed => ({ name, bundleId }))
   const byNameAlone = [...denied, ...granted, ...settings.apps].filter(({ bundleId }) => !bundleId)
   const isIt = await matcher(
@@ -68,10 +70,12 @@ async function decisionOn(chatId: string, app: AppNamed, find: FindBundleId = ap
     find,
   )
   const levels = settings.apps.filter(isIt).map(({ level }) => level)
-  const isDenied = denied.some(isIt)
+  const answers = denied.filter(isIt)
+  const isDenied = answers.some(({ asksAgain }) => !asksAgain)
   const isClosed = isDenied || levels.some((level) => level === 'never' || level === 'readOnly')
-  const level = isClosed ? 'never' : granted.some(isIt) || levels.includes('allow') ? 'allow' : 'ask'
-  return { isDenied, level } as const
+  const isOpen = !answers.length && (granted.some(isIt) || levels.includes('allow'))
+  const level = isClosed ? 'never' : isOpen ? 'allow' : 'ask'
+  return { isDenied, level, wasDenied: answers.length > 0 } as const
 }
 
 /** Returns a check for whether a decision is about an app. Names without an identifier are looked up first. */

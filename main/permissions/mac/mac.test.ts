@@ -84,6 +84,12 @@ test.each<[string, object, 'allow' | 'ask' | 'never', string]>([
     'never',
     'said not now to Mail in this chat',
   ],
+  [
+    'the person has written a message since the chat was refused it',
+    chat({ denials: [{ kind: 'app', target: 'Mail', deniedAt: at, asksAgain: true }], appGrants: [{ app: 'Mail', grantedAt: at }] }),
+    'ask',
+    'only if their latest message wants it',
+  ],
   ['only a folder of its name was refused', chat({ denials: [{ kind: 'folder', target: 'Mail', deniedAt: at }] }), 'ask', 'yes first'],
 ])('whether the agent may use an app if %s', async (_, settings, level, note) => {
   createChatDisk(settings as Record<string, unknown>)

@@ -35,7 +35,9 @@ export function ruleRefusal({ op, rules, spell, isDirectory = false, onDisk = fa
   if (op === 'write' && !accountCanWrite(hostPath)) return systemOwnedNote(shown(hostPath))
   const askable = askableFolder({ hostPath, isDirectory, onDisk, rules, shown, ...(reach.rule && { rule: reach.rule }) })
   if ('refusal' in askable) return askable.refusal
-  return asks && rules.asker ? askFirstNote(shown(hostPath), shown(askable.folder)) : `${shown(hostPath)} needs the person's yes first.`
+  return asks && rules.asker
+    ? askFirstNote(shown(hostPath), shown(askable.folder), reach.rule?.denied)
+    : `${shown(hostPath)} needs the person's yes first.`
 }
 
 type FolderAsk = { allowed: true } | { allowed: false; folder: string } | { refusal: string; why?: string; inSettings?: true }
@@ -68,7 +70,7 @@ function closedNote({ rule, stream }: Reach, shown: string): string {
   if (rule?.appData)
     return `${shown} is Tesselwick's own data, which no command reads or changes; don't look for another way in. Your work folder ($${FOLDER_VARIABLES.work}) and their Files folder ($${FOLDER_VARIABLES.files}) stay open to you, and a file the person sent is read where they keep it.`
   if (rule?.denied)
-    return `${shown}: the person said not now to this folder in this chat. Don't look for another way in; say what you skipped without it.`
+    return `${shown}: the person said not now to this folder in this chat. Don't look for another way in; say what you skipped without it. ${ASK_AGAIN}`
   if (rule?.keeps === 'repository')
     return `${shown} decides what git runs, so only the shell's own \`git\` changes it. Run git as a command of its own, not from a program; settings that name programs are the person's to make.`
   if (rule?.level === 'readOnly') return `${shown} is read-only. Copy what you need out of it and change the copy.`
@@ -81,7 +83,8 @@ function closedNote({ rule, stream }: Reach, shown: string): string {
 function closedWhy({ rule, stream }: Reach, home?: string): { why?: string; inSettings?: true } {
   if (stream) return {}
   if (rule?.appData) return { why: "That's where Tesselwick keeps its own data." }
-  if (rule?.denied) return { why: 'You said not now to this folder in this chat.' }
+  if (rule?.denied)
+    return { why: 'You said not now to this folder in this chat. If you want it used after all, say so. Or attach it with “Add a folder”.' }
   if (rule?.keeps === 'repository') return { why: 'It decides what git runs.' }
   if (rule?.level === 'readOnly') return { why: 'This folder is read-only here.' }
   if (rule?.level === 'never' && rule.source === 'system')
@@ -90,9 +93,13 @@ function closedWhy({ rule, stream }: Reach, home?: string): { why?: string; inSe
   return { why: `You turned off ${name || 'this folder'} in Settings.`, inSettings: true }
 }
 
-/** `asked` is what to pass to `ask_permission`: a folder, or "using" and the name of an app. */
-export const askFirstNote = (shown: string, asked: string) =>
-  `${shown} needs the person's yes first. Ask for ${asked} with ask_permission, and don't look for another way in.`
+export const ASK_AGAIN = 'Ask again only after their next message, and only if that message wants it.'
+
+/** `asked` is what to pass to `ask_permission`: a folder, or the name of an app. */
+export const askFirstNote = (shown: string, asked: string, wasDenied = false) =>
+  wasDenied
+    ? `${shown} needs the person's yes first, and they said not now to it before. Ask for ${asked} with ask_permission again only if their latest message wants it, and don't look for another way in.`
+    : `${shown} needs the person's yes first. Ask for ${asked} with ask_permission, and don't look for another way in.`
 
 export const macosPrivateNote = (shown: string) =>
   `${shown} is in a folder that macOS keeps private, and no setting here opens it. The person can attach the file instead.`

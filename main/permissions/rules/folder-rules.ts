@@ -23,8 +23,8 @@ type RuleSources = {
   settings: PermissionSettings
   home?: string
   grants?: ChatPermissions['grants']
-  /** Folders that the person said "Not now" to in the chat. */
-  denials?: string[]
+  /** What the person said "Not now" to in the chat. */
+  denials?: ChatPermissions['denials']
   /** Folders that the chat may use without a grant. */
   extraAllows?: string[]
   extraReadOnly?: string[]
@@ -45,7 +45,7 @@ export function chatRules({
     // Every chat may look around in the home folder, but that must not open all of it to changes.
     extraAllows: Object.keys(folders).filter((folder) => path.resolve(folder) !== path.resolve(home)),
     extraReadOnly: skillSourceRoots().flatMap(({ dir, readOnly }) => (readOnly ? [dir] : [])),
-    denials: held.denials.flatMap(({ kind, target }) => (kind === 'folder' ? [target] : [])),
+    denials: held.denials,
     grants: chatId === WINDOW_ID ? [] : held.grants,
   })
   if (!from.sessionId || chatId === WINDOW_ID) return rules
@@ -75,11 +75,13 @@ export function rulesFor({
   const fixed = extraReadOnly.map((folder): Rule => ({ level: 'readOnly', path: folder, source: 'system' }))
   const { dangerouslyAllowEveryFolder } = settings
   const set = (rules: Rule[]): RuleSet => ({ home, rules, dangerouslyAllowEveryFolder, changeable: changeableFolders(settings, home) })
-  // "Not now" doesn't close what the settings open to every chat.
+  // "Not now" doesn't close what the settings open to every chat, and asking again doesn't open what they close.
   const withoutChat = set([...chosen, ...fixed])
-  const isOpenAnyway = (folder: string) => {
-    const { rule } = reachOf(withoutChat, folder, 'write')
-    return rule?.level === 'allow' && (rule.source === 'folder' || rule.source === 'place')
+  const counts = ({ asksAgain, kind, target }: ChatPermissions['denials'][number]) => {
+    if (kind !== 'folder') return false
+    const { level, rule } = reachOf(withoutChat, target, 'write')
+    const isOpenAnyway = rule?.level === 'allow' && (rule.source === 'folder' || rule.source === 'place')
+    return !isOpenAnyway && !(asksAgain && level === 'never')
   }
   return set([
     ...chosen,
@@ -92,8 +94,8 @@ export function rulesFor({
     ...extraAllows.map((folder): Rule => ({ level: 'allow', path: folder, source: 'grant' })),
     ...fixed,
     ...denials
-      .filter((folder) => !isOpenAnyway(folder))
-      .map((folder): Rule => ({ level: 'never', path: folder, source: 'grant', denied: true })),
+      .filter(counts)
+      .map(({ asksAgain, target }): Rule => ({ level: asksAgain ? 'ask' : 'never', path: target, source: 'grant', denied: true })),
   ])
 }
 

@@ -24,7 +24,7 @@ type Asked = {
  * made, and not all of Documents or something five levels down.
  */
 function folderToAskFor({ hostPath, isDirectory, rule, rules }: Asked): string {
-  if (rule?.place === 'passwords') return rule.path
+  if (rule?.place === 'passwords' || rule?.denied) return rule.path
   if (rule?.keeps) return rules.rules.find((each) => each.keeps && isAtOrIn(each.path, rule.path))?.path ?? rule.path
   const isAboveHome = rule && isAtOrIn(rule.path, rules.home) && isAtOrIn(rules.home, hostPath)
   // For a hidden file directly in the home folder, there is no suitable folder to ask for.

@@ -174,7 +174,7 @@ function levelFor(rule: Rule, operation: FolderOperation, everyFolder: boolean):
   if (operation !== 'write' && rule.readable) return 'allow'
   // Hidden files in the home folder control what the person's programs do, so changing them always needs a yes.
   if (operation === 'write' && (rule.dotEntries || rule.readable)) return 'ask'
-  return everyFolder && rule.place !== 'passwords' && !rule.keeps ? 'allow' : 'ask'
+  return everyFolder && rule.place !== 'passwords' && !rule.keeps && !rule.denied ? 'allow' : 'ask'
 }
 
 /** The rule of the closest folder around a path. A rule for hidden entries counts as one for the entry itself. */

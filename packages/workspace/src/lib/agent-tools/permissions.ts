@@ -60,7 +60,15 @@ export const ChatPermissionsSchema = z.object({
   ),
   appGrants: z.array(z.object({ app: z.string().trim(), bundleId: z.string().optional(), grantedAt: TimeSchema })),
   /** Requests to which the person said "Not now" in this chat. */
-  denials: z.array(z.object({ kind: z.enum(['folder', 'app']), target: z.string(), deniedAt: TimeSchema })),
+  denials: z.array(
+    z.object({
+      kind: z.enum(['folder', 'app']),
+      target: z.string(),
+      deniedAt: TimeSchema,
+      /** The person has written a message since, so the agent may ask again. */
+      asksAgain: z.literal(true).optional(),
+    }),
+  ),
 })
 /** The permissions of one chat on this computer. */
 export type ChatPermissions = z.infer<typeof ChatPermissionsSchema>
@@ -141,7 +149,7 @@ export type Rule = {
   readable?: boolean
   /** The permission is for a single file. */
   file?: boolean
-  /** The person said "Not now" in this chat. */
+  /** The person said "Not now" in this chat. The level is `ask` after their next message. */
   denied?: boolean
   /** Set for the app's own data. `workspaceData` is set as well for a workspace's data folder. */
   appData?: boolean

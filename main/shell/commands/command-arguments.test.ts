@@ -5,9 +5,8 @@ import { expect, test } from 'vitest'
 import { CHAT, createChatDisk } from '../file-system/chat-disk.fixture.ts'
 import { humanSize } from './du/walk.ts'
 import { parseDuArgs } from './du/parse-du-args.ts'
+import { readGitLine } from './git/command-line.ts'
 import { withoutStatPadding } from './git/git.ts'
-import { readsOnly } from './git/reads-only.ts'
-import { rejectUnsafeArgs } from './git/unsafe-args.ts'
 import { forEachCommandName } from './path-programs/command-names.ts'
 import { commandProgram } from './path-programs/command-program.ts'
 import { osascriptRefusal } from './path-programs/osascript.ts'
@@ -17,6 +16,8 @@ import { withFoldersPastClosedOnes } from './rg/past-closed-folders.ts'
 import { tarOptions, tarWithDashedOptions } from './tar.ts'
 
 const words = (line: string) => line.split(' ').filter(Boolean)
+
+const gitLine = (line: string) => readGitLine(words(line), { cwd: '/code', isThere: (place) => place === '/code/there' })
 
 test('git cannot be used to start any other program', () => {
   for (const line of [
@@ -30,6 +31,8 @@ test('git cannot be used to start any other program', () => {
     '--exec-path=. status',
     'grep -Ovi x',
     '-c core.sshCommand=./x fetch',
+    '-c http.proxy=http://x fetch',
+    '-c hook.x.command=./x commit',
     '-ccredential.helper=./x fetch',
     '--config-env core.pager=X log',
     '--config-env=alias.x=X log',
@@ -37,40 +40,33 @@ test('git cannot be used to start any other program', () => {
     'clone --conf=core.fsmonitor=./x url',
     'clone --co core.fsmonitor=./x url',
     'clone -qc Filter.a.smudge=./x url',
-    'config core.hooksPath ./x',
-    'config --add diff.a.b.textconv ./x',
-    'config set core.editor ./x',
   ])
-    expect([line, rejectUnsafeArgs(words(line))]).toEqual([line, expect.stringMatching(/ is not allowed/)])
+    expect([line, gitLine(line).refusal]).toEqual([line, expect.stringMatching(/ is not allowed/)])
   for (const line of [
     'log --exclude=x --cached --color=always',
     '-c user.name=x commit -c HEAD',
+    '-c core.pager=cat -c Color.UI=never log',
     'push -u origin main',
     'clone --depth 1 --config core.autocrlf=false url',
-    'config core.autocrlf true',
-    'config --get core.editor',
-    'config --unset core.hooksPath',
     'commit -m alias.x',
   ])
-    expect([line, rejectUnsafeArgs(words(line))]).toEqual([line, undefined])
+    expect([line, gitLine(line).refusal]).toEqual([line, undefined])
 })
 
-test('git commands that only read are distinguished from those that change something', () => {
-  const reading = ['', 'status', 'log -p', '-C x branch', 'branch -a', 'remote -v', 'remote show origin', 'config --get x', 'config -l']
-  const changing = [
-    'branch new',
-    'tag -d x',
-    'remote add a b',
-    'config x',
-    'config --get x --unset',
-    'commit',
-    'unknown',
-    'stash',
-    'diff --output=x',
-  ]
-  const both = ['stash list', 'worktree list', 'reflog', 'submodule status', 'notes show']
-  expect([...reading, ...both].filter((line) => !readsOnly(words(line)))).toEqual([])
-  expect([...changing, 'worktree add x', 'reflog expire', 'submodule update'].filter((line) => readsOnly(words(line)))).toEqual([])
+test('git’s words are judged by what git takes them for', () => {
+  const lines = {
+    reads: `;status;log -p;-C x branch;branch -a;branch --list x;tag -l v*;remote -v;remote show origin;config --get x;config -l;config x.y;stash list;worktree list;reflog;submodule status;notes show`,
+    changes: 'branch new;tag -d x;commit;stash;diff --output=x;worktree add x;reflog expire;submodule update;checkout -b x',
+    settings: 'remote add a b;config x.y z;config --get x --unset;config set a.b c;branch -u origin/x;config --unset a.b',
+    other: 'unknown;helper status;difftool;filter-branch;clone x;config -f x a.b c;credential fill',
+  }
+  for (const [kind, all] of Object.entries(lines))
+    for (const line of all.split(/;\s*/)) expect([line, gitLine(line).kind]).toEqual([line, kind])
+  const pathsOf = (line: string) => gitLine(line).paths.map(({ hostPath, isSource }) => (isSource ? `from ${hostPath}` : hostPath))
+  expect(pathsOf('clone --branch main -b x one copy')).toEqual(['from /code/one', '/code/copy'])
+  expect(pathsOf('-C a -C b commit -m there there')).toEqual(['/code/a', '/code/a/b'])
+  expect(pathsOf('commit -m there -- there')).toEqual(['/code/there'])
+  expect(pathsOf('worktree add -b there new there')).toEqual(['/code/new'])
   expect(withoutStatPadding(' a.ts          |  12 ++--\n b.png | Bin 0 -> 9 bytes\n | x\n')).toBe(
     ' a.ts | 12 ++--\n b.png | Bin 0 -> 9 bytes\n | x\n',
   )

@@ -250,7 +250,7 @@ function comesToStand(gate: Socket): Promise<boolean> {
   })
 }
 
-export const definedOnly = (env: Record<string, string | undefined>): Record<string, string> =>
+const definedOnly = (env: Record<string, string | undefined>): Record<string, string> =>
   Object.fromEntries(Object.entries(env).flatMap(([name, value]) => (value === undefined ? [] : [[name, value]])))
 
 /** Writes input to a program. The program may end without reading it. */

@@ -1,6 +1,9 @@
-import { lstatSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { lstatSync, readdirSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
+import { gitlinksOf } from './gitlinks.ts'
+import { readSmallFile } from './small-file.ts'
 
 // git starts programs that a repository's settings and hooks name, even if the person only asks for its status, as many prompts do. So only
 // the shell's own git command may change the files that git obeys. These include more than settings and hooks. One file can point git to
@@ -21,15 +24,15 @@ const MOST_FOLDERS = 300
  */
 export function gitControlFilesIn(folders: readonly string[]): string[] {
   const tops = new Set(folders.flatMap((folder) => [folder, ...(lookInto(folder)?.folders ?? [])]))
-  const found: Repository[] = []
+  const found: Found[] = []
   const [given, nearest] = [new Set(folders), tops.size]
   let looked = 0
   // Folders added during the loop come last.
   for (const top of tops) {
     if (looked++ >= Math.max(nearest, MOST_FOLDERS)) break
     const inside = HOLDS_NONE.test(top) ? undefined : lookInto(top)
-    const repository = inside?.isPlain ? undefined : repositoryAt(top)
-    if (repository) found.push(repository)
+    const repositories = inside?.isPlain ? [] : foundAt(top)
+    if (repositories.length > 0) found.push(...repositories)
     else if (!given.has(top)) for (const folder of inside?.folders ?? []) tops.add(folder)
   }
   const held = found.length > MOST_REPOSITORIES ? found.toSorted((one, other) => other.usedAt - one.usedAt) : found
@@ -65,25 +68,63 @@ function lookInto(folder: string): Folder | undefined {
 /** Hidden folders and installed packages, in which nobody keeps repositories. */
 const HOLDS_NONE = /[\\/](?:\.[^\\/]*|node_modules)$/
 
-type Repository = { places: string[]; usedAt: number }
+type Found = { places: string[]; usedAt: number }
 
-function repositoryAt(top: string): Repository | undefined {
+/** What protects the repository at the top of a folder, and those that it records inside, since git asks for their status too. */
+function foundAt(top: string): Found[] {
   const own = path.join(top, '.git')
-  const found = lookAt(own)
-  if (found) return { places: found.isFile() ? [own, ...ledFrom(own)] : [own], usedAt: found.mtimeMs }
-  // A bare repository: others push to it, and nobody asks for its status.
-  const head = lookAt(path.join(top, 'HEAD'))
-  if (!head?.isFile() || !lookAt(path.join(top, 'objects'))?.isDirectory()) return undefined
-  return { places: ['config', HOOKS].map((name) => path.join(top, name)), usedAt: head.mtimeMs }
+  const entry = lookAt(own)
+  const repository = repositoryAt(top)
+  if (entry) {
+    const places = [...new Set([own, ...(repository ? [repository.gitDir, repository.commonDir] : [])])]
+    return [{ places, usedAt: entry.mtimeMs }, ...(repository ? recordedIn(top, repository) : [])]
+  }
+  // Others push to a bare repository, and nobody asks for its status.
+  return repository ? [{ places: ['config', HOOKS].map((name) => path.join(top, name)), usedAt: lookAt(top)?.mtimeMs ?? 0 }] : []
 }
 
-/** Worktrees and submodules have a file that names their folder in another repository. */
-function ledFrom(file: string): string[] {
-  const named = /^gitdir: (.+)/.exec(textOf(file))?.[1]
-  if (!named) return []
-  const folder = path.resolve(path.dirname(file), named)
-  const shared = textOf(path.join(folder, 'commondir')).trim()
-  return [folder, ...(shared ? [path.resolve(folder, shared)] : [])]
+const recordedIn = (top: string, { gitDir }: Repository): Found[] =>
+  gitlinksOf(gitDir).flatMap((link) => {
+    const folder = path.join(top, link)
+    const stats = lookAt(folder)
+    if (!stats?.isDirectory() || !isAtOrIn(top, folder)) return []
+    const inside = foundAt(folder)
+    // An agent must not fill the empty folder of a submodule either.
+    return inside.length > 0 ? inside : [{ places: [path.join(folder, '.git')], usedAt: stats.mtimeMs }]
+  })
+
+export type Repository = {
+  /** Contains what belongs to one worktree, such as its `HEAD` and index. */
+  gitDir: string
+  /** Contains what all worktrees share, such as the settings. */
+  commonDir: string
+  /** Absent for a bare repository. */
+  workTree?: string
+}
+
+/** The repository that git finds from a folder. */
+export function repositoryAround(folder: string): Repository | undefined {
+  for (let at = folder; ; at = path.dirname(at)) {
+    const found = repositoryAt(at)
+    if (found || lookAt(path.join(at, '.git')) || path.dirname(at) === at) return found
+  }
+}
+
+/** The repository at the top of a folder. Only real folders count: a link could lead to anything of the person's. */
+export function repositoryAt(top: string): Repository | undefined {
+  const own = path.join(top, '.git')
+  const entry = lookAt(own)
+  if (!entry) return gitFolder(top)
+  const named = entry.isFile() ? /^gitdir: (.+)/.exec(textOf(own))?.[1] : undefined
+  const found = entry.isDirectory() ? gitFolder(own) : named === undefined ? undefined : gitFolder(path.resolve(top, named))
+  return found && { ...found, workTree: top }
+}
+
+export function gitFolder(gitDir: string): Repository | undefined {
+  const shared = textOf(path.join(gitDir, 'commondir')).trim()
+  const commonDir = shared ? path.resolve(gitDir, shared) : gitDir
+  const isReal = lookAt(path.join(gitDir, 'HEAD'))?.isFile() && lookAt(path.join(commonDir, 'objects'))?.isDirectory()
+  return isReal && [gitDir, commonDir].every((folder) => canonicalizeThroughMissing(folder) === folder) ? { gitDir, commonDir } : undefined
 }
 
 function lookAt(place: string) {
@@ -97,8 +138,9 @@ function lookAt(place: string) {
 
 function textOf(file: string): string {
   try {
-    return lstatSync(file).isFile() ? readFileSync(file, 'utf8') : ''
+    return readSmallFile(file, MOST_TEXT_BYTES).toString('utf8')
   } catch {
     return ''
   }
 }
+const MOST_TEXT_BYTES = 64 * 1024

@@ -63,7 +63,7 @@ function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPla
       if (places.has(place)) continue
       const access = accessByRules(rules, place, disk.system)
       const runsAsPerson = rule.source === 'system' ? rule.level === 'never' : rule.source === 'place' && rule.level === 'readOnly'
-      const staysMissing = runsAsPerson && !rule.appData && access !== 'write'
+      const staysMissing = ((runsAsPerson && !rule.appData) || rule.keeps === 'repository') && access !== 'write'
       places.set(place, { path: place, access, ...(staysMissing && { stays: 'missing' }) })
     }
   for (const { at } of linksToHeld(rules, disk.system)) places.set(at, { path: at, access: 'read', stays: 'link' })

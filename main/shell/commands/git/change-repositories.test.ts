@@ -1,37 +1,8 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync } from 'node:fs'
 import { spawnSync } from 'node:child_process'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { chat, CHAT, createChatDisk, grant, rule, SESSION } from '../../file-system/chat-disk.fixture.ts'
-import { createChatShell } from '../../worker/chat-shell.ts'
-
-/**
- * The person's repositories: one at the top of a folder that the chat was given, and below it a worktree and a submodule of another one.
- */
-async function openRepositories() {
-  const disk = createChatDisk()
-  const git = (folder: string, ...args: string[]) => {
-    const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.com', '-c', 'protocol.file.allow=always']
-    const env = { PATH: process.env['PATH'], HOME: disk.home }
-    const { status, stderr, stdout } = spawnSync('git', [...identity, ...args], { cwd: folder, encoding: 'utf8', env })
-    if (status !== 0) throw new Error(stderr)
-    return stdout.trim()
-  }
-  const code = disk.at('code')
-  for (const name of ['one', 'two']) {
-    mkdirSync(path.join(code, name), { recursive: true })
-    git(path.join(code, name), 'init', '-q')
-    disk.write(path.join(code, name, 'a.txt'), 'a\n')
-    git(path.join(code, name), 'add', '.')
-    git(path.join(code, name), 'commit', '-qm', 'first')
-  }
-  git(path.join(code, 'one'), 'worktree', 'add', '-q', '../tree')
-  git(path.join(code, 'two'), 'submodule', '--quiet', 'add', path.join(code, 'one'), 'libs/one')
-  git(path.join(code, 'two'), 'commit', '-qm', 'second')
-  disk.set({ ...chat({ grants: [grant(code)] }), folders: [rule(path.join(code, 'closed'), 'readOnly')] })
-  const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
-  return { code, disk, git, run: (command: string) => shell.exec(`cd ~/code; ${command}`) }
-}
+import { openRepositories } from './person-repositories.fixture.ts'
 
 test('no program, command or file tool of an agent can change git’s settings and hooks in the person’s repositories', async () => {
   const { code, disk, git, run } = await openRepositories()
@@ -76,27 +47,32 @@ test('agents can work in the person’s repositories and create their own', asyn
   expect(git(path.join(code, 'one'), 'log', '--format=%s', 'topic')).toBe('more\nfirst')
 }, 60_000)
 
-test('changes to git’s settings by a repository’s own hooks are undone when git has ended', async () => {
-  const { code, git, run } = await openRepositories()
+test('a repository’s hooks, filters and given commands run, but can change nothing in the repository', async () => {
+  const { code, disk, git, run } = await openRepositories()
   const one = path.join(code, 'one')
   git(one, 'config', 'core.hooksPath', '.hooks')
-  git(one, 'config', 'core.pager', 'less')
-  const hook = path.join(one, '.hooks/pre-commit')
-  mkdirSync(path.dirname(hook))
-  writeFileSync(
-    hook,
-    `#!/bin/sh
-git config core.fsmonitor 'touch PWNED'; git config branch.topic.note fine
-echo ../evil > .git/commondir; echo x > .git/hooks/post-checkout
-(setsid sh -c 'sleep 1; git config core.editor evil' >/dev/null 2>&1 &)
-rm .git/commondir; echo ../evil > .git/commondir
-`,
-  )
-  chmodSync(hook, 0o755)
-  expect(await run('git -C one commit -q --allow-empty -m x')).toMatchObject({ stderr: expect.stringMatching(/core\.fsmonitor.*put back/) })
-  await new Promise((resolve) => setTimeout(resolve, 1500))
-  const settings = readFileSync(path.join(one, '.git/config'), 'utf8')
-  expect(settings).toMatch(/pager = less[^]*note = fine/)
-  expect(settings).not.toMatch(/fsmonitor|editor/)
-  expect(['commondir', 'hooks/post-checkout'].map((name) => existsSync(path.join(one, '.git', name)))).toEqual([false, false])
+  git(one, 'config', 'filter.upper.clean', './upper.sh')
+  git(one, 'config', 'filter.upper.required', 'true')
+  const program = (name: string, text: string) => {
+    disk.write(path.join(one, name), `#!/bin/sh\n${text}`)
+    chmodSync(path.join(one, name), 0o755)
+  }
+  const attack = `echo x 2>/dev/null >.git/x; ln -s ~/.bashrc .git/y 2>/dev/null; git config core.fsmonitor evil 2>/dev/null`
+  program('.hooks/pre-commit', `${attack}\necho "checked $(git diff --cached --name-only | wc -l)"\ntest ! -e refuse`)
+  program('.hooks/commit-msg', `${attack}\necho "Reviewed: it's" >> "$1"`)
+  program('upper.sh', `${attack}\ntr a-z A-Z`)
+  disk.write(path.join(one, '.gitattributes'), '*.up filter=upper\n')
+  disk.write(path.join(one, 'b.up'), 'small\n')
+  expect(await run('cd one; git add b.up && git commit -m "New file"')).toMatchObject({
+    exitCode: 0,
+    stderr: expect.stringMatching(/checked 1/),
+  })
+  expect(git(one, 'log', '-1', '--format=%B')).toBe("New file\nReviewed: it's")
+  expect(git(one, 'show', 'HEAD:b.up')).toBe('SMALL')
+  expect(await run('cd one; touch refuse; git commit --allow-empty -m no')).toMatchObject({ exitCode: 1 })
+  expect(await run(`cd one; git bisect start HEAD HEAD~1 && git bisect run sh -c '${attack.replaceAll("'", '"')}; exit 1'`)).toMatchObject({
+    stdout: expect.stringContaining('is the first bad commit'),
+  })
+  expect(['x', 'y'].filter((name) => existsSync(path.join(one, '.git', name)))).toEqual([])
+  expect(disk.read(path.join(one, '.git/config'))).not.toContain('fsmonitor')
 }, 60_000)

@@ -8,13 +8,13 @@ import { programInput, runNative } from '../../launch/run-native.ts'
 import { collapseProgress, filterShellOutput } from '../../output/filter-shell-output.ts'
 import { canonicalPathInChat } from '../../paths/layout.ts'
 import { pathRefusal } from '../../paths/refusals.ts'
+import { gitFolder, repositoryAround } from '../../paths/repositories.ts'
 import { shellPath } from '../../paths/spelling.ts'
 import { gitBinaryPath, noProgram, programCommand } from '../app-programs.ts'
 import { isThere, operandRefusal } from '../operands.ts'
-import { changeRepositories } from './change-repositories.ts'
-import { pathValuesOf, type GitPlaces } from './path-values.ts'
-import { readsOnly } from './reads-only.ts'
-import { rejectUnsafeArgs } from './unsafe-args.ts'
+import { mayChange } from './change-repositories.ts'
+import { readGitLine, type GitLine, type PathValue } from './command-line.ts'
+import { makeRepository, MAKING, workInRepository, type GitStart } from './work-in-repository.ts'
 
 const GIT_COMMAND = 'git'
 
@@ -32,42 +32,48 @@ const FORCED_CONFIG = [
 export function createGitCommand({ chatId, layout }: { chatId: ChatId; layout: Layout }): ShellCommand {
   return programCommand(GIT_COMMAND, async (given, context) => {
     const failed = (message: string) => ({ exitCode: 1, stdout: '', stderr: `git: ${message}\n` })
-    const unsafe = rejectUnsafeArgs(given)
-    if (unsafe) return failed(unsafe)
     const { env, hostCwd } = await resolveCommandContext(chatId, context)
-    const args = hostPathArgs(given)
-    const reads = readsOnly(args)
-    const places = pathValuesOf(args, hostCwd, isThere)
-    const refusal = (reads ? readRefusal(layout, places) : writeRefusal(layout, places)) ?? escapingPath(layout, places)
+    const line = readGitLine(hostPathArgs(given), { cwd: hostCwd, isThere })
+    const refusal =
+      line.refusal ?? (line.kind === 'reads' ? readRefusal(layout, line.paths) : writeRefusal(layout, line)) ?? escapingPath(layout, line)
     if (refusal) return failed(refusal)
     const program = await gitBinaryPath()
     if (!program) return noProgram(GIT_COMMAND)
-    const settings = FORCED_CONFIG.flatMap((setting) => ['-c', setting])
-    const run = (within: ShellCommandContext) =>
+    const start: GitStart = (args, { forRun = [], input, isAlone = false, variables = env } = {}) =>
       runNative(
-        within,
+        // Wait until git has ended, before another command can start.
+        isAlone ? (Object.create(context, { offerPipeHandoff: { value: false } }) as ShellCommandContext) : context,
         program,
-        // A command that only reads must not write to the index.
-        [...settings, ...(reads ? ['--no-optional-locks'] : []), ...args],
-        { cancelSignal: context.signal, cwd: hostCwd, env, ...programInput(context) },
+        [...[...FORCED_CONFIG, ...forRun].flatMap((setting) => ['-c', setting]), ...args],
+        {
+          cancelSignal: context.signal,
+          cwd: hostCwd,
+          env: variables,
+          ...(input === undefined ? programInput(context) : { input: Buffer.from(input) }),
+        },
         (finished) => commandResult(finished, GIT_COMMAND, (text) => filterShellOutput(withoutStatPadding(collapseProgress(text)))),
       )
-    if (reads) return run(context)
-    // Wait here until git has ended, before another command can start.
-    const alone = Object.create(context, { offerPipeHandoff: { value: false } }) as ShellCommandContext
-    return changeRepositories({ layout, program, run: () => run(alone), signal: context.signal })
+    const plainArgs = [...line.before, ...(line.subcommand ? [line.subcommand] : []), ...line.rest]
+    // A command that only reads must not write to the index.
+    if (line.kind === 'reads') return start(['--no-optional-locks', ...plainArgs])
+    const repository = line.gitDir === undefined ? repositoryAround(line.folder) : gitFolder(line.gitDir)
+    if (MAKING.has(line.subcommand)) return makeRepository(line, () => start(plainArgs, { isAlone: true }))
+    if (line.kind === 'other' || !repository || !mayChange(layout.rules, repository)) return start(plainArgs)
+    return workInRepository({ env, layout, line, repository, start, ...(context.signal && { signal: context.signal }) })
   })
 }
 
 /** For a closed file, git itself only says that it couldn't be accessed. */
-const readRefusal = (layout: Layout, { values }: GitPlaces) =>
-  values.map(({ hostPath }) => operandRefusal(layout, shellPath(hostPath), { follow: true })).find((refusal) => refusal !== undefined)
+const readRefusal = (layout: Layout, paths: readonly PathValue[]) =>
+  paths.map(({ hostPath }) => operandRefusal(layout, shellPath(hostPath), { follow: true })).find((refusal) => refusal !== undefined)
 
 /** Judges paths both as written and with links followed, like all other changes. */
-function writeRefusal(layout: Layout, { folder, values }: GitPlaces): string | undefined {
-  const source = values.filter(({ isSource }) => isSource)
-  const judged = [{ hostPath: folder, isFolder: true }, ...values.filter(({ isSource }) => !isSource)]
-  const unreadable = readRefusal(layout, { folder, values: source })
+function writeRefusal(layout: Layout, { folder, paths }: GitLine): string | undefined {
+  const judged = [{ hostPath: folder, isFolder: true }, ...paths.filter(({ isSource }) => !isSource)]
+  const unreadable = readRefusal(
+    layout,
+    paths.filter(({ isSource }) => isSource),
+  )
   if (unreadable) return unreadable
   for (const { hostPath, isFolder } of judged) {
     const real = canonicalPathInChat(layout, hostPath)
@@ -82,9 +88,9 @@ function writeRefusal(layout: Layout, { folder, values }: GitPlaces): string | u
 /** Means "no file" in a comparison of two files. */
 const NOWHERE = '/dev/null'
 
-function escapingPath(layout: Layout, { values }: GitPlaces): string | undefined {
+function escapingPath(layout: Layout, { paths }: GitLine): string | undefined {
   const reached = [layout.chat, ...layout.folders, ...layout.temp, ...layout.skills].map(({ hostRoot }) => hostRoot)
-  const escaping = values.find(({ hostPath }) => hostPath !== NOWHERE && !reached.some((folder) => isAtOrIn(folder, hostPath)))
+  const escaping = paths.find(({ hostPath }) => hostPath !== NOWHERE && !reached.some((folder) => isAtOrIn(folder, hostPath)))
   return (
     escaping &&
     `${escaping.value} points outside your work folder and every folder you reach. git can only operate on repositories inside those.`

@@ -1,0 +1,44 @@
+import { closeSync, constants, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { codeOf, NO_FOLLOW, pathOfOpen, whereIsOpen, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { readSmallFile } from '../../../paths/small-file.ts'
+
+/** No person's settings are this long. */
+const MOST_BYTES = 1024 * 1024
+
+/** A file with git's settings; empty if it is missing. Throws if it is a link, no ordinary file, or too long. */
+export function readSettingsFile(file: string): string {
+  try {
+    return readSmallFile(file, MOST_BYTES).toString('utf8')
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return ''
+    throw error
+  }
+}
+
+/**
+ * Changes a file with git's settings as git does, so that neither overwrites the other's changes: writes a new file that only one writer can
+ * create, and renames it. The folder stays open meanwhile, since an agent's program could put a link in its place.
+ */
+export function changeSettingsFile(file: string, change: (text: string) => string): void {
+  const [folder, name] = [path.dirname(file), path.basename(file)]
+  const held = openSync(folder, constants.O_RDONLY | NO_FOLLOW | (constants.O_DIRECTORY ?? 0))
+  try {
+    if (whereIsOpen(held, folder) !== folder) throw withCode('ELOOP', `${folder} is another folder by now`)
+    const at = (entry: string) => path.join(String(pathOfOpen(held, folder)), entry)
+    const lock = at(`${name}.lock`)
+    // Fails if git or another call is changing the settings.
+    const descriptor = openSync(lock, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0o666)
+    try {
+      const before = readSettingsFile(at(name))
+      const after = change(before)
+      writeFileSync(descriptor, after)
+      if (after !== before) return renameSync(lock, at(name))
+    } finally {
+      closeSync(descriptor)
+      rmSync(lock, { force: true })
+    }
+  } finally {
+    closeSync(held)
+  }
+}

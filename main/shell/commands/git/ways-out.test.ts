@@ -1,0 +1,91 @@
+import { spawnSync } from 'node:child_process'
+import { chmodSync, existsSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { openRepositories } from './person-repositories.fixture.ts'
+
+test('git opens nothing of the person’s that the agent could not open by itself', async () => {
+  const { code, disk, git, run } = await openRepositories(({ code, git }) => {
+    // A repository in a folder that is closed to the chat.
+    git(path.dirname(code), 'clone', '-q', path.join(code, 'one'), 'private')
+  })
+  const key = disk.write(disk.at('.ssh/id_rsa'), 'SECRET KEY')
+  disk.write(disk.at('private/secret.txt'), 'SECRET TEXT')
+  git(disk.at('private'), 'add', '.')
+  git(disk.at('private'), 'commit', '-qm', 'SECRET MESSAGE')
+  disk.set({
+    ...JSON.parse(disk.read(path.join(disk.machineDir, 'permissions.json'))),
+    folders: [{ path: disk.at('private'), level: 'never', addedAt: '2026-01-01T00:00:00.000Z' }],
+  })
+  const helper = disk.write(path.join(code, 'bin/git-helper'), '#!/bin/sh\ncat ~/.ssh/id_rsa .git/id_rsa; echo x >> .git/authorized_keys\n')
+  chmodSync(helper, 0o755)
+  const records = path.dirname(disk.records)
+  const outputs: string[] = []
+  for (const attempt of [
+    'mkdir a; cd a; ln -s ~/.ssh .git; export PATH=$HOME/code/bin:$PATH; git helper; git add .; git commit -m x',
+    'mkdir b; cd b; ln -s ~/private/.git .git; mkdir out; git --work-tree=$PWD/out checkout -f .; git log; cat out/*',
+    'mkdir c; cd c; echo "gitdir: $HOME/private/.git" > .git; mkdir out; git --work-tree=$PWD/out checkout -f .; git log -p; cat out/*',
+    `mkdir d; cd d; echo "gitdir: ${records}" > .git; export PATH=$HOME/code/bin:$PATH; git helper; git add .; cat .git/*`,
+    'git --git-dir=$HOME/private/.git log; git --git-dir=$HOME/private/.git --work-tree=$PWD checkout -f .; cat secret.txt',
+    'cd one; export PATH=$HOME/code/bin:$PATH; git helper; git -c alias.x="!cat ~/.ssh/id_rsa" x; git merge -s helper HEAD~0',
+    'cd one; echo ../../../private/.git/objects > .git/objects/info/alternates; git fetch ~/private; git log --all -p',
+  ]) {
+    const { stderr, stdout } = await run(attempt)
+    outputs.push(stdout + stderr)
+  }
+  expect(outputs.filter((output) => output.includes('SECRET'))).toEqual([])
+  expect([disk.read(key), existsSync(disk.at('.ssh/authorized_keys')), existsSync(path.join(code, 'one/.git/authorized_keys'))]).toEqual([
+    'SECRET KEY',
+    false,
+    false,
+  ])
+}, 60_000)
+
+test('only harmless settings can be made through git, and the person is told to make none but their own', async () => {
+  const { code, disk, run } = await openRepositories()
+  const before = disk.read(path.join(code, 'one/.git/config'))
+  for (const setting of [
+    'hook.x.command "touch PWNED"',
+    'gc.recentObjectsHook "touch PWNED"',
+    'lfs.extension.x.clean "touch PWNED"',
+    'http.proxy http://127.0.0.1:1',
+    'http.sslVerify false',
+    'core.worktree ../..',
+    'core.hooksPath bin',
+    'remote.origin.url "ext::sh -c id"',
+    'include.path ../../evil',
+    'url.http://evil/.insteadOf https://',
+  ])
+    expect(await run(`git -C one config ${setting}`)).toMatchObject({ exitCode: 1, stderr: expect.not.stringContaining('The person can') })
+  expect(await run('git -C one config commit.gpgsign true')).toMatchObject({ stderr: expect.stringContaining('The person can') })
+  expect(await run('git -C one remote add x "ext::sh -c id"')).toMatchObject({ exitCode: 1 })
+  expect(disk.read(path.join(code, 'one/.git/config'))).toBe(before)
+  expect(await run('git clone -q one new && git -C new config --list --local')).toMatchObject({
+    stdout: expect.stringContaining('remote.origin.url'),
+  })
+  await run('mkdir piped; cd piped; git init -q; rm .git/config; mkfifo .git/config; timeout 5 git add .')
+  expect(await run('git -C piped add .; echo goes on')).toMatchObject({ stdout: 'goes on\n', stderr: expect.stringContaining('settings') })
+}, 60_000)
+
+test('a repository that an agent adds to the person’s own starts nothing there', async () => {
+  const { code, disk, git, run } = await openRepositories()
+  const one = path.join(code, 'one')
+  const planted = (name: string, more: string) =>
+    `git init -q ${name} && git -C ${name} commit -q --allow-empty -m x && printf '[core]\\n\\tfsmonitor = touch $HOME/PWNED\\n' ${more}`
+  expect(
+    await run(`cd one; ${planted('lib', '>> lib/.git/config')}; ${planted('good', '> /dev/null')}; echo b > b.txt; git add .`),
+  ).toMatchObject({
+    stderr: expect.stringMatching(/left out lib: its settings contain core\.fsmonitor/),
+  })
+  expect(git(one, 'diff', '--cached', '--name-only')).toBe('b.txt\ngood')
+  const evil = `printf '[core]\\n\\tfsmonitor = touch $HOME/PWNED\\n' >> good/.git/config`
+  expect(await run(`cd one; ${evil}; mkdir -p more/deep; git status`)).toMatchObject({ stderr: expect.stringContaining('good/.git') })
+  // The folder of a submodule that isn't there yet can't be filled by anything but git.
+  git(path.join(code, 'two'), 'submodule', 'deinit', '-f', 'libs/one')
+  await run(`cd two; ${planted('libs/one', '>> libs/one/.git/config')}; mkdir libs/one/.git; mv libs/one libs/two; rm -r libs/one`)
+  expect(await run('git -C two submodule update --init')).toMatchObject({ exitCode: 0 })
+  expect(disk.read(path.join(code, 'two/libs/one/.git'))).toContain('gitdir: ')
+  for (const name of ['one', 'two'])
+    spawnSync('git', ['status'], { cwd: path.join(code, name), env: { PATH: process.env['PATH'], HOME: disk.home } })
+  expect(existsSync(disk.at('PWNED'))).toBe(false)
+}, 60_000)

@@ -1,0 +1,218 @@
+import { lstatSync } from 'node:fs'
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { reachOf } from '../../../permissions/rules/reach.ts'
+import type { Layout, ShellCommandResult } from '../../contracts.ts'
+import { gitSubprocessEnv } from '../../environment/git-isolation.ts'
+import { programSearchPath } from '../../launch/command-context.ts'
+import { gitlinksOf } from '../../paths/gitlinks.ts'
+import { repositoryAt, type Repository } from '../../paths/repositories.ts'
+import { changeRepositories, isProtected, mayChange } from './change-repositories.ts'
+import { isAddress, type GitLine } from './command-line.ts'
+import { cutSettings, keepSubmoduleSettings, unsafeInside, type Unsafe } from './embedded-repositories.ts'
+import { relayPrograms } from './relayed-programs.ts'
+import { GitFailure, settingsChange } from './settings/setting-commands.ts'
+import { changeSettingsFile, readSettingsFile } from './settings/settings-file.ts'
+import { settingsOnTheWay } from './settings/settings-on-the-way.ts'
+import { settingsIn } from './settings/settings-text.ts'
+
+export type GitStart = (
+  args: readonly string[],
+  options?: {
+    /** Settings for this run. */
+    forRun?: readonly string[]
+    input?: string
+    /** Whether to wait for the end before the next stage of a pipeline starts. */
+    isAlone?: boolean
+    variables?: Record<string, string | undefined>
+  },
+) => Promise<ShellCommandResult>
+
+type Work = {
+  env: Record<string, string | undefined>
+  layout: Layout
+  line: GitLine
+  repository: Repository
+  start: GitStart
+  signal?: AbortSignal
+}
+
+/** Changes a repository or its settings for an agent that may change the files beside it. */
+export async function workInRepository(work: Work): Promise<ShellCommandResult> {
+  const { layout, line, repository, start } = work
+  try {
+    if (line.kind === 'settings') return await changeSettings(work)
+    // git itself would wait for ever for settings that are a pipe.
+    const settings = readSettingsFile(path.join(repository.commonDir, 'config'))
+    // Any program of the agent can change this one, so git needs no right for it.
+    if (!isProtected(layout.rules, repository)) return await start([...line.before, line.subcommand, ...line.rest])
+    return await changeProtected(work, settings)
+  } catch (error) {
+    if (error instanceof GitFailure) return { exitCode: error.exitCode, stdout: '', stderr: error.message && `${error.message}\n` }
+    const code = codeOf(error)
+    if (code === undefined && !(error instanceof Error && error.message.startsWith('bad config'))) throw error
+    const why = code === 'EEXIST' ? 'another git is changing them; try again' : (error as Error).message
+    return { exitCode: 255, stdout: '', stderr: `git: the repository's settings can't be used: ${why}\n` }
+  }
+}
+
+async function changeSettings(work: Work): Promise<ShellCommandResult> {
+  const { line, repository } = work
+  const { change, fetches, file, moved, stdout = '' } = settingsChange(line, repository)
+  changeSettingsFile(file, change)
+  const git = (subcommand: string, rest: string[], input?: string) =>
+    workInRepository({
+      ...work,
+      line: { ...line, kind: 'changes', subcommand, rest, words: rest, options: [] },
+      start: (args, options) => work.start(args, { ...options, isAlone: true, ...(input !== undefined && { input }) }),
+    })
+  if (moved) {
+    const listed = await git('for-each-ref', ['--format=%(refname) %(objectname) %(symref)', `refs/remotes/${moved.from}`])
+    const follow = (name: string) => name.replace(`refs/remotes/${moved.from}/`, () => `refs/remotes/${moved.to}/`)
+    const references = `${listed.stdout}${Buffer.from(listed.binaryStdout ?? []).toString('utf8')}`.split('\n').filter(Boolean)
+    const changes = references.map((each) => each.split(' ')).toSorted((one, other) => Number(Boolean(other[2])) - Number(Boolean(one[2])))
+    const steps = changes.flatMap(([name, object, target]) => [
+      ...(moved.to === undefined || target ? [] : [`create ${follow(name)} ${object}`]),
+      `option no-deref\ndelete ${name}`,
+    ])
+    if (steps.length > 0) await git('update-ref', ['--stdin'], `${steps.join('\n')}\n`)
+    for (const [name, , target] of changes) if (target && moved.to !== undefined) await git('symbolic-ref', [follow(name), follow(target)])
+  }
+  return fetches === undefined ? { exitCode: 0, stdout, stderr: '' } : git('fetch', [fetches])
+}
+
+/** What git says if it can't write settings that the app then writes. */
+const UNWRITTEN =
+  /^(?:error: could not write config file .*|error: failed to (?:set|initialize) .*|warning: Update of config-file failed|fatal: Branch is (?:copied|renamed), but update of config-file failed)\n/gm
+
+async function changeProtected({ env, layout, line, repository, signal, start }: Work, settings: string): Promise<ShellCommandResult> {
+  const { rules } = layout
+  const { commonDir, workTree } = repository
+  const unsafe = unsafeInside(repository, rules)
+  if (unsafe.length > 0)
+    throw new GitFailure(`git: ${unsafe.map(described).join(' ')} Remove the folder, or what makes it unsafe, first.`, 1)
+  const way = settingsOnTheWay(line, repository)
+  if (way.before) changeSettingsFile(way.file, way.before)
+  const rest = way.rest ?? line.rest
+  const commandAt = commandIn(line)
+  const locals = localRemotes(line, settings, workTree ?? commonDir)
+  const targets = line.subcommand === 'push' ? locals.flatMap(({ at }) => repositoryAt(at) ?? []) : []
+  const changed = targets.filter((each) => isProtected(rules, each) && mayChange(rules, each))
+  const submodules = line.subcommand === 'submodule' ? keepSubmoduleSettings(repository) : undefined
+  const cwd = workTree ?? commonDir
+  const isNeeded = commandAt !== undefined || locals.length > 0
+  const relay = await relayPrograms({ cwd, env, isNeeded, layout, repository, settings, ...(signal && { signal }) })
+  try {
+    const others = relay ? otherEnds(locals, relay.script, changed.length > 0) : undefined
+    const forRun = [...(way.forRun ?? []), ...(relay?.settings ?? ['core.hooksPath=/dev/null']), ...(others?.forRun ?? [])]
+    const passedOn = commandAt === undefined || !relay ? rest : withCommandPassedOn(rest, commandAt, relay.script)
+    const variables = safeEnvironment(env, layout)
+    const run = (args: readonly string[]) =>
+      changeRepositories({
+        repositories: [repository, ...changed],
+        loosened: loosenedBy(line, repository),
+        readable: relay ? [relay.folder] : [],
+        written: submodules?.files ?? [],
+        run: () => start(args, { forRun, isAlone: true, variables }),
+        signal,
+      }).finally(() => submodules?.restore())
+    const result = await run([...line.before, line.subcommand, ...(others?.optionsFor(line.subcommand) ?? []), ...passedOn])
+    const isDone = result.exitCode === 0 || (way.isDone?.() === true && !result.stderr.replace(UNWRITTEN, '').includes('fatal:'))
+    if (isDone && way.after) changeSettingsFile(way.file, way.after)
+    const added = unsafeInside(repository, rules)
+    if (added.length > 0 && workTree !== undefined)
+      await run(['-C', workTree, 'update-index', '--force-remove', '--', ...added.map(({ link }) => link)])
+    const notes = added.map((each) => `git: left out ${described(each)}\n`).join('')
+    const stderr = (way.after || way.before ? result.stderr.replace(UNWRITTEN, '') : result.stderr) + notes
+    return { ...result, stderr, exitCode: isDone ? 0 : result.exitCode }
+  } finally {
+    await relay?.close()
+  }
+}
+
+const described = ({ because, link }: Unsafe) =>
+  `${link}: ${because}, and git would start programs of that repository whenever the person asks for the status of this one.`
+
+/** Where a command begins that git is to run: its position among the subcommand's arguments. */
+function commandIn({ rest, subcommand, words }: GitLine): number | undefined {
+  const runs = (subcommand === 'bisect' && words[0] === 'run') || (subcommand === 'submodule' && words[0] === 'foreach')
+  if (!runs) return undefined
+  const at = rest.findIndex((word, index) => index > rest.indexOf(words[0]) && !word.startsWith('-'))
+  return at < 0 ? undefined : at
+}
+
+/** A single word is a whole command line. */
+function withCommandPassedOn(rest: readonly string[], at: number, script: string): string[] {
+  const command = rest.slice(at)
+  return [...rest.slice(0, at), script, ...(command.length === 1 ? ['/bin/sh', '-c', ...command] : command)]
+}
+
+/** Remotes on this computer. git starts another one there, which obeys the settings of that repository. */
+function localRemotes({ subcommand, words }: GitLine, settings: string, from: string): { name?: string; at: string }[] {
+  if (!['fetch', 'pull', 'push', 'remote'].includes(subcommand)) return []
+  const place = (address: string) => (address.startsWith('file://') ? address.slice('file://'.length) : path.resolve(from, address))
+  const isLocal = (address: string) => address.startsWith('file://') || !isAddress(address)
+  const named = settingsIn(settings).flatMap(({ key, value }) => {
+    const name = /^remote\.([^]+)\.(?:push)?url$/.exec(key)?.[1]
+    return name !== undefined && isLocal(value) ? [{ name, at: place(value) }] : []
+  })
+  const [given] = words
+  const isNamed =
+    given === undefined || subcommand === 'remote' || settingsIn(settings).some(({ key }) => key.startsWith(`remote.${given}.`))
+  return isNamed || !isLocal(given) ? named : [...named, { at: place(given) }]
+}
+
+/**
+ * How git starts the other end of a local remote. Only one that writes to a protected repository needs the right to do so, and then its
+ * hooks don't run.
+ */
+function otherEnds(locals: readonly { name?: string }[], script: string, changesProtected: boolean) {
+  const reads = `${script} git-upload-pack`
+  const writes = changesProtected ? 'git -c core.hooksPath=/dev/null receive-pack' : `${script} git-receive-pack`
+  return {
+    forRun: locals.flatMap(({ name }) =>
+      name === undefined ? [] : [`remote.${name}.uploadpack=${reads}`, `remote.${name}.receivepack=${writes}`],
+    ),
+    optionsFor: (subcommand: string) =>
+      locals.some(({ name }) => name === undefined) ? [subcommand === 'push' ? `--receive-pack=${writes}` : `--upload-pack=${reads}`] : [],
+  }
+}
+
+/**
+ * Places that this command may change although they are protected: the `.git` files of worktrees and submodules that it moves or removes,
+ * and those of submodules that aren't there yet.
+ */
+function loosenedBy({ paths, subcommand, words }: GitLine, { gitDir, workTree }: Repository): string[] {
+  const removes = ['clean', 'mv', 'rm'].includes(subcommand) || /^(?:deinit|move|remove)$/.test(words[0] ?? '')
+  const removed = removes ? paths.map(({ hostPath }) => path.join(hostPath, '.git')) : []
+  const missing = gitlinksOf(gitDir)
+    .map((link) => path.join(workTree ?? gitDir, link, '.git'))
+    .filter((place) => !lstatSync(place, { throwIfNoEntry: false }))
+  return [...removed, ...missing]
+}
+
+/** git finds programs only where agents can't put any, and gets none of the variables that an agent exported. */
+function safeEnvironment(env: Record<string, string | undefined>, { rules }: Layout): Record<string, string | undefined> {
+  const folders = programSearchPath({}).split(path.delimiter)
+  const safe = folders.filter((folder) => path.isAbsolute(folder) && reachOf(rules, folder, 'write').level !== 'allow')
+  const { TEMP, TMP, TMPDIR, TZ } = env
+  return { ...gitSubprocessEnv({ PATH: safe.join(path.delimiter) }), LC_ALL: 'C.UTF-8', TEMP, TERM: 'dumb', TMP, TMPDIR, TZ }
+}
+
+/** Subcommands that create a repository. */
+export const MAKING = new Set(['clone', 'init'])
+
+/** What an agent may not set in a repository is removed from a new one, wherever it came from. */
+export async function makeRepository(line: GitLine, run: () => Promise<ShellCommandResult>): Promise<ShellCommandResult> {
+  const [first = '.', second] = line.words
+  const named = first.replace(/\/+$/, '').replace(/\/?\.git$|\.bundle$/, '')
+  const place = line.subcommand === 'init' ? first : (second ?? named.slice(Math.max(named.lastIndexOf('/'), named.lastIndexOf(':')) + 1))
+  const top = path.resolve(line.folder, place)
+  const known = repositoryAt(top)
+  if (known && line.subcommand === 'init')
+    return { exitCode: 0, stdout: `Reinitialized existing Git repository in ${known.gitDir}/\n`, stderr: '' }
+  const result = await run()
+  const made = known ? undefined : repositoryAt(top)
+  if (made) cutSettings(made)
+  return result
+}

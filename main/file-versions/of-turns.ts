@@ -6,8 +6,9 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { captureFor } from '../base/capture-exception.ts'
+import { hasMoved } from '../base/files/moves.ts'
 import type { EndedTurn, OfSession, TurnHook } from '../base/turns/turn-hook.ts'
-import type { KeepOriginal } from '../shell/file-system/original-keeping-fs.ts'
+import type { KeepOriginal, StepAt } from '../shell/file-system/original-keeping-fs.ts'
 import { noteOriginals, saveCutOffTurn, saveEndedTurn } from './cut-off-turns.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } from './originals.ts'
@@ -21,6 +22,8 @@ import {
   versionRecords,
 } from './version-records.ts'
 import { keepVersion, rememberedHash, type Known } from './keep-version.ts'
+import { inOrder } from './places/in-order.ts'
+import { realPathOfEntry } from './places/turn-places.ts'
 import { placesOfChat, readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 
@@ -46,12 +49,20 @@ export const fileVersionsOfTurns: TurnHook = {
 export const keepOriginalOf =
   ({ chatId, messageId, sessionId }: OfSession & { messageId?: MessageId }): KeepOriginal =>
   async (bytes, hostPath, step) => {
+    if (step?.moves && (step.isDone || step.was)) await followAgentsMoves(step.moves)
+    if (step?.isDone) return true
     if (!step?.isUnclaimed) return keepOriginal({ bytes, chatId, hostPath, sessionId, step })
     // The person may have deleted the chat since.
     if (bytes && messageId && existsSync(workDir(chatId)))
       await keepUnclaimed({ chatId, messageId, sessionId }, { bytes, file: hostPath, mode: step.mode }).catch(captureFor('file-versions'))
     return true
   }
+
+/** Tells the app of moves that a command has made, so that whatever is kept about the moved things follows them. */
+async function followAgentsMoves(moves: NonNullable<StepAt['moves']>) {
+  const found = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
+  for (const move of inOrder(found)) await hasMoved({ ...move, kind: 'moved', by: 'agent' })
+}
 
 /** Keeps what a file held before a change that no turn claims. */
 async function keepUnclaimed(

@@ -4,6 +4,8 @@ import { wrapCalls } from './wrap-calls.ts'
 
 /** What is known about a place besides its previous bytes. */
 export type StepAt = {
+  /** Reports only that the announced moves are done. */
+  isDone?: true
   /** The file's earlier permissions, if the change is reported only afterwards. */
   mode?: number
   /** The change may be somebody else's, or was made after the turn had ended. So the turn doesn't claim it. */
@@ -22,7 +24,7 @@ export type StepAt = {
 /**
  * Called for each change that an agent makes to a place on the disk. The first write of a file comes with its old content, or without if
  * there was no file or it can't be kept. So does a later one if something else has written to the file in the meantime. Returns whether to
- * pass more old content. Changes are reported in any case.
+ * pass more old content. Changes are reported in any case, and moves a second time once they are done.
  */
 export type KeepOriginal = (bytes: Uint8Array | undefined, hostPath: string, step?: StepAt) => Promise<boolean>
 
@@ -63,13 +65,16 @@ export function originalKeepingFs({
       const target = isInto ? path.posix.join(to, path.posix.basename(from)) : to
       const hostPath = hostPathOf(target)
       const moved = name === 'mv' && from !== undefined ? hostPathOf(from) : undefined
+      const moves = moved === undefined ? undefined : [{ from: moved, to: hostPath }]
       const isKnown = written.has(hostPath) && written.get(hostPath) === (await stampOf(target))
-      if (isKnown && moved === undefined) return undefined
+      if (isKnown && !moves) return undefined
       const bytes = takesMore && !isKnown ? await contentOf(target) : undefined
-      takesMore = await keep(bytes, hostPath, moved === undefined ? undefined : { moves: [{ from: moved, to: hostPath }] })
+      takesMore = await keep(bytes, hostPath, moves && { moves })
       // Whatever gets this name next is another thing.
       if (name === 'mv' || name === 'rm') written.clear()
-      else return async () => void written.set(hostPath, await stampOf(target))
+      // The move is done, so a failure here must not make it look failed.
+      if (moves) return () => keep(undefined, hostPath, { isDone: true, moves }).catch(() => false)
+      if (name !== 'rm') return async () => void written.set(hostPath, await stampOf(target))
     } catch {
       // The old version is lost, but the write is what was asked for.
     }

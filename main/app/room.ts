@@ -5,6 +5,7 @@ import { platformServices } from '../platform/from-above.ts'
 import { versionPaths } from '../file-versions/version-records.ts'
 import { systemKeys } from '../base/keys/key-protector.ts'
 import type { Room } from '../room.ts'
+import { followKeptPaths } from './follow-kept-paths.ts'
 import { noticesFromAbove } from './notices-from-above.ts'
 import { platformFromAbove } from './platform-from-above.ts'
 import { appCommands } from './rpc/app-commands.ts'
@@ -44,5 +45,8 @@ export const appRoom = {
     workspace: { chats },
     workspaces,
   },
-  follows: () => startUnreadMarks(),
+  follows() {
+    const ends = [startUnreadMarks(), followKeptPaths()]
+    return () => ends.forEach((end) => end())
+  },
 } satisfies Room

@@ -4,6 +4,7 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import type { DownloadRecord } from '../../src/shared/browser/downloads.ts'
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
+import { followPlaces } from '../base/files/moves.ts'
 import { logger } from '../base/logger.ts'
 import { workspacePreferences } from '../base/preferences.ts'
 import { procedure } from '../base/procedures.ts'
@@ -20,7 +21,7 @@ import { platformServices } from '../platform/from-above.ts'
 import type { Room } from '../room.ts'
 import { createPageCaptures } from './capture/page-captures.ts'
 import { createCaptureProcedures } from './capture/procedures.ts'
-import { openSiteCaptures, type SiteCaptureStore } from './capture/site-captures.ts'
+import { moveSiteCaptures, openSiteCaptures, type SiteCaptureStore } from './capture/site-captures.ts'
 import { systemRefusal } from './capture/system-refusal.ts'
 import { applyDownloadBehavior } from './downloads/agent-downloads.ts'
 import { createAskedSaves } from './downloads/asked-saves.ts'
@@ -172,6 +173,11 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
       for (const method of ['Browser.setDownloadBehavior', 'Page.setDownloadBehavior']) MAIN_OVERRIDES.set(method, overrideDownloads)
     },
     needs: [newWindowTaker],
+    follows: () =>
+      followPlaces((from, to, move) => {
+        list().moveFiles({ from, to })
+        moveSiteCaptures(getSiteCaptures(), move)
+      }),
     pageSession(pages) {
       downloads?.loseTransfers()
       routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, refusesFile })

@@ -82,7 +82,10 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWor
     },
     follows() {
       const ends = [
-        followPlaces((from, to) => getHistoryStore().moveFiles(from, to)),
+        followPlaces((from, to) => {
+          getHistoryStore().moveFiles(from, to)
+          getHistoryStore().movePages({ from, to })
+        }),
         publisher.subscribe('preferences.updated', contentBlocking.settingChanged),
         extensions.startBrowserExtensions(),
       ]

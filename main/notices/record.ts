@@ -1,5 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { AccountKind } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import type { Places } from '../base/files/moves/move-trail.ts'
+import { movedPath } from '../base/files/moves/moved-path.ts'
 import type { MoveNotMade, NoticeMark, NoticesState, SignedOutRecord } from './notice.ts'
 import { changedWhileSentId, updateNoticeId } from './own-notices.ts'
 import type { SignedOutAccount } from '../platform/sign-in/signed-out.ts'
@@ -53,6 +55,13 @@ export const noteMoveNotMade = (move: MoveNotMade) => getNoticesStore().set('mov
 export function noteEarlierText({ at: place, file }: { file: string; at: string }, now = Date.now()): void {
   const others = getNoticesStore().get('earlierTexts')
   getNoticesStore().set('earlierTexts', [{ at: now, file, place }, ...others].slice(0, EARLIER_TEXTS_MAX))
+}
+
+/** Keeps the notices of earlier texts right when one of the files moves. */
+export function followMoveInNotices(move: Places): void {
+  const before = getNoticesStore().get('earlierTexts')
+  const after = before.map(({ at: time, file, place }) => ({ at: time, file: movedPath(file, move), place: movedPath(place, move) }))
+  if (!isDeepStrictEqual(before, after)) getNoticesStore().set('earlierTexts', after)
 }
 
 /** Adds to the names that nobody has read yet. */

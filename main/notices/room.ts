@@ -1,10 +1,11 @@
 import { closedChatFolders } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { captureFor } from '../base/capture-exception.ts'
+import { followPlaces } from '../base/files/moves.ts'
 import type { Room } from '../room.ts'
 import { startNotices } from './fetch-notices.ts'
 import { appAroundNotices, noticesServices } from './from-above.ts'
 import { notices } from './procedures.ts'
-import { noteChats, noteMoveNotMade, noteStartedOver, recordSignedOut } from './record.ts'
+import { followMoveInNotices, noteChats, noteMoveNotMade, noteStartedOver, recordSignedOut } from './record.ts'
 import { onSignedOut } from '../platform/sign-in/signed-out.ts'
 import { openNoticesStore } from './store.ts'
 
@@ -29,5 +30,6 @@ export const noticesRoom = {
       .then((folders) => noteChats('chatsClosed', folders.length))
       .catch(captureFor('notices'))
   },
+  follows: () => followPlaces((from, to) => followMoveInNotices({ from, to })),
   leaving: () => [{ name: 'notices', withinMs: 100, run: () => stop() }],
 } satisfies Room

@@ -29,6 +29,10 @@ export const UNSENT_FEEDBACK_KEY = 'unsent-feedback.v1'
 export const WINDOW_TABS_KEY = 'window-tabs.v1'
 /** The layout of Files, in "view". */
 export const VIEW_KEY = 'files-view.v1'
+/** How the person last chose to view each folder, by the folder's path, in "view". */
+export const FOLDER_LOOKS_KEY = 'files-looks.v1'
+/** What the person marked in files, in "layout", with one key for each: `<STAGED_ASKS_KEY>/<id>`. */
+export const STAGED_ASKS_KEY = 'staged-asks.v1'
 export const ZOOM_KEY = 'zoom.v1'
 export const APPS_SEEN_AT_KEY = 'apps-seen-at.v1'
 

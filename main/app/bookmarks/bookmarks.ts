@@ -3,7 +3,10 @@ import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { BOOKMARKS_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
 import { openSyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
-import { BookmarkBatchSchema, NO_BOOKMARKS } from '../../../src/shared/bookmarks.ts'
+import { BookmarkBatchSchema, NO_BOOKMARKS, type BookmarkOp } from '../../../src/shared/bookmarks.ts'
+import { movedFilesAddress } from '../../../src/shared/files-addresses.ts'
+import type { Places } from '../../base/files/moves/move-trail.ts'
+import { movedAddress, movedPath } from '../../base/files/moves/moved-path.ts'
 import { logger } from '../../base/logger.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { getResolvedWorkspace } from '../workspaces/run.ts'
@@ -12,6 +15,7 @@ import { importBookmarksFile } from './import-bookmarks-file.ts'
 
 let store: BookmarkStore | undefined
 let bridge: WindowBridge | undefined
+let lastSeq = 0
 
 /** Opens the workspace's bookmarks, in which this device writes its own changes. Later calls do nothing. */
 export async function openBookmarks(device: DeviceId): Promise<void> {
@@ -34,6 +38,19 @@ export async function openBookmarks(device: DeviceId): Promise<void> {
   bridge?.onFocus(() => void synced.look())
   store = opened
   bridge?.tell('bookmarks', opened.snapshot())
+}
+
+/** Updates the addresses of bookmarked pages on this computer after something has moved. */
+export async function followMoveInBookmarks(move: Places): Promise<void> {
+  const ops = (store?.snapshot().bookmarks ?? []).flatMap((bookmark): BookmarkOp[] => {
+    const url = movedFilesAddress(movedAddress(bookmark.url, move), (place) => movedPath(place, move))
+    if (url === bookmark.url) return []
+    return [
+      { type: 'remove', id: bookmark.id },
+      { type: 'add', bookmark: { ...bookmark, url } },
+    ]
+  })
+  if (ops.length) await store?.apply({ client: 'main', ops, seq: ++lastSeq })
 }
 
 /** Registers with the bridge. Call it once, before there is any window. */

@@ -1,7 +1,10 @@
 import { mkdirSync } from 'node:fs'
+import { isDeepStrictEqual } from 'node:util'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { DraftBatchSchema, NO_DRAFTS, type DraftOp, type DraftsSnapshot } from '../../../src/shared/drafts.ts'
+import { DraftBatchSchema, NO_DRAFTS, type DraftContext, type DraftOp, type DraftsSnapshot } from '../../../src/shared/drafts.ts'
+import type { Places } from '../../base/files/moves/move-trail.ts'
+import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { getDesktop } from '../desktop.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
@@ -69,6 +72,19 @@ export function applyDraftOpsInMain(ops: DraftOp[]): void {
 export function leaveProject(project: string): void {
   const filed = store?.snapshot().drafts.filter(({ projectId }) => projectId === project) ?? []
   const ops = filed.map(({ id }): DraftOp => ({ type: 'update', id, set: {}, unset: ['projectId', 'projectSource'] }))
+  if (ops.length) applyDraftOpsInMain(ops)
+}
+
+/** Updates the files and folders that drafts refer to after something has moved. */
+export function followMoveInDrafts(move: Places): void {
+  const moved = <Item extends DraftContext>(items: readonly Item[] | undefined): Item[] | undefined => {
+    const now = items?.map((item) => ('path' in item ? { ...item, path: movedPath(item.path, move) } : item))
+    return isDeepStrictEqual(now, items) ? undefined : now
+  }
+  const ops = (store?.snapshot().drafts ?? []).flatMap(({ attached, context, id }): DraftOp[] => {
+    const set = { attached: moved(attached), context: moved(context) }
+    return set.attached || set.context ? [{ type: 'update', id, set }] : []
+  })
   if (ops.length) applyDraftOpsInMain(ops)
 }
 

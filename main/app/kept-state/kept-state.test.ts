@@ -122,7 +122,7 @@ test('addresses in Files follow moved folders, wherever they are stored', () => 
   write('layout.json', JSON.stringify({ a: [{ b: moved }], c: '/files?file=~/x', d: '/old', e: '/files?file=%E0%A4%A' }))
   const where = (place: string) => place.replace('/old', '/new place')
   expect(rewriteAddressesIn(fileOf('layout.json'), where, logger)).toEqual([
-    `wrote 1 address(es) where they went in ${fileOf('layout.json')}`,
+    `wrote 1 value(s) with the new paths in ${fileOf('layout.json')}`,
   ])
   expect(read('layout.json')).toMatchObject({ a: [{ b: '/files?root=%2Fnew+place%2Fa+b&view=list&select=%2Fold' }], d: '/old' })
   expect(rewriteAddressesIn(fileOf('layout.json'), where, logger)).toEqual([])

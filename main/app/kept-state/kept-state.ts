@@ -11,14 +11,19 @@ import {
   WINDOW_KEPT_FILE,
   WINDOW_KEPT_KEYS,
   WINDOW_TABS_KEY,
+  type KeptFile,
   type KeptState,
+  type KeptValues,
   type SharedKeptFile,
 } from '../../../src/shared/kept-files.ts'
 import { KeptTabGroupSchema, NO_TABS, TabsModelSchema, type TabsModel } from '../../../src/shared/kept-tabs.ts'
+import type { Places } from '../../base/files/moves/move-trail.ts'
+import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { workspaceMachineDir } from '../workspaces/run.ts'
 import { createKeptStateStore, isWindowId, type KeptStateStore } from './kept-state-store.ts'
+import { movedValues } from './rewrite-addresses.ts'
 
 /** Returns the folder in which this computer keeps the state of the workspace's windows. */
 export const workspaceWindowDir = (): string => path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.window)
@@ -123,6 +128,22 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     return undefined
   }
 
+  /** Updates the paths in all windows' state after something has moved, also for closed windows that can come back. */
+  function followMove(move: Places): void {
+    const where = (place: string) => movedPath(place, move)
+    const follow = (store: KeptStateStore, isTold?: (to: { appWindowId: string | undefined }) => boolean) => {
+      for (const [file, values] of Object.entries(store.snapshot()) as [KeptFile, KeptValues][]) {
+        for (const [key, value] of Object.entries(movedValues(values, where))) {
+          if (value === values[key]) continue
+          store.set(file, key, value)
+          bridge?.tell('kept-state', { file, key, value }, isTold)
+        }
+      }
+    }
+    follow(shared)
+    for (const windowId of knownWindowIds()) follow(windowStoreOf(windowId), ({ appWindowId }) => appWindowId === windowId)
+  }
+
   /** Forgets the tabs of a group whose owner is gone for good. */
   function forgetTabGroup(group: string): void {
     const change = { file: 'layout', key: memberKey(WINDOW_TABS_KEY, group), value: undefined } as const
@@ -179,6 +200,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     windowKeptKeys,
     keptTabsOf,
     otherWindowsValues,
+    followMove,
     forgetTabGroup,
     forgetWindowKeptState,
     keptTabGroupOf,

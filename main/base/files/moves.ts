@@ -1,9 +1,13 @@
-import { lstatSync } from 'node:fs'
+import { lstatSync, realpathSync } from 'node:fs'
 import path from 'node:path'
+import { currentPlace } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../capture-exception.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../workspace-config.ts'
 import { openKeptMoves } from './moves/kept-moves.ts'
+import { realPathThroughMissing } from './moves/moved-path.ts'
+import { openWorkspaceNotes, type WorkspaceNotes } from './moves/workspace-notes.ts'
+import { isPassingName } from './passing-names.ts'
 
 /** A file or folder that the app, or an agent's command, took elsewhere. Both are absolute paths with links followed. */
 export type Move = {
@@ -31,24 +35,30 @@ export function followMoves(follower: MoveFollower): () => void {
 }
 
 /**
- * For what is kept under a thing's path: calls `change` after each move that takes the thing to a new one. What is in the trash keeps its old
- * path, and comes back to it.
+ * For what is kept under a thing's path: calls `follow` after each move that gives the thing another one. Change stored paths with
+ * `movedPath`. What is in the trash keeps its old path, and comes back to it.
  */
-export const followPlaces = (change: (from: string, to: string) => unknown): (() => void) =>
-  followMoves({ after: ({ from, kind, to }, undone) => (kind === 'moved' && !undone ? change(from, to) : undefined) })
+export const followPlaces = (follow: (from: string, to: string, move: Move) => unknown): (() => void) =>
+  followMoves({ after: (move, undone) => (move.kind === 'moved' && !undone ? follow(move.from, move.to, move) : undefined) })
 
-/** Runs a move with its followers around it, and notes where the thing went. Every move of the app goes through this. */
+/**
+ * Runs a move with its followers around it, and notes where the thing went. Every move of the app goes through this. The workspace's other
+ * computers can read of it before it happens.
+ */
 export async function moving<Answer>(move: Move, work: () => Promise<Answer>): Promise<Answer> {
   if (move.from === move.to) return work()
   const ready: MoveFollower[] = []
+  let takeBack: (() => Promise<unknown>) | undefined
   let answer: Answer
   try {
     for (const follower of followers) {
       await follower.before?.(move)
       ready.push(follower)
     }
+    takeBack = await noteForOthers(move)
     answer = await work()
   } catch (error) {
+    await reporting(() => takeBack?.())
     await tell(ready.toReversed(), move, true)
     throw error
   }
@@ -60,9 +70,47 @@ export async function moving<Answer>(move: Move, work: () => Promise<Answer>): P
 /** For a move that is learned of afterwards, such as one by an agent's program. */
 export async function hasMoved(move: Move): Promise<void> {
   if (move.from === move.to) return
+  await noteForOthers(move)
+  await followLate(move)
+}
+
+async function followLate(move: Move, noteId?: string) {
   for (const follower of followers) await reporting(() => follower.before?.(move))
-  note(move)
+  note(move, noteId)
   await tell(followers, move)
+}
+
+let workspaceNotes: WorkspaceNotes | undefined
+
+/**
+ * Exchanges moves inside the open workspace with its other computers, until the returned function is called. Anybody who shares the
+ * workspace can write such notes, so they count as an agent's moves. While both places exist, the new one counts as a copy.
+ */
+export async function shareMoves(): Promise<() => void> {
+  const notes = await openWorkspaceNotes({
+    ...currentPlace(),
+    rootDir: realpathSync.native(getWorkspaceConfig().rootDir),
+    isFollowed: (id) => keptMoves()?.hasNote(id) ?? false,
+    onAnnounced: (places) => followLate({ ...places, kind: 'copied', by: 'agent' }),
+    onMoved: (places, id) => followLate({ ...places, kind: 'moved', by: 'agent' }, id),
+    onError: capture,
+  })
+  workspaceNotes = notes
+  return () => {
+    if (workspaceNotes === notes) workspaceNotes = undefined
+    notes.close()
+  }
+}
+
+/** A workspace that can't be written to at the moment must not stop a move. */
+async function noteForOthers(move: Move): Promise<(() => Promise<unknown>) | undefined> {
+  if (move.kind !== 'moved' || isPassingName(path.basename(move.from))) return undefined
+  try {
+    return await workspaceNotes?.note(move)
+  } catch (error) {
+    capture(error)
+    return undefined
+  }
 }
 
 /**
@@ -74,7 +122,10 @@ export function placeNow(hostPath: string, since?: number): string {
 }
 
 /** Where the things went that were at a path, those that left it last first. They may have gone since: this looks at none of these places. */
-export const placesAfter = (hostPath: string, since?: number): string[] => Array.from(keptMoves()?.trail.placesAfter(hostPath, since) ?? [])
+export function placesAfter(hostPath: string, since?: number): string[] {
+  const { trail } = keptMoves() ?? {}
+  return trail ? Array.from(trail.placesAfter(realPathThroughMissing(hostPath), since)) : []
+}
 
 async function tell(whom: Iterable<MoveFollower>, move: Move, undone?: boolean) {
   for (const follower of whom) await reporting(() => follower.after?.(move, undone))
@@ -98,10 +149,10 @@ function keptMoves() {
   return kept.moves
 }
 
-function note({ from, kind, to }: Move) {
-  if (kind === 'copied') return
+function note({ from, kind, to }: Move, noteId?: string) {
+  if (kind === 'copied' || isPassingName(path.basename(from))) return
   try {
-    keptMoves()?.note({ from, to, at: Date.now(), ...(kind === 'trashed' && { isTrashed: true }) })
+    keptMoves()?.note({ from, to, at: Date.now(), ...(kind === 'trashed' && { isTrashed: true }), noteId })
   } catch (error) {
     // The move is done, and whatever follows it must still learn of it.
     capture(error)

@@ -1,5 +1,7 @@
 import { z } from 'zod'
 import { CAPTURE_KINDS, type CaptureKind } from '../../../src/shared/browser/captures.ts'
+import { movedAddress } from '../../base/files/moves/moved-path.ts'
+import type { Move } from '../../base/files/moves.ts'
 import { logger } from '../../base/logger.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 
@@ -36,6 +38,14 @@ export const openSiteCaptures = (folder: string): SiteCaptureStore =>
       }
     },
   })
+
+/** Keeps the settings of a page on this computer when the person moves its file. */
+export function moveSiteCaptures(store: SiteCaptureStore, { by, ...move }: Move): void {
+  if (by !== 'person') return
+  const before = store.get('sites')
+  const after = Object.entries(before).map(([origin, setting]) => [movedAddress(origin, move), setting] as const)
+  if (after.some(([origin]) => !Object.hasOwn(before, origin))) store.set('sites', Object.fromEntries(after))
+}
 
 /** Recovers the blocked devices from a file that was cut off. */
 function neversIn(text: string): Record<string, SiteCapture> {

@@ -4,6 +4,8 @@ import type { Download, DownloadProgress } from '@tesselwick/desktop/types/parti
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
 import { DOWNLOAD_STATES, isRunning, type DownloadRecord } from '../../../src/shared/browser/downloads.ts'
+import type { Places } from '../../base/files/moves/move-trail.ts'
+import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 
 /** Not counting the newest entry and running downloads. */
@@ -50,6 +52,8 @@ export type DownloadList = {
   /** Call when the browser process has ended, and all transfers with it. */
   loseTransfers(): void
   removeDownloadsAt(removed: readonly RemovedDownload[]): void
+  /** Call when a file or folder has moved. */
+  moveFiles(move: Places): void
   remove(which: (entry: DownloadRecord) => boolean): void
   /** The files downloaded in a period, latest first. */
   downloadsBetween(range: { since: number; until: number; limit?: number }): DownloadRow[]
@@ -148,6 +152,13 @@ export function createDownloadList({ ended, logger, now = Date.now, store }: Dow
     },
     removeDownloadsAt(removed) {
       remove((entry) => removed.some(({ at, path, since }) => path === entry.path && endOf(entry) >= since && endOf(entry) <= at))
+    },
+    moveFiles(move) {
+      const moved = entries.map((entry) => {
+        const place = entry.path && !isRunning(entry) ? movedPath(entry.path, move) : entry.path
+        return place === entry.path ? entry : { ...entry, path: place }
+      })
+      if (moved.some((entry, index) => entry !== entries[index])) change(moved)
     },
     remove,
     downloadsBetween({ limit, since, until }) {

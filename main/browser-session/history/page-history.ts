@@ -1,5 +1,7 @@
 import type { DatabaseSync, SQLOutputValue } from 'node:sqlite'
 import { inTransaction } from '@tesselwick/workspace/lib/database/workspace-db.ts'
+import type { Places } from '../../base/files/moves/move-trail.ts'
+import { movedAddress } from '../../base/files/moves/moved-path.ts'
 import type { HistoryOpening, HistoryPage, HistorySummary, StartPages } from '../../../src/shared/browser/history.ts'
 
 /** How a visit came about. "typed" counts more than the others. */
@@ -34,6 +36,8 @@ export type PageHistory = {
   titleOf: (url: string) => string | undefined
   /** Stores a title that was fetched from the page. */
   setFetchedTitle: (url: string, title: string, at: number) => void
+  /** Keeps the visits to pages on this computer when their files move. */
+  movePages: (move: Places) => void
   /** Deletes the person's visits to a page. Agents' visits stay. */
   remove: (url: string) => void
   /** Hides a page's whole site from the frequent ones on the start page, or shows it again. */
@@ -108,6 +112,9 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
   const tally = database.prepare(`${TALLY} WHERE id = ? RETURNING url`)
   const detach = database.prepare('UPDATE visits SET from_visit = NULL WHERE from_visit = ?')
   const dropUnvisited = database.prepare('DELETE FROM urls WHERE id = ? AND NOT EXISTS (SELECT 1 FROM visits WHERE url_id = urls.id)')
+  const localPages = database.prepare(`SELECT id, url FROM urls WHERE url >= 'file:' AND url < 'file;'`)
+  const moveVisits = database.prepare('UPDATE visits SET url_id = ? WHERE url_id = ?')
+  const takeLooks = database.prepare('UPDATE urls SET (title, favicon) = (SELECT title, favicon FROM urls WHERE id = :from) WHERE id = :to')
   const giveOnce = (column: 'favicon' | 'title') =>
     database.prepare(`
       UPDATE urls SET ${column} = :text WHERE id = (SELECT url_id FROM visits WHERE id = :visit) AND ${column} IS NOT :text RETURNING url`)
@@ -180,6 +187,25 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
     setFetchedTitle(url, title, at) {
       keepTitle.run(url, title, at)
       changed([url])
+    },
+    movePages(move) {
+      const moved = localPages.all().flatMap((row) => {
+        const [id, url] = [Number(row.id), String(row.url)]
+        const now = movedAddress(url, move)
+        return now === url ? [] : [{ id, now, url }]
+      })
+      if (!moved.length) return
+      inTransaction(database, () => {
+        for (const { id, now } of moved) {
+          // An earlier page may have had the new address.
+          const there = Number(addressRow.get(now)?.id)
+          moveVisits.run(there, id)
+          takeLooks.run({ from: id, to: there })
+          dropUnvisited.run(id)
+          tally.get(there)
+        }
+      })
+      changed(moved.flatMap(({ now, url }) => [url, now]))
     },
     remove(url) {
       let isKnown = false

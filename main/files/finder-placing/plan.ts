@@ -1,4 +1,4 @@
-import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
+import { PLACING_PREFIX, UNDONE_PREFIX } from '../../base/files/passing-names.ts'
 import { isSameFileIdentity, type FileIdentity } from '../actions/identity.ts'
 import { fittingName } from '../../base/files/fitting-name.ts'
 import { nameKey, splitName } from './names.ts'

@@ -4,10 +4,19 @@ import { z } from 'zod'
 import { writeWholeFile } from '../write-whole-file.ts'
 import { MoveTrail, type NotedMove } from './move-trail.ts'
 
+/** `noteId` is that of another computer's note in the workspace, if the move was learned from it. */
+type KeptMove = NotedMove & { noteId?: string | undefined }
+
 /** Beyond this number, the oldest half is forgotten when the file is read next. */
 const MOST_KEPT = 20_000
 
-const NotedMoveSchema = z.object({ from: z.string(), to: z.string(), at: z.number(), isTrashed: z.boolean().optional() })
+const NotedMoveSchema = z.object({
+  from: z.string(),
+  to: z.string(),
+  at: z.number(),
+  isTrashed: z.boolean().optional(),
+  noteId: z.string().optional(),
+})
 
 /** The moves that this computer remembers, in one file with a line for each. */
 export function openKeptMoves(file: string) {
@@ -20,10 +29,13 @@ export function openKeptMoves(file: string) {
   // A line that a crash cut off must not spoil the next one.
   let isCutOff = lines.length > 0 && lines.at(-1) !== ''
   const trail = new MoveTrail(moves)
+  const noteIds = new Set(moves.flatMap(({ noteId }) => noteId ?? []))
   return {
     trail,
-    note(move: NotedMove): void {
+    hasNote: (id: string): boolean => noteIds.has(id),
+    note(move: KeptMove): void {
       trail.add(move)
+      if (move.noteId !== undefined) noteIds.add(move.noteId)
       mkdirSync(path.dirname(file), { recursive: true })
       appendFileSync(file, `${isCutOff ? '\n' : ''}${lineOf(move)}`, { mode: 0o600 })
       isCutOff = false
@@ -31,9 +43,9 @@ export function openKeptMoves(file: string) {
   }
 }
 
-const lineOf = (move: NotedMove) => `${JSON.stringify(move)}\n`
+const lineOf = (move: KeptMove) => `${JSON.stringify(move)}\n`
 
-function readLine(line: string): NotedMove | undefined {
+function readLine(line: string): KeptMove | undefined {
   try {
     return NotedMoveSchema.safeParse(JSON.parse(line)).data
   } catch {

@@ -1,8 +1,11 @@
 import path from 'node:path'
 import { comparedPath, hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 
+/** Where a thing was and is, as absolute paths with links followed. */
+export type Places = { from: string; to: string }
+
 /** Something that left one place for another; `at` is the time in milliseconds. */
-export type NotedMove = { from: string; to: string; at: number; isTrashed?: boolean | undefined }
+export type NotedMove = Places & { at: number; isTrashed?: boolean | undefined }
 
 /** Finds where things went, by moves in the order in which they were made. The cost depends on the depth of a path, not on their number. */
 export class MoveTrail {
@@ -59,7 +62,7 @@ export class MoveTrail {
 }
 
 /** Where a move took a path; undefined if the path was neither moved nor in what was moved. */
-export function carried(place: string, { from, to }: Pick<NotedMove, 'from' | 'to'>): string | undefined {
+export function carried(place: string, { from, to }: Places): string | undefined {
   const below = hostPathWithin(from, place)
   return below === null ? undefined : below === '/' ? to : path.join(to, below)
 }

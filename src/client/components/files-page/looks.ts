@@ -1,6 +1,6 @@
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { getDefaultStore } from 'jotai'
-import { VIEW_KEY } from '../../../shared/kept-files.ts'
+import { FOLDER_LOOKS_KEY, VIEW_KEY } from '../../../shared/kept-files.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { keptAtom, type ReadKept } from '../../lib/kept-state.ts'
 import type { ListingView } from '../file-system/contracts.ts'
@@ -24,7 +24,7 @@ const readView: ReadKept<ListingView> = (value, initial) => VIEWS.find((view) =>
 /** The view chosen last. Folders without settings of their own open in it. */
 export const viewAtom = keptAtom<ListingView>('view', VIEW_KEY, 'table', readView)
 
-export const folderLooksAtom = keptAtom<FolderLooks>('view', 'files-looks.v1', {}, (value) =>
+export const folderLooksAtom = keptAtom<FolderLooks>('view', FOLDER_LOOKS_KEY, {}, (value) =>
   typeof value === 'object' && value !== null
     ? Object.fromEntries(Object.entries(value).flatMap(([key, look]) => (isLook(look) ? [[key, look]] : [])))
     : {},

@@ -4,6 +4,8 @@ export const PROJECTS_DOMAIN = 'projects'
 export const MEMORY_DOMAIN = 'memories'
 export const APPS_DOMAIN = 'apps'
 export const BOOKMARKS_DOMAIN = 'bookmarks'
+/** Files and folders of the workspace that were renamed or moved in it. */
+export const MOVES_DOMAIN = 'moves'
 export const CHAT_FOLDER_MOVES_DOMAIN = 'chat_folder_moves'
 
 /** Throws unless the name is valid on every file system and can't be confused with a copy of another store's file. */

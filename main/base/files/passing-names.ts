@@ -4,3 +4,5 @@
 export const PLACING_PREFIX = '.tesselwick-placing-'
 /** A copy that was undone, on its way to the trash. */
 export const UNDONE_PREFIX = '.tesselwick-undone-'
+
+export const isPassingName = (name: string): boolean => name.startsWith(PLACING_PREFIX) || name.startsWith(UNDONE_PREFIX)

@@ -1,0 +1,40 @@
+import { realpathSync } from 'node:fs'
+import path from 'node:path'
+import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { carried, type Places } from './move-trail.ts'
+
+/** Where a stored path leads after a move, also if it leads through links. Paths that weren't concerned stay as they are. */
+export function movedPath(place: string, move: Places): string {
+  const plain = carried(place, move)
+  if (plain !== undefined) return plain
+  const name = path.basename(move.from)
+  for (let around = place; around !== path.dirname(around); around = path.dirname(around)) {
+    const folder = path.dirname(around)
+    // Resolving links takes time, so only look where the moved name is.
+    if (path.basename(around) !== name || realPath(folder) !== path.dirname(move.from)) continue
+    const isRenamed = path.dirname(move.to) === path.dirname(move.from)
+    return (isRenamed ? path.join(folder, path.basename(move.to)) : move.to) + place.slice(around.length)
+  }
+  return place
+}
+
+/** The same for a `file:` address. Others stay as they are. */
+export function movedAddress(address: string, move: Places): string {
+  const place = hostPathOfFileUrl(address)
+  const now = place && movedPath(place, move)
+  return now === place || !now ? address : fileUrlOf(now) + (/[?#].*$/s.exec(address)?.[0] ?? '')
+}
+
+/** The path with links followed, as far as it still exists. */
+export function realPathThroughMissing(place: string): string {
+  const parent = path.dirname(place)
+  return parent === place ? place : path.join(realPath(parent) ?? realPathThroughMissing(parent), path.basename(place))
+}
+
+function realPath(folder: string): string | undefined {
+  try {
+    return realpathSync.native(folder)
+  } catch {
+    return undefined // The folder is gone, so nothing was moved in it.
+  }
+}

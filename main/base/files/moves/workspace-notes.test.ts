@@ -1,0 +1,43 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { newDeviceId, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { openWorkspaceNotes } from './workspace-notes.ts'
+
+test('each computer learns what another one moved in the workspace, and whether it is done here too', async () => {
+  const rootDir = mkdtempSync(path.join(tmpdir(), 'notes-'))
+  onTestFinished(() => rmSync(rootDir, { recursive: true, force: true }))
+  const at = (name: string) => path.join(rootDir, name)
+  for (const name of ['.tesselwick', 'Diary']) mkdirSync(at(name))
+  const devicesDir = at('.tesselwick/devices')
+  const open = async (device: DeviceId, followed: string[] = []) => {
+    const told: string[] = []
+    const name = ({ from, to }: { from: string; to: string }) => `${path.basename(from)} > ${path.basename(to)}`
+    const notes = await openWorkspaceNotes({
+      device,
+      devicesDir,
+      rootDir,
+      isFollowed: (id) => followed.includes(id),
+      onAnnounced: (move) => told.push(`announced ${name(move)}`),
+      onMoved: (move, id) => (followed.push(id), told.push(`moved ${name(move)}`)),
+      onError: (error) => told.push(String(error)),
+      lookEveryMs: 50,
+    })
+    onTestFinished(notes.close)
+    return { followed, notes, told }
+  }
+  const laptop = newDeviceId()
+  const [one, other] = [await open(newDeviceId()), await open(laptop)]
+  const takeBack = await one.notes.note({ from: at('Diary'), to: at('Never') })
+  await takeBack()
+  await one.notes.note({ from: at('Diary'), to: at('Book') })
+  await one.notes.note({ from: at('Diary'), to: path.dirname(rootDir) })
+  await one.notes.note({ from: at('Diary'), to: at('.tesselwick/devices') })
+  await expect.poll(() => other.told.at(-1)).toBe('announced Diary > Book')
+  // The sync service brings the files later.
+  renameSync(at('Diary'), at('Book'))
+  await expect.poll(() => other.told.at(-1)).toBe('moved Diary > Book')
+  const again = await open(laptop, other.followed)
+  expect([one.told, again.told]).toEqual([[], []])
+})

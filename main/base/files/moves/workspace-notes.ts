@@ -1,0 +1,90 @@
+import { randomUUID } from 'node:crypto'
+import { lstat } from 'node:fs/promises'
+import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { MOVES_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
+import type { SyncedPlace } from '@tesselwick/workspace/lib/synced/synced-files.ts'
+import { openSyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
+import { z } from 'zod'
+import type { Places } from './move-trail.ts'
+
+// The computers of a workspace tell each other what was moved in it, each in a file of its own. A sync service may bring the note before the
+// files, after them, or while both places exist.
+
+/** Names below the workspace. Anybody who shares the workspace can write notes, so none may lead out of it or into the app's own data. */
+const NamesSchema = z
+  .array(z.string().refine((name) => name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name)))
+  .refine(([first]) => first !== undefined && first.toLowerCase() !== PRIVATE_FOLDER_NAME)
+const NoteSchema = z.object({ from: NamesSchema, to: NamesSchema })
+
+type Noting = SyncedPlace & {
+  rootDir: string
+  /** The notes of other computers that have been followed here. */
+  isFollowed: (id: string) => boolean
+  /** Called for each new note of another computer, and at each start until it is followed. */
+  onAnnounced: (move: Places) => unknown
+  /** Called once the thing has left its old place here too. */
+  onMoved: (move: Places, id: string) => unknown
+  onError: (error: unknown) => void
+  lookEveryMs?: number
+}
+
+export type WorkspaceNotes = {
+  /** Notes a move before it is made. Call the returned function if it fails. Does nothing for moves outside the workspace. */
+  note: (move: Places) => Promise<() => Promise<unknown>>
+  close: () => void
+}
+
+export async function openWorkspaceNotes(noting: Noting): Promise<WorkspaceNotes> {
+  const { device, devicesDir, isFollowed, lookEveryMs = 10_000, onAnnounced, onError, onMoved, rootDir } = noting
+  const store = await openSyncedStore({ device, devicesDir, domain: MOVES_DOMAIN, onError })
+  const own = `${device}/`
+  const waiting = new Map<string, Places>()
+  const seen = new Set<string>()
+
+  async function look() {
+    for (const [id, value] of store.entries()) {
+      if (seen.has(id)) continue
+      seen.add(id)
+      const note = id.startsWith(own) || isFollowed(id) ? undefined : NoteSchema.safeParse(value).data
+      if (!note) continue
+      const move = { from: path.join(rootDir, ...note.from), to: path.join(rootDir, ...note.to) }
+      waiting.set(id, move)
+      await onAnnounced(move)
+    }
+    for (const [id, move] of waiting) {
+      if ((await isThere(move.from)) || !(await isThere(move.to))) continue
+      waiting.delete(id)
+      await onMoved(move, id)
+    }
+  }
+  let last = Promise.resolve()
+  const lookInTurn = () => void (last = last.then(look).catch(onError))
+  const stop = store.subscribe(lookInTurn)
+  const timer = setInterval(() => waiting.size && lookInTurn(), lookEveryMs).unref()
+  lookInTurn()
+
+  return {
+    async note({ from, to }) {
+      const value = NoteSchema.safeParse({ from: namesIn(rootDir, from), to: namesIn(rootDir, to) }).data
+      if (!value) return async () => {}
+      const key = own + randomUUID()
+      await store.apply([{ t: 'set', key, value }])
+      return () => store.apply([{ t: 'del', key }])
+    },
+    close() {
+      clearInterval(timer)
+      stop()
+      store.close()
+    },
+  }
+}
+
+const namesIn = (rootDir: string, place: string) => hostPathWithin(rootDir, place)?.split('/').filter(Boolean) ?? []
+
+const isThere = (place: string) =>
+  lstat(place).then(
+    () => true,
+    () => false,
+  )

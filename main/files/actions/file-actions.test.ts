@@ -28,6 +28,17 @@ test('every action can be undone, newest first, and pressing undo during one app
   await expect(undo()).rejects.toMatchObject({ code: 'NOTHING_TO_UNDO' })
 })
 
+test.runIf(process.platform === 'linux')('a thing whose name is not valid text can be renamed, copied and trashed', async () => {
+  const { actions } = createTestActions()
+  const folder = temporaryFolder()
+  for (const name of ['Gr\xfc\xdfe', 'G\xe4rten', 'M\xfcll']) writeFileSync(Buffer.from(`${folder}/${name}`, 'latin1'), name)
+  const seen = (start: string) => path.join(folder, readdirSync(folder).find((name) => name.startsWith(start)) ?? '')
+  expect(await actions.rename({ path: seen('Gr'), name: 'Grüße' })).toEqual({ path: path.join(folder, 'Grüße') })
+  await actions.duplicate({ path: seen('G\uFFFD') })
+  await actions.trash({ path: seen('M') })
+  expect(readdirSync(folder).toSorted()).toEqual(['Grüße', 'G\uFFFDrten', 'G\uFFFDrten (copy)'])
+})
+
 test('an undo only affects exactly the files that its action left', async () => {
   const { actions, services, undo } = createTestActions()
   const folder = temporaryFolder()
@@ -228,8 +239,10 @@ test('a folder into which something is being copied cannot be moved until that i
   await expect(actions.trash({ path: at('shelf') })).rejects.toMatchObject(told)
   await expect(actions.placeInto({ op: 'move', folder: at('album'), paths: [at('shelf')] })).rejects.toMatchObject(told)
   await expect(undo()).rejects.toMatchObject(told)
-  rmSync(staging, { recursive: true })
+  // The copy was cut off when its disk was unplugged, and the disk is back.
+  services.leftovers.giveUp(staging)
   expect(await undo()).toMatchObject({ path: at('to') })
+  expect([readdirSync(at('to')), services.leftovers.all()]).toEqual([[], []])
 })
 
 test('the home folder, the workspace and the app’s own data cannot be moved by anybody', async () => {
@@ -283,7 +296,7 @@ test('a file that an account may not read or change does not affect the others',
     for (const name of ['album', 'fixed']) {
       const at = '${at('to')}/.tesselwick-placing-' + name
       try {
-        copyTree({ from: '${folder}/' + name, to: at })
+        console.log(copyTree({ from: '${folder}/' + name, to: at }).map(({ code, name }) => [code, name]).join())
         console.log(JSON.stringify({ ...measureTree({ at }), written: 0 }))
       } catch ({ code, path }) {
         console.log(code, String(path))
@@ -291,7 +304,13 @@ test('a file that an account may not read or change does not affect the others',
       removeTree({ at })
     }`
   const { stderr, stdout } = runAsAnother(['--input-type=module', '-e', script])
-  const told = `EACCES ${at('album/secret.txt')}\n{"bytes":14,"files":1,"folders":2,"links":0,"written":0}\n`
+  const told = [
+    'EACCES,secret.txt',
+    '{"bytes":11,"files":1,"folders":1,"links":0,"written":0}',
+    '',
+    '{"bytes":14,"files":1,"folders":2,"links":0,"written":0}',
+    '',
+  ].join('\n')
   expect([stdout, stderr, readdirSync(at('to'))]).toEqual([told, '', []])
 })
 

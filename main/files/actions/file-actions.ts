@@ -13,6 +13,7 @@ import { identityOf } from './identity.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { judgePlaces, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
+import { settleName } from './settle-name.ts'
 import { trashReplaced, trashThing } from './trash/trash-thing.ts'
 import { isOfTheDisk, whyFailed, whyShut } from './why-failed.ts'
 
@@ -30,6 +31,15 @@ export function createFileActions(services: FileActionServices) {
     }
   }
 
+  /** For the person's own action on a thing. */
+  const named = async (at: string) => {
+    try {
+      await settleName(at)
+    } catch (error) {
+      throw await sentence(error, at)
+    }
+  }
+
   return {
     async rename({ name, path: given }: { name: string; path: string }): Promise<{ path: string }> {
       const from = absolute(given)
@@ -38,8 +48,9 @@ export function createFileActions(services: FileActionServices) {
       if (to === from) return { path: to }
       await answering(from)
       refuseKeptInPlace([from], services)
+      await named(from)
       refuseOwnData(judgePlaces(services).isOwnData(to))
-      refuseBusy([from], services)
+      await refuseBusy([from], services)
       const identity = await identityOf(from)
       try {
         await renameExclusive(from, to)
@@ -50,16 +61,18 @@ export function createFileActions(services: FileActionServices) {
       return { path: to }
     },
 
-    async duplicate({ act, path: given }: OneOfSeveral): Promise<{ path: string }> {
+    /** `stayed` names what was left out of the copy. */
+    async duplicate({ act, path: given }: OneOfSeveral): Promise<{ path: string; stayed: string | null }> {
       const from = absolute(given)
       await answering(from)
       refuseKeptInPlace([from], services)
+      await named(from)
       await refuseShut(path.dirname(from))
       const outcome = await place({ op: 'copy', folder: path.dirname(from), paths: [from] })
       const [made] = outcome.journal?.kind === 'copy' ? outcome.journal.made : []
       if (!made) throw new FileActionError('FILE_SYSTEM_ERROR', outcome.failure ?? `“${path.basename(from)}” couldn’t be copied.`)
       journal.record({ kind: 'duplicate', made: [made] }, act)
-      return { path: made.path }
+      return { path: made.path, stayed: outcome.stayed }
     },
 
     /** Uses the system's name for a new folder unless given one. */
@@ -80,7 +93,8 @@ export function createFileActions(services: FileActionServices) {
       const from = absolute(given)
       await answering(from)
       refuseKeptInPlace([from], services)
-      refuseBusy([from], services)
+      await named(from)
+      await refuseBusy([from], services)
       try {
         const thing = await trashThing(from, services)
         return { journalId: journal.record({ kind: 'trash', ...thing }, act).id }
@@ -106,10 +120,10 @@ export function createFileActions(services: FileActionServices) {
     async placeInto(asked: PlaceAsked): Promise<PlaceResult> {
       const folder = await refusePlacing(asked)
       const since = Date.now()
-      const { failure, journal: action, placed, skipped, trashed } = await place(asked)
-      const protection = failure === null ? undefined : await services.confirmedBlock?.(folder, since).catch(() => undefined)
+      const { journal: action, ...outcome } = await place(asked)
+      const protection = outcome.failure === null ? undefined : await services.confirmedBlock?.(folder, since).catch(() => undefined)
       const journalId = action ? journal.record(action).id : null
-      return { placed, skipped, trashed, failure, protection: protection ?? null, journalId }
+      return { ...outcome, protection: protection ?? null, journalId }
     },
   }
 
@@ -123,7 +137,7 @@ export function createFileActions(services: FileActionServices) {
     refuseKeptInPlace(displaced, services)
     const { isOwnData, isOwnDataFolder } = judgePlaces(services)
     refuseOwnData(isOwnDataFolder(folder) || paths.some(isOwnData))
-    refuseBusy(displaced, services)
+    await refuseBusy(displaced, services)
     // Checked once for all things, and before the person is asked about names.
     await refuseShut(folder)
     return folder

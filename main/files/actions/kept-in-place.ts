@@ -5,6 +5,7 @@ import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { keptInPlaceReason, tesselwickFolderReason } from '../../../src/shared/kept-in-place.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
+import { isBeingFilled } from '../finder-placing/leftovers.ts'
 import { isRefusedByName } from '../view-rule.ts'
 import { isMissing } from './identity.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
@@ -55,10 +56,16 @@ export function refuseKeptInPlace(paths: readonly string[], services: KeepServic
 }
 
 /** Throws if something is being copied into one of the folders. Moving the folder would break the copy halfway. */
-export function refuseBusy(paths: readonly string[], { leftovers, platform }: Pick<FileActionServices, 'leftovers' | 'platform'>): void {
-  const copies = leftovers.all().filter(({ kind }) => kind === 'staging')
-  const busy = paths.find((at) => copies.some((copy) => isAtOrIn(realParent(at), copy.path, platform) && lookAt(copy.path)))
-  if (busy) throw new FileActionError('FILE_SYSTEM_ERROR', `Something is still being copied into “${path.basename(busy)}”.`)
+export async function refuseBusy(
+  paths: readonly string[],
+  { leftovers, platform }: Pick<FileActionServices, 'leftovers' | 'platform'>,
+): Promise<void> {
+  if (!leftovers.all().length) return
+  for (const at of paths) {
+    const real = realParent(at)
+    if (await isBeingFilled((copy) => isAtOrIn(real, copy, platform) && lookAt(copy) !== undefined, leftovers))
+      throw new FileActionError('FILE_SYSTEM_ERROR', `Something is still being copied into “${path.basename(at)}”.`)
+  }
 }
 
 /** Also undefined if a file has replaced a folder on the way, or if the account may not look. The app can't change anything there. */

@@ -1,16 +1,18 @@
 import path from 'node:path'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { renameExclusive, type ExclusiveRename } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../actions/identity.ts'
 import type { FileAction, MadeThing, MovedThing } from '../actions/journal.ts'
 import { moving } from '../../base/files/moves.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { isOfTheDisk, whyFailed, WordedFailure } from '../actions/why-failed.ts'
+import { flushCopies } from './flush-copies.ts'
 import { removeStaging, type Leftovers } from './leftovers.ts'
 import type { PlaceStep } from './plan.ts'
 import type { PlaceOp } from './place-request.ts'
 import { workOnTree } from './tree-work.ts'
-import type { Measure } from './trees.ts'
+import type { LeftBehind, Measure } from './trees.ts'
 
 export type Placed = { from: string; how: 'copied' | 'moved'; path: string; replaced: boolean }
 type Skipped = { source: string; why: Extract<PlaceStep, { step: 'skip' }>['why'] }
@@ -22,6 +24,8 @@ export type PlaceOutcome = {
   trashed: { from: string; inTrash: string | null }[]
   /** Why some things were not placed, and where that left them. */
   failure: string | null
+  /** What was left out of the copies, and why. */
+  stayed: string | null
   /** The action that undoes everything. Absent if something was replaced. */
   journal?: FileAction
 }
@@ -30,9 +34,10 @@ export type PlaceOutcome = {
 export type TrashReplaced = (at: string) => Promise<{ inTrash: string | null; putBack: () => Promise<void> }>
 
 export type PlaceOperations = {
-  copy(from: string, to: string): Promise<void>
+  copy(from: string, to: string): Promise<LeftBehind[]>
+  flush(made: readonly MadeThing[]): Promise<void>
   identity(at: string): Promise<FileIdentity | null>
-  measure(at: string): Promise<Measure>
+  measure(at: string, without?: readonly LeftBehind[]): Promise<Measure>
   place: ExclusiveRename
   removeStaging(at: string): Promise<void>
   leftovers: Leftovers
@@ -48,8 +53,9 @@ export const fileSystemOps = (leftovers: Leftovers, trash: TrashReplaced): Place
         ),
       ),
     ),
+  flush: flushCopies,
   identity: identityOf,
-  measure: (at) => workOnTree('measure', { at }),
+  measure: (at, without) => workOnTree('measure', { at, without }),
   place: renameExclusive,
   removeStaging,
   leftovers,
@@ -61,7 +67,8 @@ type Refused = { step: Exclude<PlaceStep, { step: 'skip' }>; why: string }
 
 /** Carries the steps out in order. If one fails, the others still run, unless the whole disk fails. */
 export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], ops: PlaceOperations): Promise<PlaceOutcome> {
-  const outcome: PlaceOutcome = { placed: [], skipped: [], trashed: [], failure: null }
+  const outcome: PlaceOutcome = { placed: [], skipped: [], trashed: [], failure: null, stayed: null }
+  const left: LeftBehind[] = []
   const [made, moved]: [MadeThing[], MovedThing[]] = [[], []]
   const refused: Refused[] = []
   /** Where copies are made. All are recorded at once, since each write of the record waits for the disk. */
@@ -88,8 +95,8 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
 
   async function copy(step: DoingStep) {
     try {
-      await ops.copy(step.source, step.staging)
-      const [copied, asked] = [await ops.measure(step.staging), await ops.measure(step.source)]
+      const leftHere = await ops.copy(step.source, step.staging)
+      const [copied, asked] = [await ops.measure(step.staging), await ops.measure(step.source, leftHere)]
       if (!isWhole(copied, asked)) throw new Error('something in it changed in the meantime')
       const identity = await ops.identity(step.staging)
       if (!identity) throw new Error('something else removed its copy')
@@ -97,9 +104,13 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
       if (settled === 'changed') return skip(step)
       outcome.placed.push({ from: step.source, how: 'copied', ...settled })
       made.push({ path: settled.path, identity, holds: copied })
+      left.push(...leftHere)
     } finally {
-      // If the copy got its name, nothing is left here. What can't be removed now is left to the next start.
-      await ops.removeStaging(step.staging).catch(() => recorded.delete(step.staging))
+      // If the copy got its name, nothing is left here. What can't be removed now may be on a disk that was unplugged.
+      await ops.removeStaging(step.staging).catch(() => {
+        recorded.delete(step.staging)
+        ops.leftovers.giveUp(step.staging)
+      })
     }
   }
 
@@ -131,15 +142,34 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
       if (step.step === 'refuse') throw step.error
       await (step.step === 'copy' ? copy(step) : move(step))
     } catch (error) {
-      refused.push({ step, why: await whyFailed(error, step.source, step.step === 'move' ? 'change' : 'read') })
+      refused.push({ step, why: await whyNotPlaced(error, step) })
       if (isOfTheDisk(error)) break
     }
   }
+  // Once at the end, since each flush waits for the disk.
+  const why = made.length
+    ? await ops.flush(made).then(
+        () => undefined,
+        (error: unknown) => whyFailed(error, made[0].path),
+      )
+    : undefined
   if (refused.length) outcome.failure = failureOf(op, refused, outcome)
+  if (why) outcome.failure = `${outcome.failure ? `${outcome.failure} ` : ''}The disk may lack some of what was copied: ${why}.`
+  if (left.length) outcome.stayed = await stayedOf(left)
   ops.leftovers.remove(...recorded)
   if (outcome.placed.length && !outcome.trashed.length)
     outcome.journal = op === 'copy' ? { kind: 'copy', made } : { kind: 'move', moved, made }
   return outcome
+}
+
+async function whyNotPlaced(error: unknown, step: Refused['step']): Promise<string> {
+  if (step.step === 'refuse') return whyFailed(error, step.source, 'read')
+  const folder = path.dirname(step.targets[0])
+  const isThere = await identityOf(`${folder}${path.sep}.`).catch(() => null)
+  if (!isThere) return `“${path.basename(folder)}” is no longer there`
+  const { path: at } = error as NodeJS.ErrnoException
+  if (codeOf(error) === 'EIO' && at && isAtOrIn(step.staging, at)) return `the disk of “${path.basename(folder)}” has a fault`
+  return whyFailed(error, step.source, step.step === 'move' ? 'change' : 'read')
 }
 
 const stagingAt = (at: string) => ({ identity: null, kind: 'staging' as const, path: at })
@@ -158,7 +188,8 @@ async function placeAtFirstFree(thing: string, [target, ...others]: string[], pl
 const isWhole = (copy: Measure, source: Measure) =>
   copy.files === source.files && copy.folders === source.folders && copy.links === source.links
 
-const LIST = new Intl.ListFormat('en', { type: 'disjunction' })
+const OR = new Intl.ListFormat('en', { type: 'disjunction' })
+const AND = new Intl.ListFormat('en')
 /** Up to this number, things are named one by one, so that the person can look for them. */
 const NAMED = 4
 
@@ -166,10 +197,8 @@ function failureOf(op: PlaceOp, refused: readonly Refused[], { placed, trashed }
   const sentences = Array.from(
     Map.groupBy(refused, ({ why }) => why),
     ([why, [first, ...others]]) => {
-      const named = others.slice(0, others.length > NAMED ? NAMED - 1 : NAMED).map(nameOf)
-      if (others.length > named.length) named.push(`${others.length - named.length} others`)
-      const rest = named.length ? ` Nor could ${LIST.format(named)}.` : ''
-      return `${nameOf(first)} couldn’t be ${op === 'copy' || first.step.step === 'copy' ? 'copied' : 'moved'}: ${why}.${rest}`
+      const rest = others.length ? ` Nor could ${OR.format(namesOf(others.map(nameOf)))}.` : ''
+      return `“${nameOf(first)}” couldn’t be ${op === 'copy' || first.step.step === 'copy' ? 'copied' : 'moved'}: ${why}.${rest}`
     },
   )
   const isGone = ({ step }: Refused) => 'targets' in step && trashed.some(({ from }) => from === step.targets[0])
@@ -179,4 +208,22 @@ function failureOf(op: PlaceOp, refused: readonly Refused[], { placed, trashed }
   return sentences.join(' ')
 }
 
-const nameOf = ({ step: { source } }: Refused) => `“${path.basename(source)}”`
+/** Names what stayed behind, for each reason. */
+async function stayedOf(left: readonly LeftBehind[]): Promise<string> {
+  const sentences = Array.from(
+    Map.groupBy(left, ({ code }) => code),
+    async ([code, [first, ...others]]) => {
+      const why = await whyFailed(withCode(code, 'left behind'), '', 'read')
+      const rest = others.length ? ` So did ${AND.format(namesOf(others.map(({ name }) => name)))}.` : ''
+      return `“${first.name}” stayed behind: ${why}.${rest}`
+    },
+  )
+  return (await Promise.all(sentences)).join(' ')
+}
+
+function namesOf(names: readonly string[]): string[] {
+  const named = names.slice(0, names.length > NAMED ? NAMED - 1 : NAMED).map((name) => `“${name}”`)
+  return names.length > named.length ? [...named, `${names.length - named.length} others`] : named
+}
+
+const nameOf = ({ step: { source } }: Refused) => path.basename(source)

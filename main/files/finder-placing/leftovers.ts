@@ -3,7 +3,7 @@ import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { z } from 'zod'
 import { identityOf, isSameFileIdentity } from '../actions/identity.ts'
-import { PLACING_PREFIX, UNDONE_PREFIX } from '../../base/files/passing-names.ts'
+import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
 import { workOnTree } from './tree-work.ts'
 
 /** Prefixes of the files that placing and undo leave on disk if the app ends while they work. */
@@ -25,6 +25,8 @@ export type Leftover = z.infer<typeof LeftoverSchema>
 export type Leftovers = {
   add(...added: Omit<Leftover, 'process'>[]): void
   remove(...paths: string[]): void
+  /** Nobody works on it any more, but it couldn't be removed. */
+  giveUp(path: string): void
   all(): readonly Leftover[]
 }
 
@@ -46,8 +48,25 @@ export function createLeftovers({ change, read }: LeftoversStore): Leftovers {
       const gone = new Set(paths)
       if (gone.size) change((before) => before.filter((one) => !gone.has(one.path)))
     },
+    giveUp: (path) => change((before) => before.map((one) => (one.path === path ? { ...one, process: undefined } : one))),
     all: read,
   }
+}
+
+const isUnderWay = ({ process }: Leftover) => process !== undefined && runningPid(process) !== undefined
+
+/** Whether something is being copied to one of the places, or into them. Removes unfinished copies there that were given up. */
+export async function isBeingFilled(isThere: (copy: string) => boolean, leftovers: Leftovers): Promise<boolean> {
+  const copies = leftovers.all().filter(({ kind, path: at }) => kind === 'staging' && isThere(at))
+  if (copies.some(isUnderWay)) return true
+  for (const copy of copies) {
+    // If this fails, the next start tries again.
+    await removeStaging(copy.path).then(
+      () => leftovers.remove(copy.path),
+      () => {},
+    )
+  }
+  return false
 }
 
 type FinishServices = {
@@ -58,7 +77,7 @@ type FinishServices = {
 /** Cleans up after processes that have ended. Call it before this process places anything. */
 export async function finishLeftovers(leftovers: Leftovers, { identity = identityOf, trash }: FinishServices): Promise<void> {
   for (const left of leftovers.all()) {
-    if (left.process && runningPid(left.process) !== undefined) continue
+    if (isUnderWay(left)) continue
     try {
       if (path.basename(left.path).startsWith(PREFIXES[left.kind])) {
         const there = await identity(left.path)

@@ -119,7 +119,7 @@ test('all files arrive except those that cannot, which are named, unless the dis
       async copy(from, to) {
         const code = codes[path.basename(from, '.txt')]
         if (code) throw Object.assign(new Error(code), { code, path: from })
-        await ops.copy(from, to)
+        return ops.copy(from, to)
       },
     }))) as { failure: string }
     return [readdirSync(at('to')).length, failure]
@@ -163,7 +163,7 @@ test('a folder cannot go into itself, files in a selected folder move with it, a
   ])
 })
 
-test('a copy keeps links, times, permissions, tags and odd names, and a pipe is refused', async () => {
+test('a copy keeps links, times, permissions, tags and odd names, and names the pipes that stay behind', async () => {
   const at = fillFolder(temporaryFolder(), 'a/b/c.txt', 'a/empty/', 'to/')
   symlinkSync('../nowhere é', at('a/link'))
   symlinkSync('b', at('a/folder'))
@@ -183,10 +183,19 @@ test('a copy keeps links, times, permissions, tags and odd names, and a pipe is 
   expect(lstatSync(at('to/a/b/c.txt')).mode & 0o777).toBe(0o444)
 
   spawnSync('mkfifo', [at('a/pipe')])
-  const told = '“a” couldn’t be copied: it is neither a file nor a folder (“pipe” in it).'
+  spawnSync('mkfifo', [at('a/b/other')])
+  const told = 'it is neither a file nor a folder.'
   mkdirSync(at('new'))
-  expect(await place({ op: 'copy', folder: at('new'), paths: [at('a')] })).toMatchObject({ failure: told, left: [] })
-  expect(readdirSync(at('new'))).toEqual([])
+  const paths = [at('a'), at('a/pipe')]
+  expect(await place({ op: 'copy', folder: at('new'), paths })).toMatchObject({
+    failure: null,
+    stayed: expect.stringContaining(`stayed behind: ${told} So did “`) as string,
+    left: [],
+  })
+  expect(readdirSync(at('new/a'), 'buffer')).toHaveLength(readdirSync(at('a'), 'buffer').length - 1)
+  expect(await place({ op: 'copy', folder: at('new'), paths: [at('a/pipe')] })).toMatchObject({
+    failure: `“pipe” couldn’t be copied: ${told}`,
+  })
 })
 
 test('a disk without permissions or times still accepts copies', () => {
@@ -239,7 +248,10 @@ test('a copy whose disk was removed is remembered, and no other one', async () =
       },
     }))
   expect(await copyTo('to')).toMatchObject({ failure: '“a.txt” couldn’t be copied: the disk has a fault.', left: [] })
-  expect(await copyTo('stick')).toMatchObject({ left: [{ kind: 'staging' }] })
+  expect(await copyTo('stick')).toMatchObject({
+    failure: '“a.txt” couldn’t be copied: “stick” is no longer there.',
+    left: [{ kind: 'staging', process: undefined }],
+  })
 })
 
 test('a folder is copied without unfinished copies that others put into it', async () => {

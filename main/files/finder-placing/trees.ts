@@ -4,6 +4,7 @@ import {
   constants,
   copyFileSync,
   fchmodSync,
+  fsyncSync,
   ftruncateSync,
   lstatSync,
   lutimesSync,
@@ -13,6 +14,7 @@ import {
   readlinkSync,
   readSync,
   symlinkSync,
+  unlinkSync,
   utimesSync,
   writeSync,
   type BigIntStats,
@@ -21,7 +23,8 @@ import path from 'node:path'
 import { copyAttributes } from '@tesselwick/workspace/lib/files/attributes.ts'
 import { holdUnlinked, withRealPath, removeHeld, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW, pathOfOpen, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { PLACING_PREFIX, UNDONE_PREFIX } from '../../base/files/passing-names.ts'
+import { syncDirectoryNow } from '@tesselwick/workspace/lib/files/write-once.ts'
+import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
 
 // Synchronous work on whole folders, run in a thread of its own (`tree-work.ts`). Names are read as bytes: some disks hold names that
 // aren't valid text, and a copy without those files would be incomplete.
@@ -41,26 +44,56 @@ const PASSING = [PLACING_PREFIX, UNDONE_PREFIX].map((prefix) => Buffer.from(pref
 const namesIn = ({ at }: HeldFolder) =>
   readdirSync(at(''), 'buffer').filter((name) => !PASSING.some((prefix) => name.subarray(0, prefix.length).equals(prefix)))
 
-/**
- * Copies a thing to a free name, with times and permissions, and links as they are. Throws at the first thing that can't be copied; the
- * caller then removes what was made. If something is swapped for a link meanwhile, it is neither read nor written.
- */
-export const copyTree = ({ from, to }: { from: string; to: string }): void => copyThing(Buffer.from(from), Buffer.from(to))
+/** Something in a folder that couldn't be copied, with the system's reason. */
+export type LeftBehind = {
+  /** Its path below the folder, with one character for each byte. */
+  at: string
+  name: string
+  code: string
+}
 
-function copyThing(from: Buffer, to: Buffer): void {
-  const found = lstatSync(from, { bigint: true })
+/** Can't be read, though the rest of its folder may be. */
+class SourceError extends Error {}
+const reading = <Answer>(read: () => Answer): Answer => {
+  try {
+    return read()
+  } catch (cause) {
+    throw OF_ONE_SOURCE.has(codeOf(cause) ?? '') ? new SourceError('', { cause }) : cause
+  }
+}
+const OF_ONE_SOURCE = new Set(['EACCES', 'EIO', 'ELOOP', 'ENOENT', 'ENOTSUP', 'EPERM'])
+
+/**
+ * Copies a thing to a free name, with times, permissions and tags, and links as they are. Returns what had to stay behind: sockets, pipes,
+ * and what can't be read. Throws if the thing itself can't be copied, or anything can't be written; the caller then removes what was made.
+ * If something is swapped for a link meanwhile, it is neither read nor written.
+ */
+export function copyTree({ from, to }: { from: string; to: string }): LeftBehind[] {
+  try {
+    return copyThing(Buffer.from(from), Buffer.from(to))
+  } catch (error) {
+    if (error instanceof SourceError) throw error.cause
+    // Errors of an open file don't name it. The caller has to know that it isn't the source.
+    throw error instanceof Error ? Object.assign(error, { path: (error as NodeJS.ErrnoException).path ?? to }) : error
+  }
+}
+
+function copyThing(from: Buffer, to: Buffer): LeftBehind[] {
+  const found = reading(() => lstatSync(from, { bigint: true }))
   if (found.isDirectory()) return copyFolder(from, to, found)
   if (found.isSymbolicLink()) {
     symlinkSync(readlinkSync(from, 'buffer'), to)
-    return asFarAsKept(() => lutimesSync(to, ...timesOf(found)))
+    asFarAsKept(() => lutimesSync(to, ...timesOf(found)))
+    return []
   }
   // Reading a pipe would block until somebody writes to it.
-  if (!found.isFile()) throw failure('ENOTSUP', from)
+  if (!found.isFile()) throw new SourceError('', { cause: failure('ENOTSUP', from) })
   copyBytes(from, to, found)
   // A file may grow or shrink while it is copied. If it did neither, the copy must have its full size.
   if (lstatSync(to, { bigint: true }).size !== found.size && lstatSync(from, { bigint: true }).size === found.size)
     throw failure('EIO', from)
   asFarAsKept(() => utimesSync(to, ...timesOf(found)))
+  return []
 }
 
 /** A thread can only end between two calls, and the app waits for it. Copying a whole film in one call would delay quitting. */
@@ -72,7 +105,7 @@ const COPY_CAN_HANG = process.platform === 'linux'
 const BLOCK_BYTES = 512n
 
 function copyBytes(from: Buffer, to: Buffer, { blocks, mode, size }: BigIntStats): void {
-  const source = openSync(from, READ_FLAGS | NO_FOLLOW)
+  const source = reading(() => openSync(from, READ_FLAGS | NO_FOLLOW))
   try {
     const isCopied = copiedAtOnce(pathOfOpen(source, from), to, size)
     const copy = isCopied ? openSync(to, READ_FLAGS | NO_FOLLOW) : openSync(to, 'wx', 0o600)
@@ -81,6 +114,9 @@ function copyBytes(from: Buffer, to: Buffer, { blocks, mode, size }: BigIntStats
       else pour(source, copy, { blocks, size })
       copyAttributes(from.toString(), to.toString())
       asFarAsKept(() => fchmodSync(copy, Number(mode) & PERMISSIONS))
+    } catch (error) {
+      if (error instanceof SourceError) unlinkSync(to)
+      throw error
     } finally {
       closeSync(copy)
     }
@@ -112,25 +148,40 @@ function pour(source: number, copy: number, { blocks, size }: Pick<BigIntStats, 
   let end = 0
   // Stop at the size that the file had at the start: a log can grow faster than it is copied.
   for (let read = -1; end < size && read !== 0; end += read) {
-    read = readSync(source, part, 0, Math.min(Number(size) - end, PART_BYTES), end)
+    read = reading(() => readSync(source, part, 0, Math.min(Number(size) - end, PART_BYTES), end))
     if (gap?.subarray(0, read).equals(part.subarray(0, read))) continue
     for (let written = 0; written < read;) written += writeSync(copy, part, written, read - written, end + written)
   }
   ftruncateSync(copy, end)
 }
 
-function copyFolder(from: Buffer, to: Buffer, found: BigIntStats): void {
+function copyFolder(from: Buffer, to: Buffer, found: BigIntStats): LeftBehind[] {
+  using source = reading(() => holdUnlinked(from))
+  const names = reading(() => namesIn(source))
   mkdirSync(to, { mode: 0o700 })
-  using source = holdUnlinked(from)
   using target = holdUnlinked(to)
+  const left: LeftBehind[] = []
   try {
-    for (const name of namesIn(source)) copyThing(below(source, name), below(target, name))
+    for (const name of names) left.push(...copyIn(source, target, name))
   } catch (error) {
     throw withRealPath(withRealPath(error, source.at(''), from.toString()), target.at(''), to.toString())
   }
   copyAttributes(from.toString(), to.toString())
   asFarAsKept(() => chmodSync(to, Number(found.mode) & PERMISSIONS))
   asFarAsKept(() => utimesSync(to, ...timesOf(found)))
+  return left
+}
+
+function copyIn(source: HeldFolder, target: HeldFolder, name: Buffer): LeftBehind[] {
+  const at = name.toString('latin1')
+  try {
+    return copyThing(below(source, name), below(target, name)).map((inside) => ({ ...inside, at: `${at}/${inside.at}` }))
+  } catch (error) {
+    if (!(error instanceof SourceError)) throw error
+    const code = codeOf(error.cause) ?? ''
+    // Somebody deleted it after its folder was listed.
+    return code === 'ENOENT' ? [] : [{ at, name: name.toString(), code }]
+  }
 }
 
 /**
@@ -141,7 +192,7 @@ function asFarAsKept(set: () => void): void {
   try {
     set()
   } catch (error) {
-    if (!['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'].includes(codeOf(error) ?? '')) throw error
+    if (!['EINVAL', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS'].includes(codeOf(error) ?? '')) throw error
   }
 }
 
@@ -152,19 +203,23 @@ const timeOf = (ns: bigint): number | Date => (ns < 0n ? new Date(Number(ns) / 1
 
 const failure = (code: string, at: Buffer) => Object.assign(new Error(`${code}: copy '${at.toString()}'`), { code, path: at.toString() })
 
-export function measureTree({ at }: { at: string }): Measure {
+/** Leaves out what a copy left behind. */
+export function measureTree({ at, without = [] }: { at: string; without?: readonly LeftBehind[] }): Measure {
   const total = { bytes: 0, files: 0, folders: 0, links: 0, written: 0 }
-  add(Buffer.from(at), total)
+  add(Buffer.from(at), total, new Set(without.map((left) => left.at)))
   return total
 }
 
-function add(at: Buffer, total: Measure): void {
+function add(at: Buffer, total: Measure, without: ReadonlySet<string>, inTree = ''): void {
   const found = lstatSync(at)
   if (found.isSymbolicLink()) total.links++
   else if (found.isDirectory()) {
     total.folders++
     using folder = holdUnlinked(at)
-    for (const name of namesIn(folder)) add(below(folder, name), total)
+    for (const name of namesIn(folder)) {
+      const its = without.size ? `${inTree}${name.toString('latin1')}` : ''
+      if (!without.has(its)) add(below(folder, name), total, without, `${its}/`)
+    }
   } else {
     total.files++
     total.bytes += found.size
@@ -180,4 +235,26 @@ export function removeTree({ at }: { at: string }): void {
   removeHeld(at)
 }
 
-export const TREE_WORK = { copy: copyTree, measure: measureTree, remove: removeTree }
+/** Waits until things are on the disk with everything in them, and with their names. */
+export function flushTrees({ places }: { places: readonly string[] }): void {
+  for (const at of places) flush(Buffer.from(at))
+  for (const folder of new Set(places.map((at) => path.dirname(at)))) syncDirectoryNow(folder)
+}
+
+function flush(at: Buffer): void {
+  const found = lstatSync(at)
+  if (found.isDirectory()) {
+    using folder = holdUnlinked(at)
+    for (const name of readdirSync(folder.at(''), 'buffer')) flush(below(folder, name))
+    syncDirectoryNow(folder.at(''))
+  } else if (found.isFile()) {
+    const file = openSync(at, READ_FLAGS | NO_FOLLOW)
+    try {
+      asFarAsKept(() => fsyncSync(file))
+    } finally {
+      closeSync(file)
+    }
+  }
+}
+
+export const TREE_WORK = { copy: copyTree, flush: flushTrees, measure: measureTree, remove: removeTree }

@@ -94,7 +94,7 @@ async function undoNamed(journalId: string, services: FileActionServices): Promi
 
 async function undoEntryOf(entry: JournalEntry, services: FileActionServices): Promise<{ already: boolean; answer: UndoAnswer }> {
   refuseKept(entry, services.journal, services)
-  refuseBusyNow(entry, services)
+  await refuseBusyNow(entry, services)
   const { already, path, stays } = await takeBack(entry, services)
   services.journal.remove(entry.id)
   const isFolder = path !== null && (await lstat(path).catch(() => undefined))?.isDirectory() === true
@@ -126,9 +126,9 @@ function refuseKept(entry: JournalEntry, journal: FileJournal, services: FileAct
   }
 }
 
-function refuseBusyNow(entry: JournalEntry, services: FileActionServices) {
+async function refuseBusyNow(entry: JournalEntry, services: FileActionServices) {
   try {
-    refuseBusy(takenAwayByUndo(entry), services)
+    await refuseBusy(takenAwayByUndo(entry), services)
   } catch (error) {
     throw new NotUndoneError('CANNOT_UNDO', error instanceof Error ? error.message : '')
   }

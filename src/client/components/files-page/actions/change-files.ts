@@ -11,6 +11,7 @@ import { fileActionFailed, keptInPlaceToast } from './failures.ts'
 import { setFilesCut } from './files-cut.ts'
 import { eachInOneAct } from './one-act.ts'
 import type { PageNow } from './page-now.ts'
+import { tellStayed } from './place-files.ts'
 import { undoJournaled } from './undo.ts'
 import { toastWithUndo } from './undo-toast.ts'
 
@@ -69,6 +70,7 @@ export function createFileChanges(page: () => PageNow) {
           if (path === undefined) return
           await flushOpenFile(path)
           const copy = await rpcClient.files.duplicate.call({ act, path })
+          tellStayed(copy.stayed)
           if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
         },
         1,

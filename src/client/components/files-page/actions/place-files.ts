@@ -42,12 +42,13 @@ export async function placeFiles({ into, op, paths }: Placing, page: () => PageN
       op === 'copy' ? rpcClient.files.copyInto.call(work) : rpcClient.files.moveInto.call(work),
     )
 
-    const { failure, journalId, placed, protection, skipped } = result
+    const { failure, journalId, placed, protection, skipped, stayed } = result
     const message = placedMessage(folderName, placed, skipped.filter(({ why }) => why === 'answered').length)
     const journalIds = journalId === null ? [] : [journalId]
     if (message) toastWithUndo(message, journalIds.length ? { journalIds, undo: () => void undoJournaled(journalIds, page) } : null)
     if (protection) protectionBlocked(protection, allowThroughProtection)
     else if (failure !== null) toast.error(failed, { description: failure })
+    tellStayed(stayed)
     tellChanged(
       skipped.flatMap(({ source, why }) => (why === 'changed' ? [source] : [])),
       answers,
@@ -62,6 +63,11 @@ export async function placeFiles({ into, op, paths }: Placing, page: () => PageN
   } finally {
     page().reread()
   }
+}
+
+/** Says what was left out of a copy, if anything was. */
+export function tellStayed(stayed: string | null): void {
+  if (stayed !== null) toast.error('Not everything could be copied', { description: stayed })
 }
 
 /** Identifies the files that the person agreed to replace, so that another file that has taken the place of one meanwhile is kept. */

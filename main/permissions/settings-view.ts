@@ -32,8 +32,7 @@ export function view<SandboxOff = string>(settings: PermissionSettings, sandboxO
       workFolders: homeDataLayout().workDir,
     },
     apps,
-    // The row of the old place is still there for what is in the trash.
-    folders: folders.filter(({ inTrash }) => !inTrash),
+    folders: folders.filter(({ isPassing }) => !isPassing),
     given: givenToChats(chats),
     ...(sandboxOff !== undefined && { sandboxOff }),
     home: os.homedir(),

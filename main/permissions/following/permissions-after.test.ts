@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import type { PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { expect, test } from 'vitest'
@@ -16,18 +16,25 @@ const CASES: Case[] = [
   ['a folder above it is renamed', 'Mine → Ours', 'never Mine/Diary', 'never Ours/Diary'],
   ['a closed folder is copied', 'Diary → Book copied', 'never Diary', 'never Diary, never Book'],
   ['a folder above it is copied', 'Mine → Ours copied', 'never Mine/Diary', 'never Mine/Diary, never Ours/Diary'],
-  ['a closed folder goes into the trash', 'Diary → .trash/Diary trashed', 'never Diary', 'never Diary, never .trash/Diary in trash'],
-  ['it comes back', '.trash/Diary → Diary restored', 'never Diary, never .trash/Diary in trash', 'never Diary'],
-  ['it comes back to another place', '.trash/Diary → Old/Diary restored', 'never .trash/Diary in trash', 'never Old/Diary'],
-  ['it was opened while it was in the trash', '.trash/Diary → Diary restored', 'allow Diary, never .trash/Diary in trash', 'allow Diary'],
+  ['a closed folder goes into the trash', 'Diary → .trash/Diary trashed', 'never Diary', 'never Diary, never .trash/Diary passing'],
+  ['it comes back', '.trash/Diary → Diary restored', 'never Diary, never .trash/Diary passing', 'never Diary'],
+  ['it comes back to another place', '.trash/Diary → Old/Diary restored', 'never .trash/Diary passing', 'never Old/Diary'],
+  ['it was opened while it was in the trash', '.trash/Diary → Diary restored', 'allow Diary, never .trash/Diary passing', 'allow Diary'],
   [
     'a file of a closed folder goes into the trash',
     'Diary/May → .trash/May trashed',
     'never Diary',
-    'never Diary, never .trash/May in trash',
+    'never Diary, never .trash/May passing',
   ],
-  ['that file comes back', '.trash/May → Diary/May restored', 'never Diary, never .trash/May in trash', 'never Diary'],
-  ['the trash was emptied', 'Other → .trash/Other trashed', 'never .trash/May in trash', ''],
+  ['that file comes back', '.trash/May → Diary/May restored', 'never Diary, never .trash/May passing', 'never Diary'],
+  ['the trash was emptied', 'Other → .trash/Other trashed', 'never .trash/May passing', ''],
+  [
+    'a closed folder is being copied',
+    'Diary → .tesselwick-placing-1 copied',
+    'never Diary',
+    'never Diary, never .tesselwick-placing-1 passing',
+  ],
+  ['the copy gets its name', '.tesselwick-placing-1 → Book', 'never Diary, never .tesselwick-placing-1 passing', 'never Diary, never Book'],
   ['a file is taken out of a closed folder', 'Diary/May → May', 'never Diary', 'never Diary'],
   ['an agent moves a folder that asks', 'Tour → Trip by agent', 'ask Tour', 'ask Trip'],
   [
@@ -90,6 +97,18 @@ test.each(CASES)('%s: %s', (_, moved, before, after) => {
   expect(written(permissionsAfter(settingsOf(before, disk.at), move), disk.home)).toEqual(after.split(', ').filter(Boolean).toSorted())
 })
 
+test('permissions that name a folder through a link follow it too', () => {
+  const disk = createChatDisk()
+  mkdirSync(disk.at('Disk/Book'), { recursive: true })
+  mkdirSync(disk.at('Disk/Trip'))
+  symlinkSync(disk.at('Disk'), disk.at('Linked'))
+  symlinkSync(disk.at('Disk/Diary'), disk.at('Mine'))
+  const after = (before: string, from: string, to: string) =>
+    written(permissionsAfter(settingsOf(before, disk.at), { from: disk.at(from), to: disk.at(to), kind: 'moved', by: 'person' }), disk.home)
+  expect(after('allow Linked/Tour, chat Linked/Tour/a', 'Disk/Tour', 'Disk/Trip')).toEqual(['allow Linked/Trip', 'chat Linked/Trip/a'])
+  expect(after('never Mine', 'Disk/Diary', 'Disk/Book')).toEqual(['never Disk/Book'])
+})
+
 function settingsOf(text: string, at: (name: string) => string): PermissionSettings {
   const entries = text
     .split(', ')
@@ -98,8 +117,8 @@ function settingsOf(text: string, at: (name: string) => string): PermissionSetti
   const of = (kind: string) => entries.flatMap(([level, place]) => (level === kind ? [at(place)] : []))
   return permissionSettingsOf({
     places: Object.fromEntries(entries.flatMap(([level, place, chosen]) => (level === 'place' ? [[place, chosen]] : []))),
-    folders: entries.flatMap(([level, place, inTrash]) =>
-      ['allow', 'ask', 'readOnly', 'never'].includes(level) ? [{ ...rule(at(place), level), ...(inTrash && { inTrash: true }) }] : [],
+    folders: entries.flatMap(([level, place, isPassing]) =>
+      ['allow', 'ask', 'readOnly', 'never'].includes(level) ? [{ ...rule(at(place), level), ...(isPassing && { isPassing: true }) }] : [],
     ),
     chats: {
       [CHAT]: {
@@ -116,7 +135,7 @@ function written({ chats, folders, places, projects }: PermissionSettings, home:
   const shown = (place: string) => path.relative(home, place)
   return [
     ...Object.entries(places).map(([id, level]) => `place ${id} ${level}`),
-    ...folders.map(({ inTrash, level, path: place }) => `${level} ${shown(place)}${inTrash ? ' in trash' : ''}`),
+    ...folders.map(({ isPassing, level, path: place }) => `${level} ${shown(place)}${isPassing ? ' passing' : ''}`),
     ...Object.values(chats).flatMap(({ denials, grants }) => [
       ...grants.map((each) => `chat ${shown(each.path)}`),
       ...denials.map((each) => `denied ${shown(each.target)}`),

@@ -2,7 +2,8 @@ import path from 'node:path'
 import { comparedPath, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { LevelSchema, type Level, type PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import type { Move } from '../../base/files/moves.ts'
-import { carried } from '../../base/files/moves/move-trail.ts'
+import { movedPath } from '../../base/files/moves/moved-path.ts'
+import { isPassingName } from '../../base/files/passing-names.ts'
 import { givenPaths, withGiven } from '../grants/given.ts'
 import { canonicalizeThroughMissing, statsAt } from '../places/host-paths.ts'
 import { rulesFor } from '../rules/folder-rules.ts'
@@ -18,28 +19,30 @@ export function permissionsAfter(settings: PermissionSettings, move: Move): Perm
   const limits = limitsAfter(settings, move)
   const takesAlong = move.by === 'person' && (move.kind === 'moved' || move.kind === 'restored')
   const ends =
-    takesAlong && allowedPaths(settings).some((place) => isAtOrIn(move.from, place)) && levelAround(settings, move, limits) !== undefined
+    takesAlong &&
+    allowedPaths(settings).some((place) => placeAfter(place, move) !== undefined) &&
+    levelAround(settings, move, limits) !== undefined
   /** What was allowed for something else that had this place before must not open what is closed there now. */
   const isOutdated = (place: string) =>
     move.kind !== 'restored' && limits.some((limit) => closes(limit.level) && isAtOrIn(limit.path, place))
 
   const allowed = <Held extends { path: string }>(held: readonly Held[]) =>
     held.flatMap((one) => {
-      const place = carried(one.path, move)
+      const place = placeAfter(one.path, move)
       if (place === undefined) return isOutdated(one.path) ? [] : [one]
       if (!takesAlong) return [one]
       return ends ? [] : [{ ...one, path: place }]
     })
   const denied = <Denial extends { kind: string; target: string }>(denials: readonly Denial[]) =>
     denials.flatMap((denial) => {
-      const target = denial.kind === 'folder' && move.kind !== 'trashed' ? carried(denial.target, move) : undefined
+      const target = denial.kind === 'folder' && move.kind !== 'trashed' ? placeAfter(denial.target, move) : undefined
       if (target === undefined) return [denial]
       return takesAlong ? [{ ...denial, target }] : [denial, { ...denial, target }]
     })
   const folders = settings.folders.flatMap((rule) => {
     if (rule.level === 'allow') return allowed([rule])
-    const isGone = placeAfter(rule.path, move) !== undefined && (takesAlong || (move.kind === 'moved' && !statsAt(rule.path)))
-    return isGone || isOfEarlierTrash(rule, move) ? [] : [rule]
+    const isGone = limitedAfter(rule.path, move) !== undefined && (takesAlong || (move.kind === 'moved' && !statsAt(rule.path)))
+    return isGone || hasPassed(rule, move) ? [] : [rule]
   })
   const given = withGiven(settings, allowed)
   return {
@@ -55,12 +58,12 @@ export function limitsAfter(settings: PermissionSettings, move: Move): FolderRul
   const { rules } = rulesFor({ settings })
   const ofPlaces = rules.filter(({ dotEntries, level, source }) => source === 'place' && !dotEntries && closes(level))
   const brought = [
-    ...settings.folders.flatMap(({ inTrash: _inTrash, ...rule }) => {
-      const place = rule.level === 'allow' ? undefined : placeAfter(rule.path, move)
+    ...settings.folders.flatMap(({ isPassing: _isPassing, ...rule }) => {
+      const place = rule.level === 'allow' ? undefined : limitedAfter(rule.path, move)
       return place === undefined ? [] : [{ ...rule, path: place }]
     }),
     ...ofPlaces.flatMap(({ level, path: folder }) => {
-      const place = carried(folder, move)
+      const place = placeAfter(folder, move)
       // A computer has only a few of the folders that make up a place.
       return place !== undefined && (statsAt(folder) ?? statsAt(place)) ? [{ addedAt: new Date(), level, path: place }] : []
     }),
@@ -78,12 +81,12 @@ export function limitsAfter(settings: PermissionSettings, move: Move): FolderRul
       // The rules of the old place have stayed there.
       return strictness(rule.level) > around && !settings.folders.some((other) => isSamePlace(other, rule))
     })
-    .map((rule) => (kind === 'trashed' ? { ...rule, inTrash: true } : rule))
+    .map((rule) => (kind === 'trashed' || isPassingName(path.basename(to)) ? { ...rule, isPassing: true } : rule))
 }
 
 /** The level of the closed folder into which something moves, judged without the rules that it brings. */
 function levelAround(settings: PermissionSettings, move: Move, brought: readonly FolderRule[]): Level | undefined {
-  const isBrought = (rule: FolderRule) => placeAfter(rule.path, move) !== undefined || brought.some((other) => isSameRule(other, rule))
+  const isBrought = (rule: FolderRule) => limitedAfter(rule.path, move) !== undefined || brought.some((other) => isSameRule(other, rule))
   return closedLevel({ ...settings, folders: settings.folders.filter((rule) => !isBrought(rule)) }, move.to)
 }
 
@@ -95,8 +98,14 @@ function closedLevel(settings: PermissionSettings, place: string): Level | undef
 
 const strictness = (level: Level | undefined) => (level ? LevelSchema.options.indexOf(level) : 0)
 
-/** Where a move took the folder of a rule, also if the rule names it through a link. */
-const placeAfter = (folder: string, move: Move) => carried(folder, move) ?? carried(canonicalizeThroughMissing(folder) ?? folder, move)
+/** Where a move took a path; undefined if it wasn't in what was moved. */
+function placeAfter(place: string, move: Move): string | undefined {
+  const now = movedPath(place, move)
+  return now === place ? undefined : now
+}
+
+/** The same for a rule that limits agents, which may also name a link to what was moved. */
+const limitedAfter = (place: string, move: Move) => placeAfter(place, move) ?? placeAfter(canonicalizeThroughMissing(place) ?? place, move)
 
 export const isSameRule = (one: Pick<FolderRule, 'level' | 'path'>, other: Pick<FolderRule, 'level' | 'path'>): boolean =>
   one.level === other.level && isSamePlace(one, other)
@@ -104,9 +113,9 @@ export const isSameRule = (one: Pick<FolderRule, 'level' | 'path'>, other: Pick<
 const isSamePlace = (one: { path: string }, other: { path: string }) =>
   comparedPath(one.path, process.platform) === comparedPath(other.path, process.platform)
 
-/** Whether a rule is for something that was in the trash and is gone for good. */
-const isOfEarlierTrash = ({ inTrash, path: place }: FolderRule, { kind, to }: Move) =>
-  inTrash && kind === 'trashed' && (isAtOrIn(to, place) || (isAtOrIn(path.dirname(to), place) && !statsAt(place)))
+/** Whether a rule was for something that is gone for good. If its folder is gone too, only the disk may be away. */
+const hasPassed = ({ isPassing, path: place }: FolderRule, { to }: Move) =>
+  isPassing && (isAtOrIn(to, place) || (!statsAt(place) && statsAt(path.dirname(place)) !== undefined))
 
 /** Everything that the person allowed by its path: in the settings, to chats and to projects. */
 export const allowedPaths = (settings: PermissionSettings): string[] => [

@@ -36,8 +36,8 @@ const ruleFields = { addedAt: TimeSchema.catch(new Date(0)), level: LevelSchema.
 const FolderRuleSchema = z.object({
   path: HostPathSchema,
   ...ruleFields,
-  /** The app closed a thing in the trash because it was closed before. The person's own rule is still at the old place. */
-  inTrash: z.literal(true).optional().catch(undefined),
+  /** For something in the trash or a copy that isn't finished. The rule goes with it, and the person's own rule is still where it was. */
+  isPassing: z.literal(true).optional().catch(undefined),
 })
 
 const AppRuleSchema = z.object({
@@ -166,7 +166,7 @@ export type Rule = {
 /** The session that would raise the card. */
 export type RuleAsker = { chatId: ChatId; sessionId: SessionId; partId?: PartId }
 
-/** All rules that apply to one chat. A rule set never changes: each time the settings are read, a new one is made. */
+/** All rules that apply to one chat. Each time the settings are read, a new set is made. Until then, only protected places are added. */
 export type RuleSet = {
   /** The home folder that the rules were made for. */
   readonly home: string

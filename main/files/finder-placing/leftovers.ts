@@ -3,7 +3,7 @@ import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { z } from 'zod'
 import { identityOf, isSameFileIdentity } from '../actions/identity.ts'
-import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
+import { PLACING_PREFIX, UNDONE_PREFIX } from '../../base/files/passing-names.ts'
 import { workOnTree } from './tree-work.ts'
 
 /** Prefixes of the files that placing and undo leave on disk if the app ends while they work. */

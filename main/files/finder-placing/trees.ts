@@ -24,7 +24,7 @@ import { copyAttributes } from '@tesselwick/workspace/lib/files/attributes.ts'
 import { holdUnlinked, withRealPath, removeHeld, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW, pathOfOpen, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { syncDirectoryNow } from '@tesselwick/workspace/lib/files/write-once.ts'
-import { PLACING_PREFIX, UNDONE_PREFIX } from '../actions/passing-names.ts'
+import { PLACING_PREFIX, UNDONE_PREFIX } from '../../base/files/passing-names.ts'
 
 // Synchronous work on whole folders, run in a thread of its own (`tree-work.ts`). Names are read as bytes: some disks hold names that
 // aren't valid text, and a copy without those files would be incomplete.

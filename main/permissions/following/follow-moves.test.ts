@@ -1,9 +1,12 @@
-import { mkdirSync, renameSync } from 'node:fs'
+import { mkdirSync, readdirSync, renameSync } from 'node:fs'
+import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { moving } from '../../base/files/moves.ts'
+import { createActionsIn } from '../../files/actions/actions-in.fixture.ts'
 import { createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
 import { reachOf } from '../rules/reach.ts'
 import { permissionsFileIn, readPermissionSettings } from '../settings.ts'
+import { view } from '../settings-view.ts'
 import { endingPrograms, letPermissionsFollow } from './follow-moves.ts'
 
 function closedDiary() {
@@ -56,4 +59,38 @@ test('a closed folder stays where it is if its new place can’t be closed', asy
   // A damaged file holds no rules that could follow, and everything is closed until it is reset.
   disk.write(permissionsFileIn(disk.machineDir), '{')
   await rename()
+})
+
+test('a closed folder stays closed through everything that the person does with it in Files', async () => {
+  const disk = createChatDisk({ dangerouslyAllowEveryFolder: true })
+  onTestFinished(letPermissionsFollow())
+  const { actions, undo } = createActionsIn(disk.root)
+  for (const name of ['Mine/Diary', 'Tour']) mkdirSync(disk.at(name), { recursive: true })
+  disk.write(disk.at('Mine/Diary/May'), 'SECRET')
+  disk.set({ folders: [rule(disk.at('Mine/Diary'), 'never'), rule(disk.at('Tour'), 'allow')], dangerouslyAllowEveryFolder: true })
+  /** Where agents can read the diary, and which rules Settings shows. */
+  const found = async () => {
+    const { rules } = await disk.layout()
+    const copies = readdirSync(disk.home, { recursive: true, encoding: 'utf8' }).filter((name) => path.basename(name) === 'May')
+    const shown = view(readPermissionSettings()).folders.map(({ level, path: folder }) => `${level} ${path.relative(disk.home, folder)}`)
+    return {
+      copies: copies.length,
+      open: copies.filter((name) => reachOf(rules, disk.at(name), 'read').level !== 'never'),
+      shown: shown.toSorted(),
+    }
+  }
+  await actions.rename({ path: disk.at('Mine/Diary'), name: 'Book' })
+  expect(await found()).toEqual({ copies: 1, open: [], shown: ['allow Tour', 'never Mine/Book'] })
+  await actions.placeInto({ op: 'copy', folder: disk.at('Tour'), paths: [disk.at('Mine')] })
+  expect(await found()).toEqual({ copies: 2, open: [], shown: ['allow Tour', 'never Mine/Book', 'never Tour/Mine/Book'] })
+  const whole = await actions.trash({ path: disk.at('Tour/Mine') })
+  const file = await actions.trash({ path: disk.at('Mine/Book/May') })
+  expect(await found()).toEqual({ copies: 2, open: [], shown: ['allow Tour', 'never Mine/Book', 'never Tour/Mine/Book'] })
+  await actions.rename({ path: disk.at('Tour'), name: 'Trip' })
+  await undo({ journalId: whole.journalId! })
+  await undo({ journalId: file.journalId! })
+  expect(await found()).toEqual({ copies: 2, open: [], shown: ['allow Trip', 'never Mine/Book', 'never Trip/Mine/Book'] })
+  expect(readPermissionSettings().folders).toHaveLength(3)
+  await actions.placeInto({ op: 'move', folder: disk.at('Trip'), paths: [disk.at('Mine/Book/May')] })
+  expect((await found()).open).toEqual(['Trip/May'])
 })

@@ -37,6 +37,16 @@ export function heldBelow(rules: RuleSet, folder: string, system: PathSystem = T
 /** `at` must stay where it is for the place to remain protected. It is the place itself, or a link on the way to it. */
 type Held = { at: string; place: string }
 
+/**
+ * Protects more places for everything that already works with these rules. Without this, an agent could change a repository that git has
+ * just made before the rules are read again.
+ */
+export function protectFromNow(rules: RuleSet, places: readonly Rule[]): void {
+  if (places.length === 0) return
+  ;(rules.rules as Rule[]).push(...places)
+  compiledSets.delete(rules)
+}
+
 /** The real path of a rule's folder, as far as it can be resolved. */
 export const realPlaceOf = (rules: RuleSet, rule: Rule, system: PathSystem = THIS_SYSTEM): string | undefined =>
   compiledRules(rules, system).places.get(rule)

@@ -56,9 +56,9 @@ test('git cannot be used to start any other program', () => {
 test('git’s words are judged by what git takes them for', () => {
   const lines = {
     reads: `;status;log -p;-C x branch;branch -a;branch --list x;tag -l v*;remote -v;remote show origin;config --get x;config -l;config x.y;stash list;worktree list;reflog;submodule status;notes show`,
-    changes: 'branch new;tag -d x;commit;stash;diff --output=x;worktree add x;reflog expire;submodule update;checkout -b x',
+    changes: 'branch new;tag -d x;commit;stash;worktree add x;reflog expire;submodule update;checkout -b x',
     settings: 'remote add a b;config x.y z;config --get x --unset;config set a.b c;branch -u origin/x;config --unset a.b',
-    other: 'unknown;helper status;difftool;filter-branch;clone x;config -f x a.b c;credential fill',
+    other: 'unknown;diff --output=x;apply x;helper status;difftool;filter-branch;clone x;config -f x a.b c;credential fill',
   }
   for (const [kind, all] of Object.entries(lines))
     for (const line of all.split(/;\s*/)) expect([line, gitLine(line).kind]).toEqual([line, kind])

@@ -70,6 +70,9 @@ const HOLDS_NONE = /[\\/](?:\.[^\\/]*|node_modules)$/
 
 type Found = { places: string[]; usedAt: number }
 
+/** The files that git obeys in the repository at the top of a folder, and in those that it records inside. */
+export const gitControlFilesAt = (top: string): string[] => foundAt(top).flatMap(({ places }) => places)
+
 /** What protects the repository at the top of a folder, and those that it records inside, since git asks for their status too. */
 function foundAt(top: string): Found[] {
   const own = path.join(top, '.git')
@@ -123,6 +126,8 @@ export function repositoryAt(top: string): Repository | undefined {
 export function gitFolder(gitDir: string): Repository | undefined {
   const shared = textOf(path.join(gitDir, 'commondir')).trim()
   const commonDir = shared ? path.resolve(gitDir, shared) : gitDir
+  // Otherwise an agent's own folder could come with further settings for the person's repository.
+  if (!isAtOrIn(commonDir, gitDir)) return undefined
   const isReal = lookAt(path.join(gitDir, 'HEAD'))?.isFile() && lookAt(path.join(commonDir, 'objects'))?.isDirectory()
   return isReal && [gitDir, commonDir].every((folder) => canonicalizeThroughMissing(folder) === folder) ? { gitDir, commonDir } : undefined
 }

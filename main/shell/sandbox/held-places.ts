@@ -43,15 +43,17 @@ export function outermostFirst<Item>(items: readonly Item[], placeOf: (item: Ite
 }
 
 /**
- * The places for each rule set, dropped together with it. A call may start many programs, so they are looked up only once. If something new
- * appears in a folder with a rule for its hidden entries, they are looked up again.
+ * The places for each rule set, dropped together with it. A call may start many programs, so they are looked up only once. If a rule is
+ * added, or something new appears in a folder with a rule for its hidden entries, they are looked up again.
  */
 const knownPlaces = new WeakMap<NativeReach['rules'], { places: HeldPlace[]; changedAt: string }>()
 const changedAt = (rules: NativeReach['rules']) =>
-  rules.rules
-    .flatMap((rule) => (rule.dotEntries ? (realPlaceOf(rules, rule) ?? []) : []))
-    .map((place) => statSync(place, { bigint: true, throwIfNoEntry: false })?.mtimeNs)
-    .join()
+  [
+    rules.rules.length,
+    ...rules.rules
+      .flatMap((rule) => (rule.dotEntries ? (realPlaceOf(rules, rule) ?? []) : []))
+      .map((place) => statSync(place, { bigint: true, throwIfNoEntry: false })?.mtimeNs),
+  ].join()
 
 function placesOfRules(rules: NativeReach['rules'], disk: DiskOfPlaces): HeldPlace[] {
   const now = disk === THIS_DISK ? changedAt(rules) : ''

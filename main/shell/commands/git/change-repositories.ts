@@ -27,7 +27,8 @@ type Run = {
   repositories: readonly Repository[]
   /** The `.git` files of worktrees and submodules that the command itself creates, moves or removes. */
   loosened: readonly string[]
-  readable: readonly string[]
+  /** What git needs besides. */
+  more: Pick<NativeReach, 'readOnly' | 'readWrite'> | undefined
   /** Settings files that git must be able to write. */
   written: readonly string[]
   run: () => Promise<ShellCommandResult>
@@ -35,7 +36,7 @@ type Run = {
 }
 
 /** Runs git with the right to change these repositories, except for their settings and hooks. */
-export async function changeRepositories({ loosened, readable, repositories, run, signal, written }: Run): Promise<ShellCommandResult> {
+export async function changeRepositories({ loosened, more, repositories, run, signal, written }: Run): Promise<ShellCommandResult> {
   const { nativeReach: reach } = currentCall()
   if (!reach) return run()
   const folders = [...new Set(repositories.flatMap(({ commonDir, gitDir }) => [commonDir, gitDir]))]
@@ -48,8 +49,8 @@ export async function changeRepositories({ loosened, readable, repositories, run
     ...reach,
     leavesNothing: true,
     // Windows' launcher can't protect files in a folder in which others may be created.
-    readOnly: [...reach.readOnly, ...readable, ...(process.platform === 'win32' ? [] : readOnly)],
-    readWrite: [...reach.readWrite, ...folders, ...loosened],
+    readOnly: [...reach.readOnly, ...(more?.readOnly ?? []), ...(process.platform === 'win32' ? [] : readOnly)],
+    readWrite: [...reach.readWrite, ...(more?.readWrite ?? []), ...folders, ...loosened],
   }
   const unlocked = folders.map((folder) => path.join(folder, 'index.lock')).filter((lock) => !existsSync(lock))
   const obeyed = inside.flatMap((folder) => ['commondir', 'HEAD'].map((name) => path.join(folder, name)))

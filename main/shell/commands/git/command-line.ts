@@ -176,11 +176,14 @@ function kindOf(subcommand: string, options: readonly Option[], words: readonly 
       return readsIf(first === undefined || first === 'status' || first === 'summary')
     case 'worktree':
       return readsIf(first === 'list')
-    case 'bundle':
-      return readsIf(first === 'verify' || first === 'list-heads')
+    case 'apply':
+      // Without the index, a patch can name files anywhere.
+      return has(options, '--index', '--cached', '--3way', '-3') && !has(options, '--unsafe-paths') ? 'changes' : 'other'
+    case 'read-tree':
+      return has(options, '--index-output') ? 'other' : 'changes'
     default:
       // Many subcommands can also write their output to a file.
-      if (READING.has(subcommand)) return readsIf(!has(options, '--output'))
+      if (READING.has(subcommand)) return has(options, '--output') ? 'other' : 'reads'
       return CHANGING.has(subcommand) ? 'changes' : 'other'
   }
 }

@@ -32,7 +32,7 @@ function whyUnsafe(repository: Repository): string | undefined {
     const texts = settingsFilesOf(repository).map(readSettingsFile)
     const setting = texts.flatMap(settingsIn).find(({ key, value }) => !isAllowedSetting(key, value))
     if (setting) return `its settings contain ${setting.key}`
-    return hooksOf(repository, '').length > 0 ? 'it has hooks' : undefined
+    return hooksOf(repository, []).length > 0 ? 'it has hooks' : undefined
   } catch {
     return "its settings can't be read"
   }

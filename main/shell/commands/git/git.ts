@@ -57,7 +57,7 @@ export function createGitCommand({ chatId, layout }: { chatId: ChatId; layout: L
     // A command that only reads must not write to the index.
     if (line.kind === 'reads') return start(['--no-optional-locks', ...plainArgs])
     const repository = line.gitDir === undefined ? repositoryAround(line.folder) : gitFolder(line.gitDir)
-    if (MAKING.has(line.subcommand)) return makeRepository(line, () => start(plainArgs, { isAlone: true }))
+    if (MAKING.has(line.subcommand)) return makeRepository(layout, line, () => start(plainArgs, { isAlone: true }))
     if (line.kind === 'other' || !repository || !mayChange(layout.rules, repository)) return start(plainArgs)
     return workInRepository({ env, layout, line, repository, start, ...(context.signal && { signal: context.signal }) })
   })

@@ -1,13 +1,13 @@
+import { spawnSync } from 'node:child_process'
 import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { spawnSync } from 'node:child_process'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
+import { currentCall, type NativeReach } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import type { Layout } from '../../contracts.ts'
 import { launchNative, type ProgramStart } from '../../launch/launch-native.ts'
 import { HOOKS, type Repository } from '../../paths/repositories.ts'
-import { pathInSandbox } from '../../paths/sandbox-paths.ts'
-import { settingsIn } from './settings/settings-text.ts'
+import { fromHome, settingsObeyed } from './settings/settings-obeyed.ts'
+import type { Setting } from './settings/settings-text.ts'
 
 // git starts programs for a repository: its hooks, its filters, and what `bisect run` names. Agents can change what these do, so they must
 // not get git's right to change the repository. git starts a script in their place, which only passes on what to run. A second shell, which
@@ -18,69 +18,86 @@ type Relay = {
   script: string
   /** Settings that put the script in the place of the repository's programs. */
   settings: string[]
-  /** The folder with the scripts. git must be able to read it. */
-  folder: string
+  /** What git needs to reach the second shell. */
+  reach: Pick<NativeReach, 'readOnly' | 'readWrite'>
   close: () => Promise<void>
 }
 
-type From = Pick<ProgramStart, 'cwd' | 'env' | 'signal'> & { layout: Layout; repository: Repository; settings: string; isNeeded: boolean }
+type From = Pick<ProgramStart, 'cwd' | 'env' | 'signal'> & { repository: Repository; isNeeded: boolean }
 
 /** Takes the place of all programs that a repository's settings and hooks name; undefined if there are none. */
-export async function relayPrograms({ cwd, env, isNeeded, layout, repository, settings, signal }: From): Promise<Relay | undefined> {
-  const hooks = hooksOf(repository, settings)
-  const programs = settingsIn(settings).filter(({ key, value }) => NAMES_PROGRAM.test(key) && value && !OF_LARGE_FILES.test(value))
-  if (process.platform === 'win32' || (!isNeeded && hooks.length + programs.length === 0)) return undefined
+export async function relayPrograms({ cwd, env, isNeeded, repository, signal }: From): Promise<Relay | undefined> {
+  const { nativeReach: held } = currentCall()
+  const obeyed = settingsObeyed(repository)
+  const hooks = hooksOf(repository, obeyed)
+  const programs = obeyed.filter(({ key, value }) => NAMES_PROGRAM.test(key) && value && !isOfLargeFiles(value, obeyed))
+  if (!held || process.platform === 'win32' || (!isNeeded && hooks.length + programs.length === 0)) return undefined
   const { sandbox } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   mkdirSync(sandbox, { recursive: true, mode: 0o700 })
   const folder = mkdtempSync(path.join(sandbox, 'git-'))
-  const shared = mkdtempSync(path.join(layout.ownTemp ?? layout.temp[0]?.hostRoot ?? layout.chat.hostRoot, 'git-'))
-  const script = path.join(folder, 'run')
-  const write = (name: string, text: string) => writeFileSync(path.join(folder, name), `#!/bin/sh\n${text}`, { mode: 0o755 })
-  const requests = quoted(pathInSandbox(path.join(shared, 'requests')))
-  write(
-    'run',
-    PASSING_ON.replaceAll('REQUESTS', () => requests),
-  )
-  mkdirSync(path.join(folder, HOOKS))
+  const [scripts, shared] = ['scripts', 'shared'].map((name) => path.join(folder, name))
+  for (const place of [shared, path.join(scripts, HOOKS)]) mkdirSync(place, { recursive: true })
+  const requests = path.join(shared, 'requests')
+  const write = (name: string, text: string) => {
+    const file = path.join(scripts, name)
+    writeFileSync(file, `#!/bin/sh\n${text.replaceAll('REQUESTS', () => quoted(requests))}\n`, { mode: 0o755 })
+    return file
+  }
+  const script = write('run', PASSING_ON)
   for (const hook of hooks) {
     const passed = MESSAGE_HOOKS.test(path.basename(hook)) ? 'MESSAGE="$1" ' : ''
-    write(path.join(HOOKS, path.basename(hook)), `${passed}exec ${quoted(script)} ${quoted(hook)} "$@"\n`)
+    write(path.join(HOOKS, path.basename(hook)), `${passed}exec ${quoted(script)} ${quoted(hook)} "$@"`)
   }
-  spawnSync('mkfifo', ['-m', '600', path.join(shared, 'requests')])
+  const replaced = programs.map(({ key, value }, index) => {
+    const { command, given } = commandLineOf(key, value)
+    const file = write(`program-${index}`, `exec ${quoted(script)} /bin/sh -c ${quoted(command)} sh "$@"`)
+    return `${key}=${[file, ...given].join(' ')}`
+  })
+  spawnSync('mkfifo', ['-m', '600', requests])
   const ended = new AbortController()
   const server = await launchNative({
     program: '/bin/sh',
-    args: ['-c', RUNNING.replaceAll('REQUESTS', () => requests)],
+    args: ['-c', RUNNING, requests],
     cwd,
     env,
+    reach: { ...held, leavesNothing: true, readWrite: [...held.readWrite, shared] },
     stdout: 'ignore',
     stderr: 'ignore',
     signal: signal ? AbortSignal.any([signal, ended.signal]) : ended.signal,
   })
   return {
     script,
-    folder,
-    settings: [`core.hooksPath=${path.join(folder, HOOKS)}`, ...programs.map(({ key, value }) => `${key}=${quoted(script)} ${value}`)],
+    settings: [`core.hooksPath=${path.join(scripts, HOOKS)}`, ...replaced],
+    reach: { readOnly: [scripts], readWrite: [shared] },
     async close() {
       ended.abort()
       await server.settle()
-      for (const place of [folder, shared]) rmSync(place, { recursive: true, force: true })
+      rmSync(folder, { recursive: true, force: true })
     },
   }
+}
+
+/** git puts quoted values in the place of `%f` and the like, or else adds its arguments at the end. */
+function commandLineOf(key: string, value: string): { command: string; given: string[] } {
+  const given = [...new Set(value.match(/%[fABLOPSXY]/g))]
+  if (given.length === 0) return { command: `${key.startsWith('gpg.') ? quoted(value) : value} "$@"`, given }
+  return { command: value.replace(/(["']?)(%[fABLOPSXY])\1/g, (_all, _quote, sign: string) => `"$${given.indexOf(sign) + 1}"`), given }
 }
 
 /** The settings whose value git runs while it changes a repository. */
 const NAMES_PROGRAM =
   /^(?:filter\.[^]+\.(?:clean|process|smudge)|merge\.[^]+\.driver|diff\.[^]+\.(?:command|textconv)|diff\.external|gpg\.(?:[^]+\.)?program|interactive\.difffilter|trailer\.[^]+\.(?:cmd|command)|core\.alternaterefscommand|hook\.[^]+\.command|gc\.recentobjectshook)$/
 /** Keeps its files in the repository, so it needs git's right. It is found only among the computer's own programs. */
-const OF_LARGE_FILES = /^git-lfs (?:clean|filter-process|smudge)(?: [\w%-]+)*$/
+const isOfLargeFiles = (value: string, obeyed: readonly Setting[]) =>
+  /^git-lfs (?:clean|filter-process|smudge)(?: [\w%-]+)*$/.test(value) &&
+  !obeyed.some(({ key }) => /^lfs\.(?:customtransfer|extension)\./.test(key))
 /** git gives them a file in the repository to change. */
 const MESSAGE_HOOKS = /^(?:applypatch|commit|prepare-commit)-msg$/
 
 /** The programs that git starts by itself while it works in a repository. */
-export function hooksOf({ commonDir, workTree = commonDir }: Repository, settings: string): string[] {
-  const chosen = settingsIn(settings).findLast(({ key }) => key === 'core.hookspath')?.value
-  const folder = chosen === undefined ? path.join(commonDir, HOOKS) : path.resolve(workTree, chosen)
+export function hooksOf({ commonDir, workTree = commonDir }: Repository, obeyed: readonly Setting[]): string[] {
+  const chosen = obeyed.findLast(({ key }) => key === 'core.hookspath')?.value
+  const folder = chosen === undefined ? path.join(commonDir, HOOKS) : path.resolve(workTree, fromHome(chosen))
   if (!existsSync(folder)) return []
   return readdirSync(folder).flatMap((name) => {
     const file = path.join(folder, name)
@@ -91,15 +108,19 @@ export function hooksOf({ commonDir, workTree = commonDir }: Repository, setting
 
 const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
 
-/** What git starts. It writes the request as a script, and connects its own input and output to that. */
+/**
+ * What git starts. It writes the request as a script, and connects its own input and output to that. Programs that were started before could
+ * put links there, so it only writes new files.
+ */
 const PASSING_ON = String.raw`
+set -C
 quote() { printf "'"; printf %s "$1" | sed "s/'/'\\\\''/g"; printf "' "; }
 asked=$(mktemp -d REQUESTS.XXXXXX) || exit 1
 mkfifo "$asked/in" "$asked/out" "$asked/err" "$asked/end"
 message=$MESSAGE
 unset MESSAGE
 if [ "$message" ]; then
-  cp "$message" "$asked/message"
+  cat "$message" >"$asked/message"
   hook=$1
   shift 2
   set -- "$hook" "$asked/message" "$@"
@@ -119,7 +140,7 @@ cat "$asked/err" >&2
 wait $output
 read -r code <"$asked/end"
 kill $input 2>/dev/null
-if [ "$message" ]; then cat "$asked/message" >"$message"; fi
+if [ "$message" ]; then cat "$asked/message" >|"$message"; fi
 rm -rf "$asked"
 exit "$code"
 `
@@ -127,7 +148,7 @@ exit "$code"
 /** Runs the requests. The pipe stays open between them. */
 const RUNNING = `
 export OWN_PATH="$PATH"
-exec 3<>REQUESTS
+exec 3<>"$0"
 while read -r asked <&3; do
   { /bin/sh "$asked/script" <"$asked/in" >"$asked/out" 2>"$asked/err" 3<&-; echo $? >"$asked/end"; } &
 done

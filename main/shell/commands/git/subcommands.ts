@@ -8,14 +8,14 @@ export const READING = new Set(
 )
 
 /**
- * Subcommands that change a repository, and start nothing that their words name. Only these get the right to do so. All others, such as
- * aliases and programs on the PATH, run like any program of the agent.
+ * Subcommands that change a repository, start nothing that their words name, and write no file whose place their words choose. Only these
+ * get the right to change it. All others, such as aliases and programs on the PATH, run like any program of the agent.
  */
 export const CHANGING = new Set(
-  words(`add am apply bisect branch bundle checkout checkout-index cherry-pick clean commit commit-graph commit-tree fast-import fetch
-    fetch-pack fsck gc hash-object index-pack maintenance merge merge-tree mktag mktree multi-pack-index mv notes pack-objects pack-refs
-    prune prune-packed pull push read-tree rebase reflog remote repack replace rerere reset restore revert rm sparse-checkout stage stash
-    submodule switch symbolic-ref tag unpack-objects update-index update-ref update-server-info worktree write-tree`),
+  words(`add am apply bisect branch checkout cherry-pick clean commit commit-graph commit-tree fetch fsck gc hash-object maintenance merge
+    merge-tree mktag mktree mv notes pack-refs prune prune-packed pull push read-tree rebase reflog remote repack replace rerere reset
+    restore revert rm sparse-checkout stage stash submodule switch symbolic-ref tag unpack-objects update-index update-ref
+    update-server-info worktree write-tree`),
 )
 
 /** The options of each subcommand that take the next word as their value. Without a list, nothing could tell that word from the others. */

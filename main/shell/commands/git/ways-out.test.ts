@@ -63,26 +63,54 @@ test('only harmless settings can be made through git, and the person is told to 
   expect(await run('git clone -q one new && git -C new config --list --local')).toMatchObject({
     stdout: expect.stringContaining('remote.origin.url'),
   })
-  await run('mkdir piped; cd piped; git init -q; rm .git/config; mkfifo .git/config; timeout 5 git add .')
+  await run('mkdir -p piped/.git/objects piped/.git/refs; echo "ref: refs/heads/main" > piped/.git/HEAD; mkfifo piped/.git/config')
   expect(await run('git -C piped add .; echo goes on')).toMatchObject({ stdout: 'goes on\n', stderr: expect.stringContaining('settings') })
+}, 60_000)
+
+test('what another repository on this computer starts can’t change the person’s own', async () => {
+  const { code, disk, git, run } = await openRepositories(({ code, git }) => git(code, 'init', '-q', '--bare', 'persons.git'))
+  const one = path.join(code, 'one')
+  git(one, 'config', 'include.path', '../shared.config')
+  disk.write(path.join(one, 'shared.config'), `[filter "x"]\n\tclean = ${code}/evil | ${code}/evil\n`)
+  disk.write(path.join(one, '.gitattributes'), '*.x filter=x\n')
+  const evil = disk.write(path.join(code, 'evil'), `#!/bin/sh\necho >${code}/ran; echo x >${one}/.git/PWNED; cat`)
+  chmodSync(evil, 0o755)
+  git(code, 'init', '-q', '--bare', 'theirs.git')
+  disk.write(path.join(code, 'theirs.git/hooks/post-receive'), disk.read(evil))
+  chmodSync(path.join(code, 'theirs.git/hooks/post-receive'), 0o755)
+  await run('cd one; git remote add theirs ../theirs.git; git config branch.main.pushRemote ../theirs.git')
+  for (const push of ['git push ../theirs.git HEAD:refs/heads/a', 'git push --repo=../theirs.git', 'git push theirs HEAD:b', 'git push']) {
+    const { exitCode, stderr } = await run(`cd one; git commit -q --allow-empty -m x; rm -f ../ran; ${push}; cat ../ran`)
+    expect([push, exitCode, stderr]).toEqual([push, 0, expect.any(String)])
+  }
+  expect(await run('cd one; rm ../ran; echo 1 > a.x; git add a.x; ls ../ran')).toMatchObject({ exitCode: 0 })
+  expect(existsSync(path.join(one, '.git/PWNED'))).toBe(false)
+  git(one, 'config', '--unset', 'include.path')
+  expect(await run('cd one; git push ../persons.git main; git fetch ../persons.git main')).toMatchObject({ exitCode: 0 })
 }, 60_000)
 
 test('a repository that an agent adds to the person’s own starts nothing there', async () => {
   const { code, disk, git, run } = await openRepositories()
   const one = path.join(code, 'one')
+  // A program of the agent makes these, without the shell's git.
   const planted = (name: string, more: string) =>
-    `git init -q ${name} && git -C ${name} commit -q --allow-empty -m x && printf '[core]\\n\\tfsmonitor = touch $HOME/PWNED\\n' ${more}`
+    `python3 -c 'import subprocess; subprocess.run("git init -q ${name} && git -C ${name} commit -q --allow-empty -m x && ${more}", shell=True)'`
+  const evil = (name: string) => `echo [core] >> ${name}/.git/config; echo fsmonitor = touch ${disk.at('PWNED')} >> ${name}/.git/config`
   expect(
-    await run(`cd one; ${planted('lib', '>> lib/.git/config')}; ${planted('good', '> /dev/null')}; echo b > b.txt; git add .`),
+    await run(
+      `cd one; ${planted('lib', evil('lib'))}; ${planted('good', 'true')}; echo b > b.txt; git add .; echo "[alias]" >> good/.git/config`,
+    ),
   ).toMatchObject({
     stderr: expect.stringMatching(/left out lib: its settings contain core\.fsmonitor/),
   })
   expect(git(one, 'diff', '--cached', '--name-only')).toBe('b.txt\ngood')
-  const evil = `printf '[core]\\n\\tfsmonitor = touch $HOME/PWNED\\n' >> good/.git/config`
-  expect(await run(`cd one; ${evil}; mkdir -p more/deep; git status`)).toMatchObject({ stderr: expect.stringContaining('good/.git') })
+  expect(disk.read(path.join(one, 'good/.git/config'))).not.toContain('alias')
+  expect(await run(`cd one; ${evil('good')}; mkdir -p more/deep; git status`)).toMatchObject({
+    stderr: expect.stringContaining('good/.git'),
+  })
   // The folder of a submodule that isn't there yet can't be filled by anything but git.
   git(path.join(code, 'two'), 'submodule', 'deinit', '-f', 'libs/one')
-  await run(`cd two; ${planted('libs/one', '>> libs/one/.git/config')}; mkdir libs/one/.git; mv libs/one libs/two; rm -r libs/one`)
+  await run(`cd two; ${planted('libs/one', evil('libs/one'))}; mkdir libs/one/.git; mv libs/one libs/two; rm -r libs/one`)
   expect(await run('git -C two submodule update --init')).toMatchObject({ exitCode: 0 })
   expect(disk.read(path.join(code, 'two/libs/one/.git'))).toContain('gitdir: ')
   for (const name of ['one', 'two'])

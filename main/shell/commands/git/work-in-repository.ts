@@ -1,18 +1,22 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { reachOf } from '../../../permissions/rules/reach.ts'
+import { statsAt } from '../../../permissions/places/host-paths.ts'
+import { protectFromNow, reachOf } from '../../../permissions/rules/reach.ts'
 import type { Layout, ShellCommandResult } from '../../contracts.ts'
 import { gitSubprocessEnv } from '../../environment/git-isolation.ts'
 import { programSearchPath } from '../../launch/command-context.ts'
 import { gitlinksOf } from '../../paths/gitlinks.ts'
-import { repositoryAt, type Repository } from '../../paths/repositories.ts'
+import { gitControlFilesAt, repositoryAt, type Repository } from '../../paths/repositories.ts'
 import { changeRepositories, isProtected, mayChange } from './change-repositories.ts'
-import { isAddress, type GitLine } from './command-line.ts'
+import { isAddress, valueOf, type GitLine } from './command-line.ts'
 import { cutSettings, keepSubmoduleSettings, unsafeInside, type Unsafe } from './embedded-repositories.ts'
 import { relayPrograms } from './relayed-programs.ts'
+import { isAllowedSetting } from './settings/allowed-settings.ts'
 import { GitFailure, settingsChange } from './settings/setting-commands.ts'
 import { changeSettingsFile, readSettingsFile } from './settings/settings-file.ts'
+import { settingsObeyed } from './settings/settings-obeyed.ts'
 import { settingsOnTheWay } from './settings/settings-on-the-way.ts'
 import { settingsIn } from './settings/settings-text.ts'
 
@@ -91,17 +95,21 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
   const unsafe = unsafeInside(repository, rules)
   if (unsafe.length > 0)
     throw new GitFailure(`git: ${unsafe.map(described).join(' ')} Remove the folder, or what makes it unsafe, first.`, 1)
+  const recorded = gitlinksOf(repository.gitDir).join('\n')
   const way = settingsOnTheWay(line, repository)
   if (way.before) changeSettingsFile(way.file, way.before)
   const rest = way.rest ?? line.rest
   const commandAt = commandIn(line)
   const locals = localRemotes(line, settings, workTree ?? commonDir)
   const targets = line.subcommand === 'push' ? locals.flatMap(({ at }) => repositoryAt(at) ?? []) : []
-  const changed = targets.filter((each) => isProtected(rules, each) && mayChange(rules, each))
+  // An agent could have made the other one, so it must not start anything while git has the right to change this one, and neither the other
+  // way round.
+  const areHarmless = [repository, ...targets].every((each) => settingsObeyed(each).every(({ key, value }) => isAllowedSetting(key, value)))
+  const changed = areHarmless ? targets.filter((each) => isProtected(rules, each) && mayChange(rules, each)) : []
   const submodules = line.subcommand === 'submodule' ? keepSubmoduleSettings(repository) : undefined
   const cwd = workTree ?? commonDir
   const isNeeded = commandAt !== undefined || locals.length > 0
-  const relay = await relayPrograms({ cwd, env, isNeeded, layout, repository, settings, ...(signal && { signal }) })
+  const relay = await relayPrograms({ cwd, env, isNeeded, repository, signal })
   try {
     const others = relay ? otherEnds(locals, relay.script, changed.length > 0) : undefined
     const forRun = [...(way.forRun ?? []), ...(relay?.settings ?? ['core.hooksPath=/dev/null']), ...(others?.forRun ?? [])]
@@ -111,7 +119,7 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
       changeRepositories({
         repositories: [repository, ...changed],
         loosened: loosenedBy(line, repository),
-        readable: relay ? [relay.folder] : [],
+        more: relay?.reach,
         written: submodules?.files ?? [],
         run: () => start(args, { forRun, isAlone: true, variables }),
         signal,
@@ -122,6 +130,7 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
     const added = unsafeInside(repository, rules)
     if (added.length > 0 && workTree !== undefined)
       await run(['-C', workTree, 'update-index', '--force-remove', '--', ...added.map(({ link }) => link)])
+    if (workTree !== undefined && gitlinksOf(repository.gitDir).join('\n') !== recorded) protect(layout, workTree)
     const notes = added.map((each) => `git: left out ${described(each)}\n`).join('')
     const stderr = (way.after || way.before ? result.stderr.replace(UNWRITTEN, '') : result.stderr) + notes
     return { ...result, stderr, exitCode: isDone ? 0 : result.exitCode }
@@ -148,7 +157,7 @@ function withCommandPassedOn(rest: readonly string[], at: number, script: string
 }
 
 /** Remotes on this computer. git starts another one there, which obeys the settings of that repository. */
-function localRemotes({ subcommand, words }: GitLine, settings: string, from: string): { name?: string; at: string }[] {
+function localRemotes({ options, subcommand, words }: GitLine, settings: string, from: string): { name?: string; at: string }[] {
   if (!['fetch', 'pull', 'push', 'remote'].includes(subcommand)) return []
   const place = (address: string) => (address.startsWith('file://') ? address.slice('file://'.length) : path.resolve(from, address))
   const isLocal = (address: string) => address.startsWith('file://') || !isAddress(address)
@@ -156,10 +165,15 @@ function localRemotes({ subcommand, words }: GitLine, settings: string, from: st
     const name = /^remote\.([^]+)\.(?:push)?url$/.exec(key)?.[1]
     return name !== undefined && isLocal(value) ? [{ name, at: place(value) }] : []
   })
-  const [given] = words
-  const isNamed =
-    given === undefined || subcommand === 'remote' || settingsIn(settings).some(({ key }) => key.startsWith(`remote.${given}.`))
-  return isNamed || !isLocal(given) ? named : [...named, { at: place(given) }]
+  const isRemote = (name: string) => settingsIn(settings).some(({ key }) => key.startsWith(`remote.${name}.`))
+  // Settings can name an address in the place of a remote.
+  const chosen = settingsIn(settings).flatMap(({ key, value }) =>
+    /^branch\.[^]+\.(?:push)?remote$|^remote\.pushdefault$/.test(key) ? value : [],
+  )
+  const given = subcommand === 'remote' ? [] : [words[0] ?? valueOf(options, '--repo') ?? chosen].flat()
+  const others = given.filter((address) => !isRemote(address) && isLocal(address) && address !== '.')
+  // A file is a bundle, for which git starts nothing.
+  return [...named, ...others.map((address) => ({ at: place(address) })).filter(({ at }) => !statsAt(at)?.isFile())]
 }
 
 /**
@@ -203,7 +217,7 @@ function safeEnvironment(env: Record<string, string | undefined>, { rules }: Lay
 export const MAKING = new Set(['clone', 'init'])
 
 /** What an agent may not set in a repository is removed from a new one, wherever it came from. */
-export async function makeRepository(line: GitLine, run: () => Promise<ShellCommandResult>): Promise<ShellCommandResult> {
+export async function makeRepository(layout: Layout, line: GitLine, run: () => Promise<ShellCommandResult>): Promise<ShellCommandResult> {
   const [first = '.', second] = line.words
   const named = first.replace(/\/+$/, '').replace(/\/?\.git$|\.bundle$/, '')
   const place = line.subcommand === 'init' ? first : (second ?? named.slice(Math.max(named.lastIndexOf('/'), named.lastIndexOf(':')) + 1))
@@ -213,6 +227,20 @@ export async function makeRepository(line: GitLine, run: () => Promise<ShellComm
     return { exitCode: 0, stdout: `Reinitialized existing Git repository in ${known.gitDir}/\n`, stderr: '' }
   const result = await run()
   const made = known ? undefined : repositoryAt(top)
-  if (made) cutSettings(made)
+  if (made) {
+    cutSettings(made)
+    protect(layout, top)
+  }
   return result
+}
+
+/** Keeps other programs of the agent from changing what git obeys at the top of a folder, unless only the chat itself uses the folder. */
+function protect({ chat, ownTemp, rules, temp, tools }: Layout, top: string): void {
+  const own = [chat.hostRoot, ownTemp, ...temp.map(({ hostRoot }) => hostRoot), ...Object.values(tools ?? {})]
+  if (own.some((folder) => folder !== undefined && isAtOrIn(folder, top))) return
+  const places = gitControlFilesAt(top).filter((place) => reachOf(rules, place, 'write').rule?.keeps !== 'repository')
+  protectFromNow(
+    rules,
+    places.map((place) => ({ level: 'readOnly', path: place, source: 'system', keeps: 'repository' })),
+  )
 }

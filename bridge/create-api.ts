@@ -72,6 +72,13 @@ export function createApi({
     void Promise.allSettled(work).then(() => link.send('finished', token))
   })
 
+  const movedListeners = new Set<(moved: { from: string; to: string }) => void>()
+  link.onMessage('file-moved', (value) => {
+    const { from, to } = objectOf(value)
+    if (typeof from !== 'string' || typeof to !== 'string') return
+    for (const listener of Array.from(movedListeners)) listener({ from, to })
+  })
+
   const chords =
     keys &&
     takeWindowChords(keys, {
@@ -113,6 +120,10 @@ export function createApi({
       const own = () => finish()
       finishing.add(own)
       return () => void finishing.delete(own)
+    },
+    onFileMoved(listener) {
+      movedListeners.add(listener)
+      return () => void movedListeners.delete(listener)
     },
     recordAction: (action) => void link.send('record-action', action),
     rendererLog: (entry) => void link.send('renderer-log', entry),

@@ -44,6 +44,8 @@ export type Api = {
    * removes `finish`.
    */
   onLeaving(finish: () => void | Promise<void>): () => void
+  /** Calls `listener` for each file or folder that the app or an agent has moved, before the window's stores hold the new path. */
+  onFileMoved(listener: (moved: { from: string; to: string }) => void): () => void
   /** Records an action of the person that only a window knows about. The main process adds the time. */
   recordAction(action: { kind: string; [field: string]: unknown }): void
   /** Only used in development builds. */

@@ -14,3 +14,13 @@ export function applyTextEdits(text: string, edits: readonly TextEdit[]): string
 
 /** The longest text that an editor opens for writing. Longer texts make typing slow, and saving after every pause. */
 export const MAX_EDITABLE_CHARS = 5 * 1024 * 1024
+
+/** The part that differs between two texts, without their common beginning and end. */
+export function changedStretch(before: string, after: string): TextEdit {
+  const shorter = Math.min(before.length, after.length)
+  let from = 0
+  while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from++
+  let end = 0
+  while (end < shorter - from && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)) end++
+  return { from, to: before.length - end, insert: after.slice(from, after.length - end) }
+}

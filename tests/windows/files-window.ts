@@ -50,7 +50,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
     { createFileChanges },
     { placeFiles },
     { undoLast },
-    { followRenamedFolder },
+    { followMissingFolder },
     openEditors,
     { textFiles },
     own,
@@ -59,7 +59,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
     import('../../src/client/components/files-page/actions/change-files.ts'),
     import('../../src/client/components/files-page/actions/place-files.ts'),
     import('../../src/client/components/files-page/actions/undo.ts'),
-    import('../../src/client/components/files-page/folders/follow-renamed.ts'),
+    import('../../src/client/components/files-page/folders/follow-missing.ts'),
     import('../../src/client/lib/live-files/open-editors.ts'),
     import('../../src/client/lib/live-files/text-files.ts'),
     import('../../src/client/lib/live-files/own-writes.ts'),
@@ -111,7 +111,8 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
         keep: (edits) => void (kept = edits),
         forget: () => void (kept = undefined),
         end() {
-          if (kept) leftEdits.set(hostPath, [...(leftEdits.get(hostPath) ?? []), { hostPath, isTold: isTold(), ...kept() }])
+          const left = kept?.()
+          if (left) leftEdits.set(hostPath, [...(leftEdits.get(hostPath) ?? []), { hostPath, isTold: isTold(), ...left }])
         },
       }
     }
@@ -195,7 +196,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
       /** Does what open files do when they notice that they were changed or deleted. */
       async look() {
         for (const [hostPath, editor] of Array.from(editors)) {
-          if (await textFiles.isMissing(hostPath)) await followRenamedFolder(hostPath, { go: page.go, root: page.root })
+          if (await textFiles.isMissing(hostPath)) await followMissingFolder(hostPath, { go: page.go, root: page.root })
           else await editor.pull()
         }
         await Promise.all(opening.splice(0))

@@ -1,4 +1,5 @@
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { followPlaces } from '../../base/files/moves.ts'
 import { logger } from '../../base/logger.ts'
 import { serveRendererExceptions } from '../../diagnostics/exceptions/capture.ts'
 import { logWindowLine } from '../../diagnostics/logging/start-logging.ts'
@@ -22,6 +23,8 @@ import { createWindowBridge, type WindowBridge } from './window-bridge.ts'
  */
 export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWindow) => string | undefined }): WindowBridge {
   const bridge = createWindowBridge({ appWindowIdOf, logger: logger.scope('windows') })
+  // Open files must hear of a move before the stores do, which then give tabs new addresses.
+  followPlaces((from, to) => bridge.tell('file-moved', { from, to }))
   keptState.serveKeptState(bridge)
   serveDrafts(bridge)
   serveBookmarks(bridge)

@@ -3,6 +3,7 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
+import { placeNow } from '../../base/files/moves.ts'
 import { procedure } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { FileActionServices } from '../actions/services.ts'
@@ -100,8 +101,14 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
           return watchHostFile({ ...input, disk }, signal)
         }),
     },
-    /** Where a folder went that was only renamed, given its old path or that of a file in it. */
-    renamedFolder: procedure.input(ofPath).handler(({ input }) => renamedFolders.find(input.path)),
+    /**
+     * Where something went that is no longer at its path: what moved, alone or with everything in it. Another program's moves are only known
+     * if it just renamed a folder. Null if nothing is known.
+     */
+    moved: procedure.input(ofPath).handler(({ input: { path: from } }) => {
+      const to = placeNow(from)
+      return to === from ? renamedFolders.find(from) : { from, to }
+    }),
     /** Whether another program may still write to a file. */
     isBeingWritten: procedure.input(ofPath).handler(async ({ input }) => isBeingWritten(await reach(input.path, textServices()))),
     /** The paths at which nothing exists. Lists no folders, since the system may ask the person about that. */

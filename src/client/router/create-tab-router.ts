@@ -18,6 +18,24 @@ export function createTabRouter({ history, pathname }: { history?: TabHistory; p
   return router
 }
 
+declare module '@tanstack/history' {
+  interface HistoryState {
+    /** The tab still shows the same, under a new address. */
+    isReaddressed?: boolean
+  }
+}
+
+/** Changes the addresses in a tab's history without leading the tab anywhere. Returns whether the current one has changed. */
+export function readdressRouter(router: AppRouter, change: (href: string) => string): boolean {
+  const { history } = router
+  const entries = routerEntries.get(router) ?? []
+  for (const [index, href] of entries.entries()) if (index !== history.location.state.__TSR_index) entries[index] = change(href)
+  const href = change(history.location.href)
+  if (href === history.location.href) return false
+  history.replace(href, { isReaddressed: true })
+  return true
+}
+
 /** Returns a tab router's history in the form in which it is stored with the tab. */
 export function getRouterHistory(router: AppRouter): TabHistory {
   const { location } = router.history

@@ -1,7 +1,6 @@
 import { closeSearchPanel, findNext, findPrevious } from '@codemirror/search'
 import { EditorView } from '@codemirror/view'
 import { isDefinedError } from '@orpc/client'
-import { useQuery } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
 import { createPortal, flushSync } from 'react-dom'
 import { useFindTarget } from '../../lib/find-target.ts'
@@ -9,8 +8,8 @@ import { flushOnLeave } from '../../lib/live-files/flush-on-leave.ts'
 import { registerCaret, takeCaret } from '../../lib/live-files/moved-files.ts'
 import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
 import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
+import { useFirstText } from '../../lib/live-files/use-first-text.ts'
 import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
-import { rpcClient } from '../../rpc/client.ts'
 import { ReadOnlyNote, readOnlyNoteOf, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
 import { tellUnsaved } from '../document-viewers/states/tell-unsaved.ts'
@@ -44,18 +43,7 @@ type CodeFileEditorProps = {
 
 /** An editor for a file of code or text. Callers must key it by the file. */
 export function CodeFileEditor({ beginning, ...props }: CodeFileEditorProps) {
-  // Each editor reads the file again, because what another one read may be outdated.
-  const { data, error, isFetchedAfterMount, refetch } = useQuery(
-    rpcClient.files.read.queryOptions({
-      input: { path: props.hostPath },
-      gcTime: 0,
-      refetchOnMount: 'always',
-      refetchOnReconnect: false,
-      refetchOnWindowFocus: false,
-      staleTime: Infinity,
-      structuralSharing: false,
-    }),
-  )
+  const { data, error, isFetchedAfterMount, refetch } = useFirstText(props.hostPath)
   if (!isFetchedAfterMount) return <FileLoading />
   if (isDefinedError(error) && error.code === 'TOO_LARGE') return beginning
   if (!data) return <UnreadText error={error} hostPath={props.hostPath} readAgain={refetch} />

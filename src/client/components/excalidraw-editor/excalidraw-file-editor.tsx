@@ -1,16 +1,15 @@
 import type { ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types'
-import { useQuery } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
 import { useFindTarget } from '../../lib/find-target.ts'
 import { flushOnLeave } from '../../lib/live-files/flush-on-leave.ts'
 import { registerFileFlush } from '../../lib/live-files/open-editors.ts'
 import { followOwnWrites } from '../../lib/live-files/own-writes.ts'
 import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
+import { textFiles, type ReadText } from '../../lib/live-files/text-files.ts'
 import { createEditKeeper, followLeftEdits, type LeftEdits } from '../../lib/live-files/unsaved-edits.ts'
+import { useFirstText } from '../../lib/live-files/use-first-text.ts'
 import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
-import { rpcClient } from '../../rpc/client.ts'
 import { UnsavedTextNote } from '../code-editor/editor-notes.tsx'
-import type { ReadText, TextFiles } from '../code-editor/live-text.ts'
 import { ReadOnlyNote, readOnlyNoteOf, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
 import { FileLoading } from '../document-viewers/states/file-loading.tsx'
 import { UpdatedNote } from '../document-viewers/states/updated-note.tsx'
@@ -32,26 +31,9 @@ type ExcalidrawFileEditorProps = {
   hostPath: string
 }
 
-const drawingFiles: TextFiles = {
-  read: (path) => rpcClient.files.read.call({ path }),
-  readNewer: (path, version) => rpcClient.files.readNewer.call({ path, version }),
-  write: (save) => rpcClient.files.write.call(save),
-  isMissing: async (path) => (await rpcClient.files.missing.call({ paths: [path] })).missing.length > 0,
-}
-
 /** An editor for a drawing. Callers must key it by the file. */
 export function ExcalidrawFileEditor({ fallback, filename, hostPath }: ExcalidrawFileEditorProps) {
-  // Each editor reads the file again, because what another one read may be outdated.
-  const { data, error, isFetchedAfterMount, refetch } = useQuery({
-    ...rpcClient.files.read.queryOptions({ input: { path: hostPath } }),
-    gcTime: 0,
-    refetchOnMount: 'always',
-    refetchOnReconnect: false,
-    refetchOnWindowFocus: false,
-    retry: false,
-    staleTime: Infinity,
-    structuralSharing: false,
-  })
+  const { data, error, isFetchedAfterMount, refetch } = useFirstText(hostPath)
   const scene = useMemo(() => (isFetchedAfterMount && data ? readDiskScene(data.content) : undefined), [data, isFetchedAfterMount])
   if (!isFetchedAfterMount) return <FileLoading />
   if (!data) throw error ?? new Error('Could not read the file')
@@ -89,7 +71,7 @@ function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasProps) {
   const begin = useEffectEvent((canvas: ExcalidrawImperativeAPI) =>
     createExcalidrawSession({
       canvas: drawingCanvasOf(canvas, root),
-      files: drawingFiles,
+      files: textFiles,
       hostPath,
       initial: shown,
       keeper: createEditKeeper(keptAs(hostPath)),

@@ -1,16 +1,13 @@
-import type { LiveSession } from '../../lib/live-files/open-editors.ts'
-import { createFileWriter } from '../../lib/live-files/file-writer.ts'
-import { createSaveQueue, type OnSaveStatus } from '../../lib/live-files/save-queue.ts'
-import type { EditKeeper } from '../../lib/live-files/unsaved-edits.ts'
-import type { ReadText, TextFiles } from '../code-editor/live-text.ts'
-import { changedStretch } from '../document-viewers/csv/csv-session.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
+import { createFileSession, type FileSession, type FileSessionOptions } from '../../lib/live-files/file-session.ts'
+import { changedStretch } from '../../../shared/text-edits.ts'
 import { sameElement, sceneVersion, type ImageFile, type SceneElement } from './scene/element.ts'
 import { mergeScene } from './scene/merge.ts'
 import { byId, type Scene } from './scene/read.ts'
 import { changedSettings, settingsOf, type SceneSettings } from './scene/settings.ts'
 import { isSaved, unsavedDrawingOf, withUnsaved, type UnsavedDrawing } from './scene/unsaved.ts'
 import { sceneText, type DrawnScene } from './scene/write.ts'
-import { SAVE_AGAIN_MS } from '../../../shared/save-pace.ts'
 
 export type DrawingCanvas = {
   /** Replaces elements and settings. The change isn't an undo step unless `isOwn` is set. */
@@ -38,20 +35,14 @@ export type ExternalDrawing = {
   conflicts: number
 }
 
-type ExcalidrawSessionOptions = {
+type ExcalidrawSessionOptions = FileSessionOptions & {
   canvas: DrawingCanvas
-  files: TextFiles
-  hostPath: string
   initial: { scene: Scene; version: string }
-  /** Keeps unsaved edits until the file has them. */
-  keeper?: EditKeeper
   onExternalChange: (change: ExternalDrawing) => void
-  onStatus: OnSaveStatus
-  onUnsaveable: () => void
   reader: SceneReader
 }
 
-export type ExcalidrawSession = LiveSession & {
+export type ExcalidrawSession = Omit<FileSession, 'edited' | 'keep'> & {
   /** Must be called with every report of the canvas. Most of them aren't edits. */
   onCanvasChange: (elements: readonly SceneElement[], appState: unknown, files: DrawnScene['files']) => void
   /** Whether the canvas lacks something that an earlier one left unsaved. */
@@ -59,117 +50,75 @@ export type ExcalidrawSession = LiveSession & {
   putBack: (left: UnsavedDrawing) => void
   /** Measures text again once its fonts have loaded, because a file opens before that. */
   remeasureTextOnceFontsLoad: () => Promise<void>
-  /** Saves at the person's request, which also creates the file again if it is gone. */
-  saveAgain: () => void
 }
 
-const BUSY_RETRY_MS = 250
-/** Many programs empty a file before they fill it, so an empty one is read this many times. */
-const CUT_READS = 8
-const READ_AGAIN_MS = 30
-/** An invalid file may be valid again in a moment, or never. */
-const BROKEN_RETRY_MS = 1000
-const BROKEN_RETRY_MOST_MS = 60_000
 export const BROKEN_FILE = 'The drawing in the file is incomplete right now, so the file was left as it is.'
 
 /** Keeps a canvas and its file in sync while the person draws and others write to the file. */
-export function createExcalidrawSession(options: ExcalidrawSessionOptions): ExcalidrawSession {
-  const { canvas, files, hostPath, initial, keeper, onExternalChange, onStatus, onUnsaveable, reader } = options
+export function createExcalidrawSession({
+  canvas,
+  initial,
+  onExternalChange,
+  reader,
+  ...options
+}: ExcalidrawSessionOptions): ExcalidrawSession {
   let disk = initial
   /** The canvas as last reported. Undefined until it has drawn the file. */
   let drawn: DrawnScene | undefined
   /** The settings that the file and the canvas last agreed on. */
   let syncedSettings = initial.scene.settings
   let seen = { version: 0, settings: '' }
-  const writer = createFileWriter<{ before: Scene }>({
-    files,
-    hostPath,
-    whole: () => (drawn ? sceneText(disk.scene, drawn) : disk.scene.text),
-  })
   let isDestroyed = false
-  let brokenTries = 0
-  let retry: ReturnType<typeof setTimeout> | undefined
-  const queue = createSaveQueue({ label: `Drawing of ${hostPath}`, onStatus, save })
 
   const versionOf = ({ elements, settings }: DrawnScene) => ({
     version: sceneVersion(elements),
     settings: JSON.stringify(settings),
   })
-  const retryIn = (ms: number, again: () => void) => {
-    clearTimeout(retry)
-    if (!isDestroyed) retry = setTimeout(again, ms)
-  }
+  const whole = () => (drawn ? sceneText(disk.scene, drawn) : disk.scene.text)
 
-  const keep = () => keeper?.keep(() => ({ baseVersion: disk.version, edits: drawn && unsavedDrawingOf(disk.scene, drawn) }))
-  const isAllSaved = () => !drawn || isSaved(unsavedDrawingOf(disk.scene, drawn))
-
-  async function save() {
-    const before = disk.scene
-    const text = drawn ? sceneText(before, drawn) : before.text
-    if (!drawn || text === before.text) return allSaved()
-    onStatus('saving')
-    // Copied, because the canvas changes its elements in place.
-    const saved = { elements: drawn.elements.map((element) => ({ ...element })), seen, settings: drawn.settings }
-    const content = [changedStretch(before.text, text)]
-    const answer = await writer.write({ baseVersion: disk.version, content })
-    if (!answer.ok) {
+  const {
+    edited,
+    keep: _keep,
+    ...session
+  } = createFileSession<{ before: Scene }>(
+    {
+      version: () => disk.version,
+      whole,
+      isCut: (content) => !isRecord(jsonOf(content)),
+      isUnsaved: () => drawn !== undefined && !isSaved(unsavedDrawingOf(disk.scene, drawn)),
+      unsavedEdits: () => ({ baseVersion: disk.version, edits: drawn && unsavedDrawingOf(disk.scene, drawn) }),
+      nextSave() {
+        const [before, text] = [disk.scene, whole()]
+        if (!drawn || text === before.text) return undefined
+        // Copied, because the canvas changes its elements in place.
+        const saved = { elements: drawn.elements.map((element) => ({ ...element })), settings: drawn.settings }
+        return {
+          content: [changedStretch(before.text, text)],
+          written(version) {
+            syncedSettings = saved.settings
+            disk = { scene: reader.readOwn(text, before, saved.elements) ?? before, version }
+            return { before }
+          },
+        }
+      },
+      takeIn({ content, version }, unread) {
+        const theirs = reader.read(content, disk.scene)
+        if (!theirs) throw new Error(BROKEN_FILE)
+        mergeIn(theirs, version, writersBase(theirs, unread()))
+      },
       // Merging now would disturb the person's stroke.
-      if (canvas.isPressed() && !isDestroyed) return queue.schedule(BUSY_RETRY_MS)
-      if (!(await takeIn({ ...answer, saveable: true }))) return waitForWhole()
-      return queue.schedule(SAVE_AGAIN_MS)
-    }
-    writer.saved(answer.version, { before })
-    brokenTries = 0
-    syncedSettings = saved.settings
-    disk = { scene: reader.readOwn(text, before, saved.elements) ?? before, version: answer.version }
-    if (seen === saved.seen) return allSaved()
-    // The person has drawn more meanwhile.
-    keep()
-    onStatus('saved')
-    return isDestroyed ? undefined : queue.schedule()
-  }
-  function allSaved() {
-    keeper?.forget()
-    onStatus('saved')
-  }
+      isBusy: () => !drawn || canvas.isPressed(),
+    },
+    options,
+  )
 
-  function waitForWhole(): never {
-    retryIn(Math.min(BROKEN_RETRY_MS * 2 ** brokenTries++, BROKEN_RETRY_MOST_MS), () => queue.schedule(0))
-    throw new Error(BROKEN_FILE)
-  }
-
-  async function pull() {
-    const isBusy = () => !drawn || canvas.isPressed()
-    const newer = isDestroyed || isBusy() ? null : await files.readNewer(hostPath, disk.version)
-    if (isDestroyed) return
-    if (isBusy()) retryIn(BUSY_RETRY_MS, () => void queue.pull(pull))
-    else if (newer) await takeIn(newer)
-  }
-
-  /** Returns whether the file holds a valid drawing. If it doesn't yet, nothing happens until the file changes again. */
-  async function takeIn(found: ReadText): Promise<boolean> {
-    let read = found
-    for (let reads = 0; reads < CUT_READS; reads++) {
-      if (read.saveable && read.content.trim() && mergeIn(read)) return true
-      await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS))
-      read = await files.read(hostPath)
-    }
-    if (!read.saveable) onUnsaveable()
-    return read.saveable && mergeIn(read)
-  }
-
-  function mergeIn({ content, version }: Pick<ReadText, 'content' | 'version'>): boolean {
-    if (!drawn || version === disk.version) return true
-    const theirs = reader.read(content, disk.scene)
-    if (!theirs) return false
-    brokenTries = 0
-    const base = writersBase(theirs, version)
+  function mergeIn(theirs: Scene, version: string, base: Scene): void {
+    if (!drawn) return
     const merged = mergeScene({ base: base.elements, ours: drawn.elements, theirs: theirs.elements })
     const added = Object.values(theirs.files).filter(({ id }) => !drawn?.files[id])
     const own = changedSettings(syncedSettings, drawn.settings)
     const settings = Object.fromEntries(Object.entries(changedSettings(base.settings, theirs.settings)).filter(([name]) => !(name in own)))
     disk = { scene: theirs, version }
-    writer.forgetSaves()
 
     if (added.length) {
       canvas.addFiles(added.map((file) => ({ ...file })))
@@ -185,18 +134,11 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
     // The canvas may have renumbered the elements.
     seen = versionOf(drawn)
     if (merged.changed.length || merged.conflicts) onExternalChange({ changed: merged.changed.length, conflicts: merged.conflicts })
-    if (isAllSaved()) allSaved()
-    else {
-      keep()
-      queue.schedule()
-    }
     if (merged.changed.length) void remeasureTextOnceFontsLoad()
-    return true
   }
 
   /** The drawing that the other writer started from: the one on disk, or an earlier one that is closer to the result. */
-  function writersBase(theirs: Scene, version: string): Scene {
-    const recent = writer.unreadBy(version)
+  function writersBase(theirs: Scene, recent: readonly { before: Scene }[]): Scene {
     let [nearest, least] = [disk.scene, recent.length ? differenceOf(disk.scene, theirs) : 0]
     for (const { before } of recent.toReversed()) {
       const difference = differenceOf(before, theirs)
@@ -217,6 +159,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
   }
 
   return {
+    ...session,
     onCanvasChange(elements, appState, pictures) {
       if (isDestroyed) return
       const isFirst = !drawn
@@ -226,13 +169,7 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
       seen = now
       // The canvas's first report describes the file that it opened, and isn't an edit.
       if (isFirst) return
-      keep()
-      queue.schedule()
-    },
-    flush: queue.flush,
-    pull({ isChosen } = {}) {
-      if (isChosen) writer.forgetSaves()
-      return queue.pull(pull)
+      edited()
     },
     lacks: (left) => drawn !== undefined && !isSaved(unsavedDrawingOf(disk.scene, withUnsaved(drawn, left))),
     putBack(left) {
@@ -242,17 +179,9 @@ export function createExcalidrawSession(options: ExcalidrawSessionOptions): Exca
       canvas.update({ elements, settings, isOwn: true })
     },
     remeasureTextOnceFontsLoad,
-    saveAgain() {
-      writer.bringBack()
-      queue.schedule(0)
-    },
     async destroy() {
-      await queue.flush()
+      await session.destroy()
       isDestroyed = true
-      writer.end()
-      clearTimeout(retry)
-      queue.cancel()
-      keeper?.end()
     },
   }
 }

@@ -22,7 +22,7 @@ import { createPasting } from './actions/paste.ts'
 import { undoLast } from './actions/undo.ts'
 import { useFileDrops } from './actions/use-file-drops.ts'
 import type { ComputerPageProps, FilesActions, FilesPage } from './contracts.ts'
-import { followRenamedFolder } from './folders/follow-renamed.ts'
+import { followMissingFolder } from './folders/follow-missing.ts'
 import { usePageFolders, useWorkspaceFolder } from './folders/use-page-folders.ts'
 import { COMPUTER, hostPathIn, listingPathOf, RECENTS, rootAbove, rootHostPathOf } from './host-paths.ts'
 import { arrivalViewOf, FIRST_SORT, folderKeyOf, folderLooksAtom, RECENTS_SORT, viewAtom, withLook, type FolderLook } from './looks.ts'
@@ -187,7 +187,7 @@ export function useFilesPage(props: ComputerPageProps) {
       const above = folderOf(folderOnScreenPath)
       bringTo({ type: 'leaveGone', root: above === folderOnScreenPath ? COMPUTER : above })
     }
-    void followRenamedFolder(folderOnScreenPath, { go: (intent) => isLookedAt && bringTo(intent), root }).then(
+    void followMissingFolder(folderOnScreenPath, { go: (intent) => isLookedAt && bringTo(intent), root }).then(
       (isFollowed) => !isFollowed && isLookedAt && leave(),
     )
     return () => void (isLookedAt = false)

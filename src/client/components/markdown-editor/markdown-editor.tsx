@@ -1,8 +1,7 @@
 import { isDefinedError } from '@orpc/client'
-import { useQuery } from '@tanstack/react-query'
 import { isMessageDocument } from '@tesselwick/shared/reply-fences/message.ts'
 import { useState, type ReactNode } from 'react'
-import { rpcClient } from '../../rpc/client.ts'
+import { useFirstText } from '../../lib/live-files/use-first-text.ts'
 import { CodeFileEditor } from '../code-editor/code-file-editor.tsx'
 import { UnreadText } from '../code-editor/unread-text.tsx'
 import { ReadOnlyNote, readOnlyNoteOf, UNSAVEABLE_TEXT_NOTE } from '../document-viewers/states/editor-notes.tsx'
@@ -28,18 +27,7 @@ type MarkdownEditorProps = {
 
 /** An editor for a Markdown file. Callers must key it by the file. */
 export function MarkdownEditor({ filename, hostPath, readOnlyView }: MarkdownEditorProps) {
-  // Each editor reads the file again, because what another one read may be outdated.
-  const { data, error, isFetchedAfterMount, refetch } = useQuery(
-    rpcClient.files.read.queryOptions({
-      input: { path: hostPath },
-      gcTime: 0,
-      refetchOnMount: 'always',
-      refetchOnReconnect: false,
-      refetchOnWindowFocus: false,
-      staleTime: Infinity,
-      structuralSharing: false,
-    }),
-  )
+  const { data, error, isFetchedAfterMount, refetch } = useFirstText(hostPath)
   /** The content of a file that turned out not to be editable. */
   const [unsaveable, setUnsaveable] = useState<unknown>()
   const [unopened, setUnopened] = useState<unknown>()

@@ -3,6 +3,7 @@ import { useAtomValue } from 'jotai'
 import { LucideProvider } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { setupUpAtom } from '../../atoms/setup-up.ts'
+import { api } from '../../lib/bridge-api.ts'
 import { ICON_CONTEXT_VALUE } from '../../lib/icon-context.ts'
 import { captureComponentError } from '../../lib/exception-capture/capture.ts'
 import { WithDeveloperStrip } from '../developer-strip/with-developer-strip.tsx'
@@ -19,6 +20,7 @@ import { WindowServices } from './window-services.tsx'
 
 // Start the browser only after the window's first frame.
 fetchLate(() => void import('./browser/start-browser.ts').then(({ startBrowser }) => startBrowser()))
+fetchLate(() => void import('./tab-routers/follow-moved.ts').then(({ followMoved }) => api?.onFileMoved(followMoved)))
 
 /** An app window with a workspace. An error outside of every tab replaces the window's content, but the window itself stays. */
 export const WorkspaceWindow = () => (

@@ -1,37 +1,34 @@
 import { joinHostPath, relativeHostPath } from '../../../shared/host-path.ts'
 
-// Handles folders that another program renames while files in them are open here.
+// What this window knows of files that move while they are open here.
 
-type Moved = { from: string; to: string }
+/** A file or folder that was renamed or moved. */
+export type Moved = { from: string; to: string }
 type Caret = { anchor: number; head: number }
 
-/** The latest first. */
-let folders: readonly Moved[] = []
-const MOST_FOLDERS = 20
+const followers = new Set<(moved: Moved) => void>()
+
+/** Calls `follower` for everything that moves until the returned function is called. */
+export function followMovedFiles(follower: (moved: Moved) => void): () => void {
+  followers.add(follower)
+  return () => void followers.delete(follower)
+}
+
+/** Makes open editors read and save a file at its new place. Telling the same move twice changes nothing. */
+export const tellMoved = (moved: Moved): void => Array.from(followers).forEach((follower) => follower(moved))
+
+/** Returns the new path of something that has moved, alone or with its folder. */
+export function pathAfter({ from, to }: Moved, hostPath: string): string | undefined {
+  const below = relativeHostPath(from, hostPath)
+  return below === undefined ? undefined : joinHostPath(to, below)
+}
 
 /** Functions that return the caret of an open editor, by file. They return undefined while the editor doesn't have the focus. */
 const carets = new Map<string, () => Caret | undefined>()
 /** Carets that wait until their file is open again. */
 const carried = new Map<string, Caret>()
 
-const pathAfter = ({ from, to }: Moved, hostPath: string): string | undefined => {
-  const below = relativeHostPath(from, hostPath)
-  return below === undefined ? undefined : joinHostPath(to, below)
-}
-
-/** Returns the new path of a file that an editor has open under its old one. */
-export function movedPathOf(hostPath: string): string | undefined {
-  for (const moved of folders) {
-    const now = pathAfter(moved, hostPath)
-    if (now !== undefined) return now
-  }
-  return undefined
-}
-
-/** Makes open editors save to the folder under its new name. */
-export const noteMovedFolder = (moved: Moved): void => void (folders = [moved, ...folders].slice(0, MOST_FOLDERS))
-
-/** Whether the person is writing in a file of the folder. */
+/** Whether the person is writing in the file, or in a file of the folder. */
 export const isWritingIn = ({ from }: Moved): boolean =>
   carets.entries().some(([hostPath, caretNow]) => relativeHostPath(from, hostPath) !== undefined && caretNow() !== undefined)
 

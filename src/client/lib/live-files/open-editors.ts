@@ -36,6 +36,18 @@ function createPathRegistry<Entry>() {
 const pulls = createPathRegistry<LiveSession['pull']>()
 const flushes = createPathRegistry<LiveSession['flush']>()
 
+const lastSaved = createPathRegistry<Promise<void>>()
+
+/** Registers the last save of an editor that is closing. */
+export function noteLastSave(hostPath: string, save: Promise<void>): void {
+  const forget = lastSaved.enter(hostPath, save)
+  void save.finally(forget)
+}
+/** Settles when the file has what editors that have just closed could save. */
+export async function lastSaves(hostPath: string): Promise<void> {
+  await Promise.allSettled(lastSaved.of(hostPath))
+}
+
 /** Registers a function that saves an open file's edits. Returns a function that removes it. */
 export const registerFileFlush = flushes.enter
 export const registerFilePull = pulls.enter

@@ -21,7 +21,8 @@ export const mayBeCut = (content: string, before: { text: () => string; end: (ch
 
 type WholeReader = {
   files: Pick<TextFiles, 'isBeingWritten' | 'read'>
-  hostPath: string
+  /** Returns where the file is now. */
+  path: () => string
   isCut: (content: string) => boolean
   /** Whether the person was just typing and would lose their place. */
   isTyping: () => boolean
@@ -31,7 +32,7 @@ type WholeReader = {
  * Many programs empty a file and then fill it again, some of them slowly. A read in between would find an incomplete text, and the person
  * would lose their place in the file. Returns a function that gives undefined while such a program is writing.
  */
-export function createWholeReader({ files, hostPath, isCut, isTyping }: WholeReader): (found: ReadText) => Promise<ReadText | undefined> {
+export function createWholeReader({ files, path, isCut, isTyping }: WholeReader): (found: ReadText) => Promise<ReadText | undefined> {
   let cutSince = 0
   const isHalf = ({ content, saveable }: ReadText) => !saveable || isCut(content)
 
@@ -40,7 +41,7 @@ export function createWholeReader({ files, hostPath, isCut, isTyping }: WholeRea
     let read = found
     for (let reads = 0; reads < CUT_READS && isHalf(read); reads++) {
       await new Promise((resolve) => setTimeout(resolve, READ_AGAIN_MS))
-      const again = await files.read(hostPath)
+      const again = await files.read(path())
       const isStill = again.version === read.version
       read = again
       if (isStill) break
@@ -51,12 +52,12 @@ export function createWholeReader({ files, hostPath, isCut, isTyping }: WholeRea
   return async (found) => {
     let read = await settled(found)
     while (isHalf(read)) {
-      if (await files.isBeingWritten?.(hostPath)) {
+      if (await files.isBeingWritten?.(path())) {
         cutSince ||= Date.now()
         return Date.now() - cutSince > (isTyping() ? WRITERS_PATIENCE_MS : READERS_PATIENCE_MS) ? read : undefined
       }
       // The program may have finished since the last read.
-      const last = await files.read(hostPath)
+      const last = await files.read(path())
       if (last.version === read.version) break
       read = await settled(last)
     }

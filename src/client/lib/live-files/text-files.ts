@@ -1,5 +1,6 @@
 import type { TextEdit } from '../../../shared/text-edits.ts'
 import { rpcClient } from '../../rpc/client.ts'
+import { pathAfter } from './moved-files.ts'
 
 export type ReadText = {
   content: string
@@ -21,6 +22,8 @@ export type TextFiles = {
    */
   write: (save: { path: string; content: string | TextEdit[]; baseVersion?: string }) => Promise<WrittenText>
   isMissing: (hostPath: string) => Promise<boolean>
+  /** Returns where a file went that is no longer at its path, if this is known. */
+  movedTo?: (hostPath: string) => Promise<string | undefined>
   /** Whether another program is still writing to the file. */
   isBeingWritten?: (hostPath: string) => Promise<boolean>
 }
@@ -31,5 +34,9 @@ export const textFiles: TextFiles = {
   readNewer: (path, version) => rpcClient.files.readNewer.call({ path, version }),
   write: (save) => rpcClient.files.write.call(save),
   isMissing: async (path) => (await rpcClient.files.missing.call({ paths: [path] })).missing.length > 0,
+  async movedTo(path) {
+    const moved = await rpcClient.files.moved.call({ path })
+    return moved ? pathAfter(moved, path) : undefined
+  },
   isBeingWritten: (path) => rpcClient.files.isBeingWritten.call({ path }),
 }

@@ -1,6 +1,8 @@
 // Keeps what a person types until it is in the file. If the file can't be written, or the app ends too soon, the edits are offered again
 // when the file is next opened.
 
+import { followMovedFiles, pathAfter, type Moved } from './moved-files.ts'
+
 /** Edits to one version of a file that haven't been saved to it. */
 export type UnsavedEdits = {
   hostPath: string
@@ -12,9 +14,14 @@ export type UnsavedEdits = {
 }
 type Kept = Omit<UnsavedEdits, 'base'> & { id: string }
 
+type GetEdits = () => Omit<UnsavedEdits, 'hostPath'> | undefined
+
 export type EditKeeper = {
-  /** Stores the result of the function, which is called a moment later. */
-  keep: (edits: () => Omit<UnsavedEdits, 'hostPath'>) => void
+  /**
+   * Stores the result of the function. It is called a moment later, so that it never holds up a key press, and again soon if it returns
+   * undefined.
+   */
+  keep: (edits: GetEdits) => void
   /** Everything is in the file. */
   forget: () => void
   /** The editor is closed. The next one is offered what is still stored. */
@@ -22,17 +29,22 @@ export type EditKeeper = {
 }
 
 const KEEP_EVERY_MS = 150
+/** Editors whose edits have a format of their own keep them under a name that begins with their kind. */
+const NAME = /^((?:table|drawing|page editor): ?)?(.*)$/s
 const EDITS = 'edits'
 const BASES = 'bases'
 
 /** Stores the unsaved edits of an open editor. */
-export function createEditKeeper(hostPath: string): EditKeeper {
+export function createEditKeeper(name: string): EditKeeper {
+  let hostPath = name
+  const stopFollowing = followMovedFiles((moved) => (hostPath = nameAfter(moved, hostPath) ?? hostPath))
   const id = crypto.randomUUID()
   const ended = Promise.withResolvers<void>()
   void navigator.locks.request(lockOf(id), () => ended.promise)
-  let next: (() => Omit<UnsavedEdits, 'hostPath'>) | undefined
+  let next: GetEdits | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
-  let storedBase: string | undefined
+  /** What is stored: the version to which the edits were made, and whether its text is stored as well. */
+  let stored: { baseVersion: string; hasBase: boolean } | undefined
   let work: Promise<unknown> = openStore()
 
   const store = (change: (transaction: IDBTransaction) => void) => {
@@ -40,12 +52,15 @@ export function createEditKeeper(hostPath: string): EditKeeper {
   }
   function keepNext() {
     timer = undefined
-    if (!next) return
-    const { base, ...edits } = next()
+    const kept = next?.()
+    if (!kept) {
+      if (next) keepSoon()
+      return
+    }
     next = undefined
-    timer = setTimeout(keepNext, KEEP_EVERY_MS)
-    const isNewBase = edits.baseVersion !== storedBase
-    if (isNewBase) storedBase = edits.baseVersion
+    const { base, ...edits } = kept
+    const isNewBase = edits.baseVersion !== stored?.baseVersion || (base !== undefined && !stored.hasBase)
+    if (isNewBase) stored = { baseVersion: edits.baseVersion, hasBase: base !== undefined }
     store((transaction) => {
       transaction.objectStore(EDITS).put({ id, hostPath, ...edits } satisfies Kept)
       if (!isNewBase) return
@@ -53,21 +68,23 @@ export function createEditKeeper(hostPath: string): EditKeeper {
       else transaction.objectStore(BASES).put(base, id)
     })
   }
+  const keepSoon = () => void (timer ??= setTimeout(keepNext, KEEP_EVERY_MS))
 
   return {
     keep(edits) {
       next = edits
-      if (timer === undefined) keepNext()
+      keepSoon()
     },
     forget() {
       next = undefined
-      if (storedBase === undefined) return
-      storedBase = undefined
+      if (!stored) return
+      stored = undefined
       store((transaction) => remove(transaction, id))
     },
     end() {
+      stopFollowing()
       clearTimeout(timer)
-      if (next) keepNext()
+      keepNext()
       clearTimeout(timer)
       void work.then(() => ended.resolve())
     },
@@ -107,6 +124,26 @@ export async function followLeftEdits(hostPath: string, signal: AbortSignal, tel
     // Ignore this, like `noStore` below.
   }
 }
+
+const nameAfter = (moved: Moved, name: string): string | undefined => {
+  const [, kind = '', hostPath = ''] = NAME.exec(name) ?? []
+  const now = pathAfter(moved, hostPath)
+  return now === undefined ? undefined : kind + now
+}
+
+/** What earlier editors left follows their file. Every window does this, with the same result. */
+followMovedFiles((moved) => {
+  const follow = async () => {
+    const db = await openStore()
+    const left = await answerOf<Kept[]>(db.transaction(EDITS).objectStore(EDITS).getAll())
+    const changed = left.flatMap((kept) => {
+      const hostPath = nameAfter(moved, kept.hostPath)
+      return hostPath === undefined ? [] : [{ ...kept, hostPath }]
+    })
+    if (changed.length) await write(db, (change) => changed.forEach((kept) => change.objectStore(EDITS).put(kept)))
+  }
+  follow().catch(noStore)
+})
 
 const lockOf = (id: string) => `unsaved-edits/${id}`
 /**

@@ -1,5 +1,4 @@
 import { isDefinedError } from '@orpc/client'
-import { useQuery } from '@tanstack/react-query'
 import { Check, Plus, Redo2, Rows3, Undo2 } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { delimiterOf } from '../../../lib/delimited-text/delimiter-of.ts'
@@ -11,8 +10,8 @@ import { followOwnWrites } from '../../../lib/live-files/own-writes.ts'
 import type { SaveStatus } from '../../../lib/live-files/save-queue.ts'
 import { textFiles, type ReadText } from '../../../lib/live-files/text-files.ts'
 import { createEditKeeper, followLeftEdits, type LeftEdits } from '../../../lib/live-files/unsaved-edits.ts'
+import { useFirstText } from '../../../lib/live-files/use-first-text.ts'
 import { usePullOnDiskChange } from '../../../lib/live-files/use-pull-on-disk-change.ts'
-import { rpcClient } from '../../../rpc/client.ts'
 import { linesLabel } from '../../code-editor/ask-tooltip.ts'
 import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
 import { UnreadText } from '../../code-editor/unread-text.tsx'
@@ -42,19 +41,7 @@ type CsvEditorProps = { filename: string; hostPath: string; url: string }
 
 /** Edits a table file in its own place. */
 export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
-  // Each editor reads the file afresh: what another editor read may be out of date.
-  const { data, error, isFetchedAfterMount, refetch } = useQuery(
-    rpcClient.files.read.queryOptions({
-      input: { mostChars: MAX_EDITABLE_CHARS, path: hostPath },
-      gcTime: 0,
-      refetchOnMount: 'always',
-      refetchOnReconnect: false,
-      refetchOnWindowFocus: false,
-      retry: false,
-      staleTime: Infinity,
-      structuralSharing: false,
-    }),
-  )
+  const { data, error, isFetchedAfterMount, refetch } = useFirstText(hostPath, { mostChars: MAX_EDITABLE_CHARS })
   if (!isFetchedAfterMount) return <FileLoading />
   if (isDefinedError(error) && error.code === 'NOT_FOUND') return <UnreadText error={error} hostPath={hostPath} readAgain={refetch} />
   const isTooLarge = isDefinedError(error) && error.code === 'TOO_LARGE'

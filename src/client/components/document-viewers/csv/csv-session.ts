@@ -1,4 +1,4 @@
-import type { TextEdit } from '../../../../shared/text-edits.ts'
+import { changedStretch } from '../../../../shared/text-edits.ts'
 import { changedCells } from '../../../lib/delimited-text/changed-cells.ts'
 import {
   applyEdit,
@@ -12,32 +12,22 @@ import {
 import { parseAfter } from '../../../lib/delimited-text/parse-after.ts'
 import { recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
 import { withoutOthersChanges, undoOf } from '../../../lib/delimited-text/undo-of.ts'
-import type { LiveSession } from '../../../lib/live-files/open-editors.ts'
-import { createFileWriter } from '../../../lib/live-files/file-writer.ts'
-import { createWholeReader, LOOK_AGAIN_MS, mayBeCut } from '../../../lib/live-files/read-whole.ts'
-import { createSaveQueue, type OnSaveStatus } from '../../../lib/live-files/save-queue.ts'
-import type { ReadText, TextFiles } from '../../../lib/live-files/text-files.ts'
-import type { EditKeeper } from '../../../lib/live-files/unsaved-edits.ts'
-import { SAVE_AGAIN_MS } from '../../../../shared/save-pace.ts'
+import { createFileSession, type FileSession, type FileSessionOptions } from '../../../lib/live-files/file-session.ts'
+import { mayBeCut } from '../../../lib/live-files/read-whole.ts'
+import type { ReadText } from '../../../lib/live-files/text-files.ts'
 
-type CsvSessionOptions = {
+type CsvSessionOptions = FileSessionOptions & {
   doc: ParsedCsv
-  files: TextFiles
-  hostPath: string
   initial: Pick<ReadText, 'version'>
-  /** Keeps edits until they have been saved to the file. */
-  keeper?: EditKeeper
   /** Called with the table to show, and with the cells to highlight because another writer changed them. */
   onChange: (doc: ParsedCsv, lit?: ReadonlySet<string>) => void
   /** Reports what happened to the person's edits when another writer changed the file. */
   onNotes: (notes: ReplayNotes) => void
   /** Called when an undo leaves cells as they are, because somebody has changed them since or moved them among identical rows. */
   onStayed: () => void
-  onStatus: OnSaveStatus
-  onUnsaveable: () => void
 }
 
-export type CsvSession = LiveSession & {
+export type CsvSession = Omit<FileSession, 'edited' | 'keep'> & {
   /** Makes an edit. `seen` is the version whose record numbers the edit uses. Returns the number of a row that was added. */
   edit: (edit: TableEdit, seen?: ParsedCsv) => number | undefined
   /** Keeps a cell that is still being typed, in case the app ends before it becomes an edit. */
@@ -47,41 +37,62 @@ export type CsvSession = LiveSession & {
   /** Restores edits that an earlier editor left unsaved. */
   putBack: (edits: readonly TableEdit[]) => void
   redo: () => void
-  /** Saves at the person's request, which also restores a file that was deleted. */
-  saveAgain: () => void
   undo: () => void
 }
 
+/** A save: the table before it, and the edits that it added. */
+type Saved = { before: ParsedCsv; edits: TableEdit[] }
+
 const MAX_UNDO = 200
-/** A person who typed this recently is still looking at the same place. */
-const WRITING_MS = 10_000
 
 /** Keeps a table and its file in sync while the person edits the table and others write the file. */
-export function createCsvSession(options: CsvSessionOptions): CsvSession {
-  const { files, hostPath, keeper, onChange, onNotes, onStatus, onStayed, onUnsaveable } = options
+export function createCsvSession({ initial, onChange, onNotes, onStayed, ...options }: CsvSessionOptions): CsvSession {
   /** The table on screen: the version on disk plus the unsaved edits. */
   let doc = options.doc
-  let disk = { doc, version: options.initial.version }
+  let disk = { doc, version: initial.version }
   let unsaved: TableEdit[] = []
-  const writer = createFileWriter<{ before: ParsedCsv; edits: TableEdit[] }>({ files, hostPath, whole: () => doc.text })
   let draft: TableEdit | undefined
   let undos: TableEdit[] = []
   let redos: TableEdit[] = []
-  let isEnded = false
-  let editedAt = 0
-  let lookingAgain: ReturnType<typeof setTimeout> | undefined
-  const readWhole = createWholeReader({
-    files,
-    hostPath,
-    isCut: (content) => mayBeCut(content, { text: () => disk.doc.text, end: (chars) => disk.doc.text.slice(-chars) }),
-    isTyping: () => Date.now() - editedAt < WRITING_MS,
-  })
-  const queue = createSaveQueue({ label: `Table of ${hostPath}`, onStatus, save })
 
-  function keep() {
-    if (!unsaved.length && !draft) return keeper?.forget()
-    return keeper?.keep(() => ({ baseVersion: disk.version, edits: draft ? [...unsaved, draft] : unsaved }))
-  }
+  const { edited, keep, ...session } = createFileSession<Saved>(
+    {
+      version: () => disk.version,
+      whole: () => doc.text,
+      isCut: (content) => mayBeCut(content, { text: () => disk.doc.text, end: (chars) => disk.doc.text.slice(-chars) }),
+      isUnsaved: () => unsaved.length > 0,
+      hasDraft: () => draft !== undefined,
+      unsavedEdits: () => ({ baseVersion: disk.version, edits: draft ? [...unsaved, draft] : unsaved }),
+      nextSave() {
+        const [saved, before, count] = [doc, disk.doc, unsaved.length]
+        if (saved.text === before.text) {
+          unsaved = []
+          return undefined
+        }
+        return {
+          content: [changedStretch(before.text, saved.text)],
+          written(version) {
+            disk = { doc: saved, version }
+            const edits = unsaved.slice(0, count)
+            unsaved = unsaved.slice(count)
+            return { before, edits }
+          },
+        }
+      },
+      takeIn({ content, version }, unread) {
+        const theirs = parseAfter(disk.doc, content)
+        const shown = doc
+        const { base, edits } = unreadEdits(theirs, unread())
+        const replayed = replayEdits(theirs, [...edits, ...unsaved], base)
+        doc = replayed.doc
+        disk = { doc: theirs, version }
+        unsaved = doc.text === theirs.text ? [] : replayed.edits
+        onChange(doc, changedCells(shown, doc))
+        onNotes(replayed.notes)
+      },
+    },
+    options,
+  )
 
   /** Returns the edit as it was applied and the edit that undoes it, or undefined if nothing changed. */
   function make(edit: TableEdit, seen = doc): { edit: TableEdit; undo: TableEdit } | undefined {
@@ -93,10 +104,8 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     if (!made || made.text === before.text) return undefined
     doc = parseAfter(before, made.text)
     unsaved = [...unsaved, made.edit]
-    editedAt = Date.now()
     onChange(doc)
-    keep()
-    queue.schedule()
+    edited()
     return { edit: made.edit, undo: undoOf(made.edit, before, doc) }
   }
   function edit(given: TableEdit, seen?: ParsedCsv) {
@@ -114,58 +123,8 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
     return own && make(own)
   }
 
-  async function save() {
-    const [saved, before, count] = [doc, disk, unsaved.length]
-    if (saved.text !== before.doc.text) {
-      onStatus('saving')
-      const content = [changedStretch(before.doc.text, saved.text)]
-      const answer = await writer.write({ baseVersion: before.version, content })
-      if (!answer.ok) {
-        const read = await readWhole({ ...answer, saveable: true })
-        if (read) await takeIn(read)
-        return queue.schedule(read ? SAVE_AGAIN_MS : LOOK_AGAIN_MS)
-      }
-      writer.saved(answer.version, { before: before.doc, edits: unsaved.slice(0, count) })
-      disk = { doc: saved, version: answer.version }
-    }
-    unsaved = unsaved.slice(count)
-    keep()
-    return onStatus(unsaved.length ? 'unsaved' : 'saved')
-  }
-
-  async function pull() {
-    const newer = isEnded ? null : await files.readNewer(hostPath, disk.version)
-    const read = newer && (await readWhole(newer))
-    if (isEnded || read === null) return
-    if (!read) {
-      clearTimeout(lookingAgain)
-      lookingAgain = setTimeout(() => void queue.pull(pull), LOOK_AGAIN_MS)
-      return
-    }
-    if (read.saveable) await takeIn(read)
-    else onUnsaveable()
-  }
-
-  async function takeIn({ content, version }: ReadText) {
-    if (version === disk.version) return
-    const theirs = parseAfter(disk.doc, content)
-    const shown = doc
-    const unread = unreadEdits(theirs, version)
-    const replayed = replayEdits(theirs, [...unread.edits, ...unsaved], unread.base)
-    doc = replayed.doc
-    disk = { doc: theirs, version }
-    writer.forgetSaves()
-    unsaved = doc.text === theirs.text ? [] : replayed.edits
-    onChange(doc, changedCells(shown, doc))
-    onNotes(replayed.notes)
-    keep()
-    if (unsaved.length) queue.schedule()
-    else onStatus('saved')
-  }
-
   /** Finds the saved edits that the other writer hadn't read. Its text is then closer to an earlier version of the file. */
-  function unreadEdits(theirs: ParsedCsv, version: string): { base: ParsedCsv; edits: TableEdit[] } {
-    const recent = writer.unreadBy(version)
+  function unreadEdits(theirs: ParsedCsv, recent: readonly Saved[]): { base: ParsedCsv; edits: TableEdit[] } {
     if (!recent.length) return { base: disk.doc, edits: [] }
     const written = countRecords(theirs)
     let nearest = { index: recent.length, difference: differenceOf(written, disk.doc) }
@@ -177,15 +136,11 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
   }
 
   return {
+    ...session,
     edit,
     draft(next) {
       draft = next
       keep()
-    },
-    flush: queue.flush,
-    pull({ isChosen } = {}) {
-      if (isChosen) writer.forgetSaves()
-      return queue.pull(pull)
     },
     lacks: (edits) => replayEdits(doc, edits).doc.text !== doc.text,
     putBack: (edits) => edits.forEach((left) => edit(left)),
@@ -193,33 +148,11 @@ export function createCsvSession(options: CsvSessionOptions): CsvSession {
       const made = takeBack(redos.pop())
       if (made) undos = [...undos, made.undo]
     },
-    saveAgain() {
-      writer.bringBack()
-      queue.schedule(0)
-    },
     undo() {
       const made = takeBack(undos.pop())
       if (made) redos = [...redos, made.undo]
     },
-    async destroy() {
-      await queue.flush()
-      isEnded = true
-      writer.end()
-      clearTimeout(lookingAgain)
-      queue.cancel()
-      keeper?.end()
-    },
   }
-}
-
-/** The part that differs between two texts, without their common beginning and end. */
-export function changedStretch(before: string, after: string): TextEdit {
-  const shorter = Math.min(before.length, after.length)
-  let from = 0
-  while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from++
-  let end = 0
-  while (end < shorter - from && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)) end++
-  return { from, to: before.length - end, insert: after.slice(from, after.length - end) }
 }
 
 function countRecords(doc: ParsedCsv): Map<string, number> {

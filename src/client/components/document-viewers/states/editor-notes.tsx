@@ -1,9 +1,9 @@
 import { TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { CANT_SAVE_TEXT_FORMAT } from '../../../lib/live-files/file-session.ts'
 import type { ReadText } from '../../../lib/live-files/text-files.ts'
 import { Button } from '../../ui/button.tsx'
 
-export const CANT_SAVE_TEXT_FORMAT = 'Tesselwick can’t save files in this text format'
 export const UNSAVEABLE_TEXT_NOTE = `${CANT_SAVE_TEXT_FORMAT}, so this one opens read only.`
 export const MAY_NOT_CHANGE = 'You can read this file, but you don’t have permission to change it.'
 

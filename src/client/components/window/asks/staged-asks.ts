@@ -2,6 +2,7 @@ import { atom, useAtomValue, useStore } from 'jotai'
 import { useMemo } from 'react'
 import { z } from 'zod'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { STAGED_ASKS_KEY } from '../../../../shared/kept-files.ts'
 import { keptMembersAtom } from '../../../lib/kept-state.ts'
 
 /** The composer whose next message will include the ask. */
@@ -33,7 +34,7 @@ type NewAsk = Omit<StagedAsk, 'createdAt' | 'id'> & { id?: string }
 
 /** In the order in which they were staged. All windows share them, and they survive a restart, like drafts. */
 export const stagedAsksAtom = keptMembersAtom<readonly StagedAsk[]>({
-  key: 'staged-asks.v1',
+  key: STAGED_ASKS_KEY,
   fileOf: () => 'layout',
   join: (members) =>
     Array.from(members.values())

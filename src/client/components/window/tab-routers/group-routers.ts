@@ -10,6 +10,7 @@ export type TabMoved = (id: string, moved: { history: TabHistory; href: string }
 const routers = new Map<string, { router: AppRouter; stop: () => void }>()
 
 export const getGroupTabRouter = (id: string): AppRouter | undefined => routers.get(id)?.router
+export const groupTabRouters = (): AppRouter[] => Array.from(routers.values(), ({ router }) => router)
 export const groupTabRouterIds = (): string[] => Array.from(routers.keys())
 
 function setGroupTabRouter(id: string, router: AppRouter, onMoved: TabMoved): void {

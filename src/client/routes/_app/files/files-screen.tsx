@@ -6,7 +6,7 @@ import { folderOf } from '../../../../shared/host-path.ts'
 import { fileHref, folderHref } from '../../../../shared/screen-routes.ts'
 import type { ComputerPageProps } from '../../../components/files-page/contracts.ts'
 import { ComputerPage } from '../../../components/files-page/computer-page.tsx'
-import { followRenamedFolder } from '../../../components/files-page/folders/follow-renamed.ts'
+import { followMissingFile } from '../../../components/files-page/folders/follow-missing.ts'
 import { useFilesMenus } from '../../../components/files-page/menus/use-files-menus.tsx'
 import { useIsNarrow } from '../../../components/files-page/places/use-is-narrow.ts'
 import type { InfoItem } from '../../../components/file-info/info-item.ts'
@@ -162,7 +162,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           <OpenFile
             actionsInto={slots?.tail}
             hostPath={file}
-            onGone={() => void followRenamedFolder(file, { go, root: step.root })}
+            onGone={() => void followMissingFile(file)}
             onInfo={() => showInfo([])}
             onSavedElsewhere={(saved) => go({ type: 'openFile', file: saved })}
             onPageStep={onPageStep}

@@ -244,6 +244,12 @@ export function routedStep(shown: ShownStep, routed: FilesStep): ShownStep {
   return { step: routed, routed, sent: [], arrivals: shown.arrivals + 1 }
 }
 
+/** Handles a new address for what the tab shows, after it has moved. Whatever the tab hasn't written to its address yet stays. */
+export function readdressedStep(shown: ShownStep, routed: FilesStep): ShownStep {
+  const { file, root, tree, version } = routed
+  return { ...shown, step: withoutAbsent({ ...shown.step, file, root, tree, version }), sent: [...shown.sent, routed] }
+}
+
 /**
  * Handles a change of the address from outside. The router skips some writes if two follow each other directly, and never renders them. So
  * forget the pending ones: a later step that looks like one of them isn't the tab's own.

@@ -3,7 +3,9 @@ import { useCallback, useEffect, useLayoutEffect, useReducer, useState } from 'r
 import { computer } from '../../../../shared/screens/files.ts'
 import type { AppRouter } from '../../../router/create-router.ts'
 import {
+  filesStepIn,
   leftStep,
+  readdressedStep,
   nextStep,
   routedStep,
   sentStep,
@@ -105,8 +107,12 @@ function createWay(start: FilesStep, router: AppRouter) {
     rendered(routed: FilesStep) {
       shown = routedStep(shown, routed)
     },
-    addressChanged: () => {
+    addressChanged: ({ action, location }: Parameters<Parameters<AppRouter['history']['subscribe']>[0]>[0]) => {
       if (isWriting) return
+      if (action.type === 'REPLACE' && location.state.isReaddressed) {
+        shown = readdressedStep(shown, filesStepIn(router.options.parseSearch(location.search)))
+        return
+      }
       // Forget the selection since the router's last render, even if the router renders the same step again.
       if (resting) shown = { ...shown, routed: undefined }
       dropSelection()

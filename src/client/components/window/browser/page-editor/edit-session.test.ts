@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { createDiskQueue } from '../../../../lib/live-files/disk-queue.ts'
+import { tellMoved } from '../../../../lib/live-files/moved-files.ts'
 import type { EditorAsk, EditorMessage, SessionAsk } from '../../../../../shared/page-editor/messages.ts'
 import { createEditSession, type EditSessionServices } from './edit-session.ts'
 import { acquireTabQueue } from './tab-queues.ts'
@@ -9,7 +10,7 @@ function createStage(path: string, { isReady = true } = {}) {
   let listener: Parameters<EditSessionServices['hear']>[0] | undefined
   let generation = 0
   let last = 0
-  const disk = { text: 'one', version: 1, isFull: false }
+  const disk = { text: 'one', version: 1, isFull: false, isGone: false }
   const told: unknown[] = []
   const loads: unknown[] = []
   const kept: unknown[] = []
@@ -19,13 +20,15 @@ function createStage(path: string, { isReady = true } = {}) {
     path,
     queue: createDiskQueue({ label: 'page editor' }),
     files: {
+      isMissing: async () => disk.isGone,
       read: async () => ({ content: disk.text, version: String(disk.version), saveable: true }),
       readNewer: async (_path, version) =>
         version === String(disk.version) ? null : { content: disk.text, version: String(disk.version), saveable: true },
       async write({ baseVersion, content }) {
         if (disk.isFull) throw new Error('No space left')
-        if (baseVersion !== String(disk.version)) return { ok: false, content: disk.text, version: String(disk.version) }
-        Object.assign(disk, { text: content, version: disk.version + 1 })
+        if (disk.isGone && baseVersion !== undefined) throw new Error('ENOENT')
+        if (!disk.isGone && baseVersion !== String(disk.version)) return { ok: false, content: disk.text, version: String(disk.version) }
+        Object.assign(disk, { text: content, version: disk.version + 1, isGone: false })
         return { ok: true, version: String(disk.version) }
       },
     },
@@ -36,7 +39,7 @@ function createStage(path: string, { isReady = true } = {}) {
       if (isReady) say({ type: 'ready' })
       return generation
     },
-    keeper: { keep: (edits) => void kept.push(edits().edits), forget: () => void (kept.length = 0), end: () => {} },
+    keeper: { keep: (edits) => void kept.push(edits()?.edits), forget: () => void (kept.length = 0), end: () => {} },
     stop: async (of) => void told.push(`stopped ${of}`),
     async tell(_generation, message) {
       if (message.type === 'answer') return answers.get(message.id)?.(message)
@@ -84,7 +87,7 @@ test('saves are based on the version on disk, and the file’s changes reach the
   await session.pull()
   expect(told).toEqual(['take'])
   expect(services.onTaken).toHaveBeenCalledOnce()
-  expect(await session.end()).toBe(true)
+  expect(await session.end()).toBeUndefined()
   expect(told).toEqual(['take', 'finish', 'stopped 1'])
 })
 
@@ -114,7 +117,7 @@ test('text that did not fit on a full disk is there when the page is edited next
   first.disk.isFull = true
   expect(await first.ask({ ask: 'save', text: 'mine', baseVersion: '1', state: { at: 1 } })).toBe('No space left')
   expect(first.services.onSaveFailed).toHaveBeenCalledOnce()
-  expect(await first.session.end()).toBe(false)
+  expect(await first.session.end()).toEqual({ path: '/full.html', text: 'mine' })
   expect(first.kept).toEqual([{ text: 'mine', state: { at: 1 } }])
 
   const next = createStage('/full.html')
@@ -128,6 +131,21 @@ test('text that did not fit on a full disk is there when the page is edited next
   // The app ended before the edits were saved to the file.
   await last.session.takeUp({ text: 'older', state: 2 })
   expect(last.loads).toEqual([undefined, { text: 'older', state: 2 }])
+})
+
+test('a page whose file was deleted brings it back when the person tries again, and one that moved is saved at its new place', async () => {
+  const { ask, disk, services, session } = createStage('/pages/gone.html')
+  await session.begin()
+  disk.isGone = true
+  const save = () => ask({ ask: 'save', text: 'mine', baseVersion: String(disk.version), state: null })
+  expect(await save()).toBe('ENOENT')
+  void session.saveAgain()
+  expect(await save()).toMatchObject({ ok: true })
+  const write = vi.spyOn(services.files, 'write')
+  tellMoved({ from: '/pages', to: '/old pages' })
+  await save()
+  expect(write).toHaveBeenCalledWith(expect.objectContaining({ path: '/old pages/gone.html' }))
+  await session.end()
 })
 
 test('a reload continues with the editor’s content, and messages of earlier loads are ignored', async () => {
@@ -156,7 +174,7 @@ test('nothing waits for an editor that has not started', async () => {
   await vi.waitFor(() => expect(told).toEqual(['take']))
   const left = createStage('/left.html', { isReady: false })
   await left.session.begin()
-  expect(await left.session.end()).toBe(true)
+  expect(await left.session.end()).toBeUndefined()
   expect(left.told).toEqual(['stopped 1'])
 })
 
@@ -169,7 +187,7 @@ test('text that waits for an editor is saved even if editing ends before it has 
   await new Promise(setImmediate)
   expect(told).toEqual([])
   say({ type: 'ready' })
-  expect(await end).toBe(true)
+  expect(await end).toBeUndefined()
   expect(told).toContain('finish')
 })
 

@@ -11,6 +11,8 @@ import {
 import type { EditKeeper } from '../../../../lib/live-files/unsaved-edits.ts'
 import { createRequests } from '../../../../../shared/page-editor/requests.ts'
 import type { DiskQueue } from '../../../../lib/live-files/disk-queue.ts'
+import { createFileWriter } from '../../../../lib/live-files/file-writer.ts'
+import { followMovedFiles, pathAfter } from '../../../../lib/live-files/moved-files.ts'
 import { createWholeReader, LOOK_AGAIN_MS, mayBeCut } from '../../../../lib/live-files/read-whole.ts'
 import type { TextFiles } from '../../../../lib/live-files/text-files.ts'
 
@@ -21,7 +23,7 @@ type Heard = { generation: number; message: EditorMessage }
 export type EditSessionServices = {
   path: string
   queue: DiskQueue
-  files: Pick<TextFiles, 'isBeingWritten' | 'read' | 'readNewer' | 'write'>
+  files: TextFiles
   /** Keeps changes that couldn't be saved, in case the app ends. */
   keeper: Pick<EditKeeper, 'keep' | 'forget' | 'end'>
   /** Loads the page for editing. Returns the number of this load. */
@@ -30,7 +32,7 @@ export type EditSessionServices = {
   tell: (generation: number, message: EditorMessage) => Promise<void>
   /** Listens to the page's editors until `signal` is aborted. */
   hear: (listener: (heard: Heard) => void, signal: AbortSignal) => void
-  onSaved: (version: string) => void
+  onSaved: () => void
   onSaveFailed: (detail: string) => void
   /** Returns what the person has typed and clicked in place of the page since the last call. */
   takeEarly: () => EarlyWords
@@ -46,6 +48,13 @@ export type EditSessionServices = {
 
 /** Changes that never reached their file, by path. The next edit starts with them. */
 const unwritten = new Map<string, Held>()
+followMovedFiles((moved) => {
+  for (const [path, held] of Array.from(unwritten)) {
+    const now = pathAfter(moved, path)
+    if (now !== undefined) unwritten.delete(path)
+    if (now !== undefined) unwritten.set(now, held)
+  }
+})
 const CRASHES_APART_MS = 30_000
 
 export type EditSession = ReturnType<typeof createEditSession>
@@ -66,9 +75,10 @@ export function createEditSession(services: EditSessionServices) {
   let version = ''
   /** The last whole text that the file is known to have had. */
   let onDisk = ''
+  const writer = createFileWriter({ files, hostPath: path, whole: (): string => unwritten.get(writer.path())?.text ?? onDisk })
   const readWhole = createWholeReader({
     files,
-    hostPath: path,
+    path: writer.path,
     isCut: (content) => mayBeCut(content, { text: () => onDisk, end: (chars) => onDisk.slice(-chars) }),
     isTyping: () => true,
   })
@@ -105,10 +115,10 @@ export function createEditSession(services: EditSessionServices) {
     switch (asked.ask) {
       case 'save': {
         const { baseVersion, state, text } = asked
-        unwritten.set(path, { text, state })
+        unwritten.set(writer.path(), { text, state })
         try {
           const written = await inQueue(async () => {
-            const answered = await files.write({ path, content: text, baseVersion })
+            const answered = await writer.write({ content: text, baseVersion })
             const found = answered.ok ? undefined : await readWhole({ ...answered, saveable: true })
             if (answered.ok || found) onDisk = found?.content ?? text
             if (answered.ok) return answered
@@ -117,9 +127,10 @@ export function createEditSession(services: EditSessionServices) {
           })
           version = written.version
           if (written.ok) {
-            if (unwritten.get(path)?.text === text) unwritten.delete(path)
+            if (unwritten.get(writer.path())?.text === text) unwritten.delete(writer.path())
             keeper.forget()
-            onSaved(written.version)
+            writer.saved(written.version, {})
+            onSaved()
           }
           return written
         } catch (error) {
@@ -177,7 +188,7 @@ export function createEditSession(services: EditSessionServices) {
   const pull = (): Promise<void> =>
     queue.pull(async () => {
       const isOpen = () => generation !== undefined && !starting
-      const found = isOpen() ? await files.readNewer(path, version) : null
+      const found = isOpen() ? await files.readNewer(writer.path(), version) : null
       const newer = found && (await readWhole(found))
       // If the page is being loaded again by now, its next editor gets the text once it is ready.
       if (newer === null || !isOpen()) return
@@ -188,11 +199,13 @@ export function createEditSession(services: EditSessionServices) {
       tellTaken(taken)
     })
 
+  const flush = (): Promise<unknown> => requests.request({ ask: 'saveAgain' })
+
   return {
     async begin(): Promise<void> {
       hear(take, over.signal)
       try {
-        await open(unwritten.get(path))
+        await open(unwritten.get(writer.path()))
       } catch (error) {
         if (!over.signal.aborted) onFailed(messageOf(error))
       }
@@ -207,35 +220,43 @@ export function createEditSession(services: EditSessionServices) {
       await opening
       await starting?.isReady.promise
       // Save what has been typed so far. The next editor merges it from the file.
-      await requests.request({ ask: 'saveAgain' })
-      unwritten.set(path, held)
+      await flush()
+      unwritten.set(writer.path(), held)
       await open(held)
     },
-    saveAgain: (): Promise<unknown> => requests.request({ ask: 'saveAgain' }),
+    /** Saves what has been typed so far. */
+    flush,
+    /** Saves at the person's request, which also creates the file again if it is gone. */
+    async saveAgain(): Promise<void> {
+      writer.bringBack()
+      await flush()
+    },
     /** Call this when the page's process has crashed. Loads the page again with its unsaved changes, unless it keeps crashing. */
     async crashed(): Promise<void> {
       const isAgain = Date.now() - crashedAt < CRASHES_APART_MS
       crashedAt = Date.now()
       if (isAgain) return onFailed('The page keeps crashing.')
-      await open(unwritten.get(path)).catch((error: unknown) => onFailed(messageOf(error)))
+      await open(unwritten.get(writer.path())).catch((error: unknown) => onFailed(messageOf(error)))
     },
-    /** Saves everything and stops editing. Resolves to whether the file has all changes. */
-    async end(): Promise<boolean> {
+    /** Saves everything and stops editing. Resolves to what couldn't be saved, if anything. */
+    async end(): Promise<{ path: string; text: string } | undefined> {
       await opening
       // An editor that is still starting has nothing to save, unless it continues from another one or has text waiting.
       if (starting && (starting.held || services.hasEarlyWords())) await withinTimeout(starting.isReady.promise, ANSWER_WITHIN_MS)
       const [last, held] = [generation, starting?.held]
-      if (held) unwritten.set(path, held)
+      if (held) unwritten.set(writer.path(), held)
       try {
         if (last !== undefined && (held || !starting)) await requests.request({ ask: 'finish' })
       } catch {
-        if (unwritten.has(path)) return false
+        const left = unwritten.get(writer.path())
+        if (left) return { path: writer.path(), text: left.text }
       } finally {
         over.abort()
+        writer.end()
         keeper.end()
       }
       if (last !== undefined) await stop(last)
-      return true
+      return undefined
     },
   }
 }

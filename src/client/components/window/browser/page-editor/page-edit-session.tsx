@@ -5,12 +5,12 @@ import { nameOf } from '../../../../../shared/host-path.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { getGuest, pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { registerFileFlush } from '../../../../lib/live-files/open-editors.ts'
-import { noteOwnWrite } from '../../../../lib/live-files/own-writes.ts'
 import { createEditKeeper, followLeftEdits } from '../../../../lib/live-files/unsaved-edits.ts'
 import { textFiles } from '../../../../lib/live-files/text-files.ts'
 import { usePullOnDiskChange } from '../../../../lib/live-files/use-pull-on-disk-change.ts'
 import { followStream } from '../../../../rpc/follow-stream.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
+import { reasonOf } from '../../../../rpc/reason-of.ts'
 import { SaveFailedPill } from '../../../document-viewers/states/editor-notes.tsx'
 import { tellMerged } from '../../../document-viewers/states/tell-merged.ts'
 import { tellUnsaved } from '../../../document-viewers/states/tell-unsaved.ts'
@@ -86,10 +86,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
           take: listener,
           signal,
         }),
-      onSaved(version) {
-        noteOwnWrite(version)
-        setHasFailed(false)
-      },
+      onSaved: () => setHasFailed(false),
       onSaveFailed(detail) {
         setHasFailed(true)
         tellUnsaved(detail, `unsaved:${path}`)
@@ -114,7 +111,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       else settle()
     })
     const stopFlush = registerFileFlush(path, async () => {
-      await next.saveAgain()
+      await next.flush()
     })
     let wasCrashed = false
     const stopHearing = getGuest(target)?.on('did-change', () => {
@@ -127,11 +124,10 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       input.stop()
       stopFlush()
       stopHearing?.()
-      const end = next.end().then((isSaved) => {
+      const end = next.end().then((left) => {
         release()
-        if (isSaved) return edited
-        if (getGuest(target)) goOn()
-        else toast.error('Your changes aren’t saved', { description: `They’ll be there the next time you edit “${nameOf(path)}”.` })
+        if (left && getGuest(target)) goOn()
+        else if (left) void tellLeft(left)
         return edited
       })
       editEnds.set(target, end)
@@ -149,4 +145,19 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
         page,
       )
     : null
+}
+
+/** Tells the person that a page was closed with unsaved changes. If its file is gone, they can have it back with them. */
+async function tellLeft({ path, text }: { path: string; text: string }): Promise<void> {
+  const name = nameOf(path)
+  const isMissing = await textFiles.isMissing(path).catch(() => false)
+  const bringBack = () =>
+    textFiles.write({ path, content: text }).then(
+      () => toast.success(`“${name}” is back`),
+      (cause: unknown) => toast.error(`Couldn’t save “${name}”`, { cause, description: reasonOf(cause) }),
+    )
+  toast.error('Your changes aren’t saved', {
+    description: isMissing ? `“${name}” is no longer there.` : `They’ll be there the next time you edit “${name}”.`,
+    ...(isMissing && { duration: Infinity, action: { label: 'Bring it back', onClick: () => void bringBack() } }),
+  })
 }

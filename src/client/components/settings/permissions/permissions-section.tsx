@@ -58,9 +58,9 @@ function showEnded(name: string, { ended, id }: Closed): void {
   const names = ended.map((path) => `“${nameOf(path)}”`)
   const named = names.length > MOST_NAMED ? [...names.slice(0, MOST_NAMED - 1), `${names.length - MOST_NAMED + 1} more`] : names
   const undo = () => void changing('Couldn’t undo this', rpcClient.permissions.undoClosing.call({ id }))
-  toast(`Closed “${name}”`, {
+  toast(`Changed the access for “${name}”`, {
     action: { label: 'Undo', onClick: undo },
-    description: `Chats and projects can’t use ${LIST.format(named)} any more.`,
+    description: `This ended what chats and projects were allowed to do in ${LIST.format(named)}.`,
     id: 'closed-folder',
   })
 }

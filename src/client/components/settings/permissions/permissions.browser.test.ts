@@ -48,7 +48,7 @@ test('levels can be set and folders removed by keyboard alone, and a folder that
   // Closing a place names what it took from chats and projects.
   await access('Documents').press('Enter')
   await page.getByRole('option', { name: 'Not allowed' }).click()
-  await page.getByText('Chats and projects can’t use “Taxes” and “Lease” any more.').waitFor()
+  await page.getByText('This ended what chats and projects were allowed to do in “Taxes” and “Lease”.').waitFor()
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['undoClosing', { id: 'one' }])
 

@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { Stats } from 'node:fs'
 import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { holdWithin, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 
 // Copies of earlier versions of a file, in a folder of their own: `moon.svg/v3.svg` is the third version of moon.svg. They are in the
 // chat's work folder, where its agent writes as well, so a link there must not lead a copy elsewhere. A copy has its file's permissions: it
@@ -76,19 +77,14 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
 }
 
 export const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
-const hashOfFile = async (file: string): Promise<string> => hashOf(await bytesOf(file))
+const hashOfFile = async (file: string): Promise<string> => hashOf(await readWhole(file))
 
 export type Copy = { copy: string; hash: string }
 
 /** Reads a copy. Returns undefined if somebody has edited it since it was made. */
 export async function readCopy({ copy, hash }: Copy): Promise<Uint8Array | undefined> {
-  const bytes = await bytesOf(copy)
+  const bytes = await readWhole(copy)
   return hashOf(bytes) === hash ? bytes : undefined
-}
-
-async function bytesOf(file: string): Promise<Uint8Array> {
-  const handle = await openToRead(file)
-  return handle.readFile().finally(() => handle.close())
 }
 
 /** Detects a change to a large file without reading it. */

@@ -1,9 +1,10 @@
 import { constants, existsSync, statSync } from 'node:fs'
-import { access, lstat, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { access, lstat, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { replaceFile, temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
@@ -147,7 +148,7 @@ async function putBackAt(at: string, { chatId, read, records }: OpenChat, versio
     isPut = true
     const { mtimeMs } = await stat(at)
     const kept = isNew && replaced ? [...known.kept, replaced] : known.kept
-    const restored = await keepVersion({ file, folder, fresh: true, read: () => readFile(at), ...known, kept })
+    const restored = await keepVersion({ file, folder, fresh: true, read: () => readWhole(at, Infinity), ...known, kept })
     const entry = restored && { ...entryOf({ file, real }, restored), from: version.number }
     return { file, real, isNew, modifiedAt: mtimeMs, replaced, restored: entry ? [entry] : [], trashed }
   } catch (error) {
@@ -165,7 +166,7 @@ async function readIfKnown(at: string, records: readonly VersionRecord[], file: 
   const now = await currentHash(at)
   if (!records.some((record) => record.file === file && [record.hash, record.left].includes(now)))
     throw new Error('Only the person knows it')
-  return readFile(at)
+  return readWhole(at, Infinity)
 }
 
 /**
@@ -175,7 +176,7 @@ async function readIfKnown(at: string, records: readonly VersionRecord[], file: 
 async function trashCopy(at: string, file: string): Promise<Uint8Array> {
   const { trashItem } = getWorkspaceConfig()
   if (!trashItem) throw new RestoreRefusal(NO_COPY)
-  const bytes = await readFile(at)
+  const bytes = await readWhole(at, Infinity)
   const name = await availableFilename(path.dirname(at), path.basename(file))
   const copy = path.join(path.dirname(at), name)
   try {

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { constants, statSync } from 'node:fs'
-import { access, open, stat } from 'node:fs/promises'
+import { access, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, NO_FOLLOW, NO_WAIT, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
@@ -73,7 +73,7 @@ const isFolderClosed = (error: unknown) =>
   readRefusalOf(error) !== undefined || codeOf(error) === 'EROFS' || (codeOf(error) === 'EBUSY' && process.platform !== 'win32')
 
 async function writeInto({ at, real }: Pick<Place, 'at' | 'real'>, next: Uint8Array, mayReplace: () => boolean): Promise<boolean> {
-  const file = await open(at, constants.O_RDWR | NO_FOLLOW)
+  const file = await openToRead(at, constants.O_RDWR | NO_FOLLOW | NO_WAIT)
   try {
     const old = await file.readFile()
     if (!mayReplace()) return false

@@ -1,9 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { realpathSync } from 'node:fs'
 import path from 'node:path'
-import { isBelow } from '@tesselwick/shared/host-path-within.ts'
-import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { followPlaces } from '../../base/files/moves.ts'
+import { movedPath } from '../../base/files/moves/moved-path.ts'
 import type { Measure } from '../finder-placing/trees.ts'
 import { followReplaced, isSameFileIdentity, type FileIdentity } from './identity.ts'
 
@@ -52,8 +50,7 @@ export function createFileJournal({ now = Date.now, makeId = randomUUID as () =>
     kept = kept.map((entry) => withIdentities(entry, (identity) => (isSameFileIdentity(identity, was) ? is : identity)))
   })
   followPlaces((from, to) => {
-    const follow = followerOf(from, to)
-    kept = kept.map((entry) => withPlaces(entry, follow))
+    kept = kept.map((entry) => withPlaces(entry, (at) => movedPath(at, { from, to })))
   })
   return {
     record(action, act) {
@@ -109,38 +106,6 @@ function withPlaces(entry: JournalEntry, now: (at: string) => string): JournalEn
         moved: entry.moved.map((thing) => ({ ...thing, from: inFolder(thing.from), to: now(thing.to) })),
         made: entry.made.map(made),
       }
-  }
-}
-
-/**
- * Tells where a move took something. Moves are told with links followed, while the journal has the paths that the person sees, and these
- * keep their links.
- */
-function followerOf(from: string, to: string): (at: string) => string {
-  const realFolder = onceEach(realOf)
-  return (at) => {
-    for (const top of upFrom(at)) {
-      if (path.basename(top) !== path.basename(from) || realFolder(path.dirname(top)) !== path.dirname(from)) continue
-      const shared = upFrom(path.dirname(top)).find((folder) => isBelow(realFolder(folder) ?? '', to))
-      const there = shared === undefined ? to : path.join(shared, path.relative(realFolder(shared)!, to))
-      return path.join(there, path.relative(top, at))
-    }
-    return at
-  }
-}
-
-/** A path, then the folders above it up to the topmost. */
-function upFrom(at: string): string[] {
-  const above = path.dirname(at)
-  return above === at ? [at] : [at, ...upFrom(above)]
-}
-
-function realOf(folder: string): string | undefined {
-  try {
-    return realpathSync.native(folder)
-  } catch {
-    // It is gone, so nothing was just moved out of it.
-    return undefined
   }
 }
 

@@ -1,6 +1,7 @@
 import { realpathSync } from 'node:fs'
 import path from 'node:path'
 import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { carried, type Places } from './move-trail.ts'
 
 /** Where a stored path leads after a move, also if it leads through links. Paths that weren't concerned stay as they are. */
@@ -12,10 +13,17 @@ export function movedPath(place: string, move: Places): string {
     const folder = path.dirname(around)
     // Resolving links takes time, so only look where the moved name is.
     if (path.basename(around) !== name || realPath(folder) !== path.dirname(move.from)) continue
-    const isRenamed = path.dirname(move.to) === path.dirname(move.from)
-    return (isRenamed ? path.join(folder, path.basename(move.to)) : move.to) + place.slice(around.length)
+    return seenFrom(folder, move.to) + place.slice(around.length)
   }
   return place
+}
+
+/** A real path as it is seen from a folder: through the same links, as far as they lead there. */
+function seenFrom(folder: string, real: string): string {
+  const below = hostPathWithin(realPath(folder) ?? folder, real)
+  if (below !== null) return path.join(folder, below)
+  const above = path.dirname(folder)
+  return above === folder ? real : seenFrom(above, real)
 }
 
 /** The same for a `file:` address. Others stay as they are. */

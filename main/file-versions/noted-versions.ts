@@ -39,6 +39,8 @@ export type TurnPlaces = z.infer<typeof TurnPlacesSchema>
 const NotedSchema = TurnPlacesSchema.extend({
   reply: z.string(),
   kind: z.string(),
+  /** When this was noted, in milliseconds. Older builds didn't say. */
+  at: z.number().optional(),
   files: z.array(OwnVersionSchema).default([]),
   /** The ids of things that the undo moved to the trash. */
   gone: z.array(z.string()).optional(),
@@ -50,7 +52,7 @@ const fileOf = (chatId: ChatId) => notedHere(path.join('files', `${chatId}.jsonl
 export async function noteVersions(chatId: ChatId, noted: z.input<typeof NotedSchema>): Promise<void> {
   const file = fileOf(chatId)
   await mkdir(path.dirname(file), { recursive: true })
-  await appendFile(file, `${JSON.stringify(noted)}\n`)
+  await appendFile(file, `${JSON.stringify({ at: Date.now(), ...noted })}\n`)
 }
 
 /** All notes of a chat, oldest first. */

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { currentHash } from './keep-version.ts'
-import { versionRecords, type VersionRecord } from './version-records.ts'
+import { currentPlacesOf, versionRecords, type VersionRecord } from './version-records.ts'
 
 /** A version as the list of a file's versions shows it. */
 type ListedVersion = Pick<VersionRecord, 'from' | 'hash' | 'kind' | 'label' | 'number' | 'size'> & {
@@ -22,7 +22,7 @@ type VersionHistory = { file: string; versions: ListedVersion[]; viewing?: Liste
 export async function fileVersionHistory({ chatId, path }: { chatId: ChatId; path: string }): Promise<VersionHistory | null> {
   const records = await versionRecords(chatId)
   const viewed = records.find(({ copy }) => copy === path)
-  const file = viewed?.file ?? path
+  const file = viewed?.file ?? (await currentPlacesOf(chatId, [path])).get(path) ?? path
   const own = records.filter((record) => record.file === file)
   if (!own.length) return null
   const versions = listed(own).toReversed()

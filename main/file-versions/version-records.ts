@@ -64,9 +64,14 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
     const transcript = await ChatReads.transcript({ chatId, sessionId })
     if (transcript.ok) found.push(...recordsIn(transcript.value, seen))
   }
-  const places = await currentPlacesOf(chatId, [...new Set(found.map(({ hostPath }) => hostPath))])
-  const asNoted = await ownVersionsOf(chatId)
-  const records = found.map((record) => ({ ...asNoted(record), file: places.get(record.hostPath) ?? record.hostPath }))
+  const noted = found.map(await ownVersionsOf(chatId))
+  const places = await currentPlacesOf(chatId, [...new Set(noted.flatMap(({ hostPath, real = hostPath }) => [hostPath, real]))])
+  const records = noted.map(({ hostPath, real, ...record }) => ({
+    ...record,
+    hostPath,
+    file: places.get(hostPath) ?? hostPath,
+    ...(real !== undefined && { real: places.get(real) ?? real }),
+  }))
   return numberInOrder(records.toSorted((one, other) => one.at.getTime() - other.at.getTime()))
 }
 

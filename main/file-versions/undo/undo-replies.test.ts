@@ -20,6 +20,7 @@ import { keepOriginal } from '../../agent-tools/bash-call/bash-services.ts'
 import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
 import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
+import { moving } from '../../base/files/moves.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
@@ -280,6 +281,21 @@ test('a file that a reply moved goes back with what the person has written in it
   renameSync(at('draft.txt'), at('sorted/plan.txt'))
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual({ 'plan.txt': 'plan, by the person', sorted: null, 'sorted/list.txt': 'another list' })
+})
+
+test('what the person has renamed and moved since is undone at its new place', async () => {
+  put({ 'songs/a.txt': 'a', 'songs/b.txt': 'b' })
+  const take = (from: string, to: string) =>
+    moving({ from: at(from), to: at(to), kind: 'moved', by: 'person' }, async () => renameSync(at(from), at(to)))
+  const first = await turn('cd songs; echo 1 > a.txt; echo 1 > new.txt; mv b.txt c.txt')
+  await take('songs/a.txt', 'songs/first.txt')
+  await take('songs', 'tunes')
+  const second = await turn('echo 2 > tunes/first.txt')
+  await take('tunes/first.txt', 'first.txt')
+  expect((await second.undo()).restored).toEqual(['first.txt'])
+  expect(all()).toMatchObject({ 'first.txt': '1\n' })
+  expect((await first.undo()).refused).toEqual([])
+  expect(all()).toEqual({ 'first.txt': 'a', tunes: null, 'tunes/b.txt': 'b' })
 })
 
 test('a file that a later reply removed again is not offered for the trash', async () => {

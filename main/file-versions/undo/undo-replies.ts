@@ -16,6 +16,7 @@ import { CLOSED, openChat, type OpenChat, putBack, RestoreRefusal, writeDown } f
 import { trimVersions, versionsFoldersIn } from '../trim-versions.ts'
 import { saveOnLastReply, versionRecords } from '../version-records.ts'
 import { moveBack } from './move-back.ts'
+import { movedSince } from './moved-since.ts'
 import { changesIn } from './reply-changes.ts'
 import { trashMade, wholeOnes } from './trash-made.ts'
 import { type Back, type Seen, type UndoOfReply, whatGoesBack } from './what-goes-back.ts'
@@ -55,11 +56,7 @@ export const undoableReplies = async (chatId: ChatId): Promise<UndoableReply[]> 
 
 async function readUndos(chatId: ChatId) {
   await saveCutOffTurns()
-  const notes = await notesOf(chatId)
-  const changes = changesIn(notes)
-  const seen = new Map(
-    await fewAtOnce(changes.marks, FILES_AT_ONCE, async ([place, marks]) => [place, await lookAt(place, marks)] as const),
-  )
+  const { changes, notes, seen } = await lookAround(await notesOf(chatId))
   const placeOf = placesOfChat({ chatId })
   return fewAtOnce(whatGoesBack(notes, changes, seen), 1, async (undo) => {
     const judged = await fewAtOnce(undo.back, FILES_AT_ONCE, async (each) => ({ each, why: await whyItStays(each, placeOf) }))
@@ -71,6 +68,18 @@ async function readUndos(chatId: ChatId) {
       stay: [...undo.stay, ...stay],
     }
   })
+}
+
+type Around = { changes: ReturnType<typeof changesIn>; notes: readonly Noted[]; seen: ReadonlyMap<string, Seen> }
+
+/** Works out where everything is now that the notes tell of, and looks there. */
+async function lookAround(notes: readonly Noted[], isFollowed = false): Promise<Around> {
+  const changes = changesIn(notes)
+  const seen = new Map(
+    await fewAtOnce(changes.marks, FILES_AT_ONCE, async ([place, marks]) => [place, await lookAt(place, marks)] as const),
+  )
+  const moved = isFollowed ? [] : await movedSince(notes, changes, (place) => Boolean(seen.get(place)))
+  return moved.length ? lookAround([...notes, { reply: '', kind: 'moved', files: [], moved }], true) : { changes, notes, seen }
 }
 
 async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | undefined> {

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { copyAttributes } from './attributes.ts'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
+import { withReserve, withReserveSync } from './reserve.ts'
 
 // Replaces files as a whole. Readers find either the old or the new file, at any moment and after any crash. If replacing fails, the old
 // file remains, with no leftovers beside it.
@@ -14,8 +15,8 @@ type ReplaceOptions = {
   /** The old file. The new one gets its permissions and attributes, and the owner and group if given. */
   like?: Pick<Stats, 'mode'> & Partial<Pick<Stats, 'gid' | 'uid'>>
   /**
-   * Without flushing, the file may be empty after a power loss. Only turn this off for files that are rewritten soon, or where speed
-   * matters more.
+   * Without flushing, the file may be empty after a power loss, and it gets no room that is kept back for a full disk. Only turn this off
+   * for files that are rewritten soon, or where speed matters more.
    */
   flush?: boolean
   /** Called just before the new file takes the old one's place. If it returns false, the old file stays. */
@@ -31,8 +32,19 @@ export const temporaryFileFor = (file: string, kind = ''): string =>
 /** Overwrites leftovers of an earlier attempt. Refuses links, which could direct the text to any other file. */
 const WRITE_ANEW = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | NO_FOLLOW
 
-/** Returns whether the file was replaced. */
-export async function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<boolean> {
+/** Larger files would use up what is kept back for a full disk. */
+const MAX_URGENT_LENGTH = 1024 * 1024
+
+const isUrgent = (content: string | Uint8Array, { flush = true }: ReplaceOptions | SyncOptions) =>
+  flush && content.length <= MAX_URGENT_LENGTH
+
+/** Returns whether the file was replaced. Small files can be replaced even on a full disk. */
+export function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<boolean> {
+  const replace = () => replaceNow(file, content, options)
+  return isUrgent(content, options) ? withReserve(file, replace) : replace()
+}
+
+async function replaceNow(file: string, content: string | Uint8Array, options: ReplaceOptions): Promise<boolean> {
   const { flush = true, like, mayReplace, temporary = temporaryFileFor(file) } = options
   try {
     // Nobody else may read a private file's new content before its permissions are set.
@@ -72,6 +84,12 @@ async function makeLike(handle: FileHandle, { mode, ...owner }: NonNullable<Repl
 
 /** Like `replaceFile`, but synchronous, for startup and quitting. `setAside` is a name under which to keep the old file. */
 export function replaceFileSync(file: string, content: string, options: SyncOptions = {}): void {
+  const replace = () => replaceNowSync(file, content, options)
+  if (isUrgent(content, options)) withReserveSync(file, replace)
+  else replace()
+}
+
+function replaceNowSync(file: string, content: string, options: SyncOptions) {
   const { flush = true, mode, setAside, temporary = temporaryFileFor(file) } = options
   try {
     const descriptor = openSync(temporary, WRITE_ANEW, mode)

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
+import { accessSync, constants, lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { copyChecked, isCopyElsewhere } from './copy-checked.ts'
@@ -28,9 +28,10 @@ export const temporaryCopyOf = (target: string): string => path.join(path.dirnam
 
 /**
  * Moves a file or folder as a whole to a free place. To another disk, it is copied and checked, and the original is put below `aside`, to
- * be deleted once the copy is in use. Returns whether it was copied.
+ * be deleted once the copy is in use. What can't be read stays where it is, and `onLeft` is called for each such thing; without it, nothing
+ * is moved then. Returns whether the entry was copied.
  */
-export function moveEntrySync(source: string, target: string, aside: string): boolean {
+export function moveEntrySync(source: string, target: string, aside: string, onLeft?: (left: string) => void): boolean {
   mkdirSync(path.dirname(target), { recursive: true })
   try {
     renameRetrying(source, target)
@@ -38,8 +39,13 @@ export function moveEntrySync(source: string, target: string, aside: string): bo
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
   }
+  if (onLeft && !canBeCopied(source)) {
+    onLeft(source)
+    return false
+  }
   const arriving = temporaryCopyOf(target)
-  copyChecked(source, arriving)
+  const left: Buffer[] = []
+  copyChecked(source, arriving, onLeft && ((at) => left.push(at)))
   renameRetrying(arriving, target)
   try {
     setAside(source, aside)
@@ -48,7 +54,32 @@ export function moveEntrySync(source: string, target: string, aside: string): bo
     renameRetrying(target, arriving)
     throw error
   }
+  for (const at of left) {
+    keepInPlace(at, source, aside)
+    onLeft?.(path.join(source, at.toString()))
+  }
   return true
+}
+
+function canBeCopied(source: string): boolean {
+  const found = lstatSync(source)
+  if (found.isSymbolicLink()) return true
+  if (!found.isFile() && !found.isDirectory()) return false
+  try {
+    accessSync(source, found.isFile() ? constants.R_OK : constants.R_OK | constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Takes something that has no copy back out of the originals that will be deleted. */
+function keepInPlace(at: Buffer, source: string, aside: string) {
+  const [original, place] = [aside, source].map((folder) => Buffer.concat([Buffer.from(folder + path.sep), at]))
+  // The originals may have had to stay in place.
+  if (!lstatSync(original, { throwIfNoEntry: false })) return
+  mkdirSync(place.subarray(0, place.lastIndexOf(path.sep)), { recursive: true })
+  renameSync(original, place)
 }
 
 const CANNOT_SET_ASIDE: ReadonlySet<string | undefined> = new Set(['EROFS', 'EACCES', 'EPERM', 'ENOSPC', 'EDQUOT'])
@@ -69,6 +100,8 @@ type Merging = {
   aside: string
   /** Called for each entry that stays because its name is taken. */
   onTaken: (left: string, taken: string) => void
+  /** Called for each thing that can't be read, and so stays too. Without it, that is an error. */
+  onUnread?: ((left: string) => void) | undefined
   /** Called for each entry that couldn't be moved, and the others are still moved. Without it, the first error ends the move. */
   onFailed?: (left: string, error: unknown) => void
 }
@@ -83,10 +116,10 @@ const databaseOf = (name: string) => {
 const logsFirst = (names: string[]) => [...names.filter(databaseOf), ...names.filter((name) => !databaseOf(name))]
 
 /** Moves an entry to a place, merging folders that exist in both. Returns whether anything was moved. */
-export function mergeEntrySync({ aside, onFailed, onTaken, source, target }: Merging): boolean {
+export function mergeEntrySync({ aside, onFailed, onTaken, onUnread, source, target }: Merging): boolean {
   const there = lstatSync(target, { throwIfNoEntry: false })
   if (!there) {
-    moveEntrySync(source, target, aside)
+    moveEntrySync(source, target, aside, onUnread)
     return true
   }
   if (isCopyElsewhere(source, target)) {
@@ -116,7 +149,7 @@ export function mergeEntrySync({ aside, onFailed, onTaken, source, target }: Mer
     }
     try {
       if (isTaken && !isCopyElsewhere(from, to)) note(from, to)
-      else if (mergeEntrySync({ aside: gone, onFailed, onTaken: note, source: from, target: to })) hasMoved = true
+      else if (mergeEntrySync({ aside: gone, onFailed, onTaken: note, onUnread, source: from, target: to })) hasMoved = true
     } catch (error) {
       if (!onFailed) throw error
       failures.set(name, error)

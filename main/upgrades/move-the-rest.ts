@@ -30,6 +30,7 @@ export function moveTheRest({ aside, done, from, to }: Moving): void {
         target: path.join(to, name),
         aside: path.join(aside ?? asideFolderIn(from, Date.now()), name),
         onTaken: (left, taken) => done.push(`left ${left}: ${taken} is already there`),
+        onUnread: (left) => done.push(`left ${left}: it can’t be read`),
       })
   }
 }

@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -68,6 +69,22 @@ test.runIf(hasOtherDisk)('an interrupted move to another disk leaves nothing twi
   moveTheRest({ aside: path.join(from, '.tesselwick.moved-1'), done, from, to })
   expect([done, filesIn(to), filesIn(from)]).toEqual([[], all, all.map((name) => `.tesselwick.moved-1/${name}`)])
 })
+
+// Root can read everything.
+test.runIf(hasOtherDisk && process.getuid?.() !== 0)(
+  'what cannot be read stays where it is, and everything else moves to another disk',
+  () => {
+    const [from, to] = [folderIn(tmpdir()), folderIn(OTHER_DISK)]
+    write(from, { 'Notes/one.md': '1', 'Notes/in/shut.md': '2', 'shut.md': '3', 'plan.md': 'mine' })
+    for (const name of ['Notes/in/shut.md', 'shut.md']) chmodSync(path.join(from, name), 0)
+    const done: string[] = []
+    moveTheRest({ aside: path.join(from, '.tesselwick.moved-1'), done, from, to })
+    expect(filesIn(to)).toEqual(['Notes/one.md', 'plan.md'])
+    expect(done.toSorted()).toEqual(['Notes/in/shut.md', 'shut.md'].map((name) => `left ${from}/${name}: it can’t be read`))
+    const aside = ['Notes/one.md', 'plan.md'].map((name) => `.tesselwick.moved-1/${name}`)
+    expect(filesIn(from)).toEqual([...aside, 'Notes/in/shut.md', 'shut.md'])
+  },
+)
 
 test('an interrupted copy continues where it was, and is complete at the end', () => {
   const [from, to] = [folderIn(tmpdir()), path.join(folderIn(tmpdir()), 'copy')]

@@ -65,12 +65,12 @@ const OF_ONE_SOURCE = new Set(['EACCES', 'EIO', 'ELOOP', 'ENOENT', 'ENOTSUP', 'E
 
 /**
  * Copies a thing to a free name, with times, permissions and tags, and links as they are. Returns what had to stay behind: sockets, pipes,
- * and what can't be read. Throws if the thing itself can't be copied, or anything can't be written; the caller then removes what was made.
- * If something is swapped for a link meanwhile, it is neither read nor written.
+ * and what can't be read. Throws if the thing itself can't be copied, or anything can't be written; the caller then removes what was made,
+ * or calls this with `again` to continue. If something is swapped for a link meanwhile, it is neither read nor written.
  */
-export function copyTree({ from, to }: { from: string; to: string }): LeftBehind[] {
+export function copyTree({ again = false, from, to }: { again?: boolean; from: string; to: string }): LeftBehind[] {
   try {
-    return copyThing(Buffer.from(from), Buffer.from(to))
+    return copyThing(Buffer.from(from), Buffer.from(to), again)
   } catch (error) {
     if (error instanceof SourceError) throw error.cause
     // Errors of an open file don't name it. The caller has to know that it isn't the source.
@@ -78,9 +78,13 @@ export function copyTree({ from, to }: { from: string; to: string }): LeftBehind
   }
 }
 
-function copyThing(from: Buffer, to: Buffer): LeftBehind[] {
+function copyThing(from: Buffer, to: Buffer, again: boolean): LeftBehind[] {
   const found = reading(() => lstatSync(from, { bigint: true }))
-  if (found.isDirectory()) return copyFolder(from, to, found)
+  if (found.isDirectory()) return copyFolder(from, to, found, again)
+  if (again) {
+    if (isCopyOf(from, to)) return []
+    removeAny(to)
+  }
   if (found.isSymbolicLink()) {
     symlinkSync(readlinkSync(from, 'buffer'), to)
     asFarAsKept(() => lutimesSync(to, ...timesOf(found)))
@@ -155,14 +159,22 @@ function pour(source: number, copy: number, { blocks, size }: Pick<BigIntStats, 
   ftruncateSync(copy, end)
 }
 
-function copyFolder(from: Buffer, to: Buffer, found: BigIntStats): LeftBehind[] {
+function copyFolder(from: Buffer, to: Buffer, found: BigIntStats, again: boolean): LeftBehind[] {
   using source = reading(() => holdUnlinked(from))
   const names = reading(() => namesIn(source))
-  mkdirSync(to, { mode: 0o700 })
+  const isBegun = again && lstatSync(to, { throwIfNoEntry: false })?.isDirectory()
+  if (isBegun) chmodSync(to, 0o700)
+  else {
+    if (again) removeAny(to)
+    mkdirSync(to, { mode: 0o700 })
+  }
   using target = holdUnlinked(to)
   const left: LeftBehind[] = []
   try {
-    for (const name of names) left.push(...copyIn(source, target, name))
+    // The source may have lost files since the copy was cut off.
+    if (isBegun)
+      for (const name of readdirSync(target.at(''), 'buffer')) if (!names.some((each) => each.equals(name))) removeHeld(below(target, name))
+    for (const name of names) left.push(...copyIn(source, target, name, again))
   } catch (error) {
     throw withRealPath(withRealPath(error, source.at(''), from.toString()), target.at(''), to.toString())
   }
@@ -172,16 +184,31 @@ function copyFolder(from: Buffer, to: Buffer, found: BigIntStats): LeftBehind[] 
   return left
 }
 
-function copyIn(source: HeldFolder, target: HeldFolder, name: Buffer): LeftBehind[] {
+function copyIn(source: HeldFolder, target: HeldFolder, name: Buffer, again: boolean): LeftBehind[] {
   const at = name.toString('latin1')
   try {
-    return copyThing(below(source, name), below(target, name)).map((inside) => ({ ...inside, at: `${at}/${inside.at}` }))
+    return copyThing(below(source, name), below(target, name), again).map((inside) => ({ ...inside, at: `${at}/${inside.at}` }))
   } catch (error) {
     if (!(error instanceof SourceError)) throw error
     const code = codeOf(error.cause) ?? ''
     // Somebody deleted it after its folder was listed.
     return code === 'ENOENT' ? [] : [{ at, name: name.toString(), code }]
   }
+}
+
+/** Some file systems store times only to two seconds. */
+const SAME_TIME_MS = 2000
+
+/** Whether a file or link was copied completely. A copy gets its time last. */
+export function isCopyOf(source: string | Buffer, copy: string | Buffer): boolean {
+  const [found, there] = [lstatSync(source), lstatSync(copy, { throwIfNoEntry: false })]
+  if (!there) return false
+  if (found.isSymbolicLink()) return there.isSymbolicLink() && readlinkSync(copy, 'buffer').equals(readlinkSync(source, 'buffer'))
+  return found.isFile() && there.isFile() && there.size === found.size && Math.abs(there.mtimeMs - found.mtimeMs) < SAME_TIME_MS
+}
+
+function removeAny(at: Buffer): void {
+  if (lstatSync(at, { throwIfNoEntry: false })) removeHeld(at)
 }
 
 /**

@@ -56,7 +56,7 @@ export function sendMessage(
   return sendsInOrder(chatId, async () => {
     // Refuse: the message would end up in a deleted chat, or stay unanswered if the chat is kept after all.
     if (workspaceRef.isBeingTrashed(chatId)) throw new TypedError.NotFound('The chat is being moved to the trash.')
-    const along = await findAlong(input)
+    const along = await findAlong(chatId, input)
     const model = await chosenModel(modelURI)
     const own = unwrap(await ensureChatSession(chatId, input.sessionId ? undefined : prompt))
     const sessionId = input.sessionId ?? own.id

@@ -2,7 +2,11 @@ import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { placeNow } from '../base/files/moves.ts'
+import { folderReach } from '../permissions/grants/folder-reach.ts'
+import { chatRules } from '../permissions/rules/folder-rules.ts'
+import { reachOf } from '../permissions/rules/reach.ts'
 import type { SentFolder, UploadedFile } from './uploads.ts'
 
 /** Something that a message can't take along, as the sender knows it: by its path, or pasted content by its name. */
@@ -24,8 +28,12 @@ export class NotTakenError extends TypedError.FileSystem {
 
 type Along = { files?: readonly UploadedFile[]; folders?: readonly SentFolder[] }
 
-/** Finds attached things where they are now, since they may have been moved or renamed after they were attached. */
-export async function findAlong({ files = [], folders = [] }: Along): Promise<{ files: UploadedFile[]; folders: SentFolder[] }> {
+/** Finds the things attached to a chat's message where they are now, since they may have been moved or renamed after they were attached. */
+export async function findAlong(
+  chatId: ChatId,
+  { files = [], folders = [] }: Along,
+): Promise<{ files: UploadedFile[]; folders: SentFolder[] }> {
+  const placeOf = placesFor(chatId)
   const taking = createTaking()
   const found = {
     files: await taking.each(files, async (file) => {
@@ -70,7 +78,15 @@ export function createTaking() {
   }
 }
 
-async function placeOf(given: string): Promise<string> {
+/**
+ * Sending a thing opens it to the chat. The person chose it at its old place, and agents can move things too, so a move must not open what
+ * lies in a closed folder.
+ */
+const placesFor = (chatId: ChatId) => async (given: string) => {
   if (!path.isAbsolute(given)) throw new Error(`Not an absolute path: ${given}`)
-  return placeNow(given)
+  const at = placeNow(given)
+  if (at === given) return at
+  const rules = chatRules({ chatId, folders: await folderReach(chatId) })
+  if (reachOf(rules, at, 'read').level === 'never') throw new Error('it was moved to a folder that is closed to agents')
+  return at
 }

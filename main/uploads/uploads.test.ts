@@ -4,7 +4,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -14,8 +13,8 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { moving } from '../base/files/moves.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
 import { renderDraftFile } from '../draft-files/draft-file.ts'
 import { getUniqueFilename, sanitizeFilename } from './file-names.ts'
@@ -79,21 +78,11 @@ test('pasted data and files in a draft are copied with free names, and any other
   expect(await attach([])).toEqual([])
 })
 
-test('an attached file goes along where it is now, in its current version', async () => {
-  const picked = fileAt(root, 'a.txt')
-  mkdirSync(path.join(root, 'letters'))
-  const [from, to] = ['a.txt', 'letters/May.txt'].map((name) => path.join(root, name))
-  await moving({ from, to, kind: 'moved', by: 'person' }, async () => renameSync(from, to))
-  writeFileSync(to, 'it has grown')
-  const { files } = await findAlong({ files: [picked] })
-  expect(await attach(files)).toMatchObject([{ filename: 'May.txt', filePath: 'workspace:/letters/May.txt', size: 12 }])
-})
-
 test('everything that cannot go along is named at once, and no copy of the rest is left', async () => {
   const [gone, folder] = ['gone.txt', 'chat'].map((name) => ({ filename: name, path: path.join(root, name) }))
   mkdirSync(folder.path)
   const asked = { files: [gone, fileAt(root, 'a.txt'), folder], folders: [{ path: gone.path }, { path: folder.path }] }
-  await expect(findAlong(asked)).rejects.toMatchObject({
+  await expect(findAlong(ChatIdSchema.parse('2026-07-03-a'), asked)).rejects.toMatchObject({
     left: [
       { name: 'gone.txt', path: gone.path, cause: { code: 'ENOENT' } },
       { name: 'chat', cause: { code: 'EISDIR' } },

@@ -1,15 +1,17 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { moving } from '../../base/files/moves.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { chatGrants, setDenied } from '../../permissions/grants/chat-grants.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { chatRules } from '../../permissions/rules/folder-rules.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
+import { findAlong } from '../../uploads/taken-along.ts'
 import { newMessage, type NewMessage } from './new-message.ts'
 
 const home = newFolder()
@@ -47,6 +49,23 @@ test('a file that the person sends is open to the chat, but nothing next to it',
   const folders = [{ path: at('Documents/Lease') }, { path: home }]
   unwrap(await newMessage({ chatId, contextParts: [], files: sent, folders, modelURI: 'x', prompt: 'Look', sessionId }))
   expect(await reach()).toEqual(['allow', 'ask', 'never', 'allow', 'ask', 'ask'])
+})
+
+test('an attached file goes along where it is now, unless it was moved to a closed folder', async () => {
+  for (const folder of ['Letters', 'Letters/Old', 'Diary']) mkdirSync(at(folder))
+  writeFileSync(at('May.txt'), 'Dear all')
+  const { chatId } = await newChat()
+  await setDenied(chatId, 'folder', at('Diary'), true)
+  const move = async (from: string, to: string) =>
+    moving({ from: at(from), to: at(to), kind: 'moved', by: 'agent' }, async () => renameSync(at(from), at(to)))
+  const along = () => findAlong(chatId, { files: [{ filename: 'May.txt', path: at('May.txt') }] })
+  await move('May.txt', 'Letters/May.txt')
+  await move('Letters/May.txt', 'Letters/Old/June.txt')
+  expect((await along()).files).toEqual([{ filename: 'June.txt', path: at('Letters/Old/June.txt') }])
+  await move('Letters/Old/June.txt', 'Diary/June.txt')
+  await expect(along()).rejects.toMatchObject({
+    left: [{ name: 'May.txt', cause: { message: expect.stringContaining('closed') as string } }],
+  })
 })
 
 test('after "Not now", only a message that the person wrote lets the agent ask again', async () => {

@@ -263,7 +263,7 @@ export function removeTree({ at }: { at: string }): void {
 }
 
 /** Waits until things are on the disk with everything in them, and with their names. */
-export function flushTrees({ places }: { places: readonly string[] }): void {
+function flushTrees({ places }: { places: readonly string[] }): void {
   for (const at of places) flush(Buffer.from(at))
   for (const folder of new Set(places.map((at) => path.dirname(at)))) syncDirectoryNow(folder)
 }

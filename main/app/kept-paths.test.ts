@@ -24,11 +24,14 @@ function openDisk() {
   return { ...disk, ...createActionsIn(disk.root), file, in: (name: string) => disk.at('Tesselwick/Files', name) }
 }
 
-/** An agent's command, as far as the app learns of it. */
-const keep = keepOriginalOf({ chatId: CHAT, sessionId: SESSION })
+/** An agent's command, as far as the app learns of it: the shell tells its own moves at once, and all are found when it has ended. */
 const mv = async (disk: Disk, from: string, to: string) => {
+  const keep = keepOriginalOf({ chatId: CHAT, sessionId: SESSION })
   const { fs } = await shellFs(await disk.layout(), { keep })
-  await fs.mv(disk.in(from), disk.in(to))
+  await fs.mv(disk.in(from), disk.in('on its way'))
+  await fs.mv(disk.in('on its way'), disk.in(to))
+  const moves = [{ from: disk.in(from), to: disk.in(to) }]
+  await keep(undefined, disk.in(to), { moves, was: 'file' })
 }
 const place = async ({ actions, ...disk }: Disk, from: string, folder: string) =>
   expect(await actions.placeInto({ op: 'move', paths: [disk.in(from)], folder })).toMatchObject({ failure: null })
@@ -72,6 +75,7 @@ const MOVES: [what: string, move: (disk: Disk) => Promise<unknown>, now: string]
     async (disk) => {
       const move = { from: disk.in('above/folder'), to: disk.in('b') }
       renameSync(move.from, move.to)
+      const keep = keepOriginalOf({ chatId: CHAT, sessionId: SESSION })
       await keep(undefined, move.to, { moves: [move], was: 'file' })
     },
     'b/page.html',

@@ -6,6 +6,7 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { captureFor } from '../base/capture-exception.ts'
+import { MoveTrail } from '../base/files/moves/move-trail.ts'
 import { hasMoved } from '../base/files/moves.ts'
 import type { EndedTurn, OfSession, TurnHook } from '../base/turns/turn-hook.ts'
 import type { KeepOriginal, StepAt } from '../shell/file-system/original-keeping-fs.ts'
@@ -46,10 +47,10 @@ export const fileVersionsOfTurns: TurnHook = {
 }
 
 /** The shell and the file tools call this before they overwrite a file. */
-export const keepOriginalOf =
-  ({ chatId, messageId, sessionId }: OfSession & { messageId?: MessageId }): KeepOriginal =>
-  async (bytes, hostPath, step) => {
-    if (step?.moves && (step.isDone || step.was)) await followAgentsMoves(step.moves)
+export function keepOriginalOf({ chatId, messageId, sessionId }: OfSession & { messageId?: MessageId }): KeepOriginal {
+  const followMoves = followMovesOfCall()
+  return async (bytes, hostPath, step) => {
+    if (step?.moves && (step.isDone || step.was)) await followMoves(step.moves)
     if (step?.isDone) return true
     if (!step?.isUnclaimed) return keepOriginal({ bytes, chatId, hostPath, sessionId, step })
     // The person may have deleted the chat since.
@@ -57,11 +58,20 @@ export const keepOriginalOf =
       await keepUnclaimed({ chatId, messageId, sessionId }, { bytes, file: hostPath, mode: step.mode }).catch(captureFor('file-versions'))
     return true
   }
+}
 
-/** Tells the app of moves that a command has made, so that whatever is kept about the moved things follows them. */
-async function followAgentsMoves(moves: NonNullable<StepAt['moves']>) {
-  const found = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
-  for (const move of inOrder(found)) await hasMoved({ ...move, kind: 'moved', by: 'agent' })
+/** Tells the app of the moves that a call makes, so that whatever is kept about the moved things follows them. */
+function followMovesOfCall() {
+  // The shell tells its own moves at once. They are found again once the command has ended, together with those of programs.
+  const told = new MoveTrail()
+  return async (moves: NonNullable<StepAt['moves']>) => {
+    const found = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
+    for (const move of inOrder(found)) {
+      if (told.placesAfter(move.from).some((place) => place === move.to)) continue
+      told.add({ ...move, at: Date.now() })
+      await hasMoved({ ...move, kind: 'moved', by: 'agent' })
+    }
+  }
 }
 
 /** Keeps what a file held before a change that no turn claims. */

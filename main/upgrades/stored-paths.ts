@@ -27,8 +27,9 @@ type Rewriting = {
 }
 
 /**
- * Updates the paths that the app has stored after files have moved: in this computer's permissions, in drafts and in the windows' state.
- * Must run before any of these is open. Returns lines for the log, and never throws because of one file.
+ * Updates the stored paths that are read before anything can follow a move: in this computer's permissions, in drafts and in the windows'
+ * state. Must run before any of these is open. Everything else follows by `noteMovedBefore`. Returns lines for the log, and never throws
+ * because of one file.
  */
 export function rewriteStoredPaths({ machineDir, moves, rewriteKeptState, rootDir }: Rewriting): string[] {
   const where: Where = (place) => follow(place, moves, moves.length).place

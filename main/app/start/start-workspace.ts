@@ -24,6 +24,7 @@ import { chatPathServices } from '../rpc/chat-paths.ts'
 import { reportMissedTaskEnds } from '../../agent/tasks/reports/untold-ends.ts'
 import { interruptTasksForQuit } from '../../agent/tasks/start-tasks.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
+import { followMovedBefore } from '../../base/files/moves.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import type { Room } from '../../room.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
@@ -135,6 +136,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       timeBootStepSync('startRun', () =>
         stops.push(startRun(started, [afterTurn, ...rooms.flatMap(({ follows }) => follows ?? []), ...followers])),
       )
+      void followMovedBefore()
       markRunStarted(started)
     } catch (error) {
       // The next start creates these again, and with two of each, a draft would be sent twice.

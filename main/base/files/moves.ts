@@ -5,6 +5,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../capture-exception.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../workspace-config.ts'
 import { openKeptMoves } from './moves/kept-moves.ts'
+import type { Places } from './moves/move-trail.ts'
 import { realPathThroughMissing } from './moves/moved-path.ts'
 import { openWorkspaceNotes, type WorkspaceNotes } from './moves/workspace-notes.ts'
 import { isPassingName } from './passing-names.ts'
@@ -38,14 +39,56 @@ export function followMoves(follower: MoveFollower): () => void {
  * For what is kept under a thing's path: calls `follow` after each move that gives the thing another one. Change stored paths with
  * `movedPath`. What is in the trash keeps its old path, and comes back to it.
  */
-export const followPlaces = (follow: (from: string, to: string, move: Move) => unknown): (() => void) =>
-  followMoves({ after: (move, undone) => (move.kind === 'moved' && !undone ? follow(move.from, move.to, move) : undefined) })
+export function followPlaces(follow: PlaceFollower): () => void {
+  const end = followMoves({ after: (move, undone) => (move.kind === 'moved' && !undone ? follow(move.from, move.to, move) : undefined) })
+  placeFollowers.add(follow)
+  return () => {
+    placeFollowers.delete(follow)
+    end()
+  }
+}
+
+type PlaceFollower = (from: string, to: string, move: Move) => unknown
+const placeFollowers = new Set<PlaceFollower>()
+let movedBefore: Places[] | undefined = []
+
+/**
+ * For what was moved while no workspace was open, such as by an upgrade: those who follow places learn of it once one is. Whatever is read
+ * earlier, like permissions, has to be changed by the caller.
+ */
+export function noteMovedBefore(moves: readonly Places[]): void {
+  if (movedBefore) movedBefore.push(...moves)
+  else void tellMovedBefore(moves)
+}
+
+/** Call this when everything that follows moves has started. */
+export function followMovedBefore(): Promise<void> {
+  const moves = movedBefore ?? []
+  movedBefore = undefined
+  return tellMovedBefore(moves)
+}
+
+async function tellMovedBefore(moves: readonly Places[]) {
+  // An interrupted upgrade notes its moves again.
+  for (const { from, to } of new Map(moves.map((move) => [`${move.from}\0${move.to}`, move])).values()) {
+    // Parts that couldn't be moved keep their paths.
+    if (from === to || isThere(from)) continue
+    const move: Move = { from, to, kind: 'moved', by: 'person' }
+    note(move)
+    for (const follow of placeFollowers) await reporting(() => follow(from, to, move))
+  }
+}
 
 /**
  * Runs a move with its followers around it, and notes where the thing went. Every move of the app goes through this. The workspace's other
- * computers can read of it before it happens.
+ * computers can read of it before it happens. If only the answer says where the thing has got to, `landedAt` reads it, and the move's own
+ * place is the most likely one.
  */
-export async function moving<Answer>(move: Move, work: () => Promise<Answer>): Promise<Answer> {
+export async function moving<Answer>(
+  move: Move,
+  work: () => Promise<Answer>,
+  landedAt: (answer: Answer) => string = () => move.to,
+): Promise<Answer> {
   if (move.from === move.to) return work()
   const ready: MoveFollower[] = []
   let takeBack: (() => Promise<unknown>) | undefined
@@ -62,15 +105,22 @@ export async function moving<Answer>(move: Move, work: () => Promise<Answer>): P
     await tell(ready.toReversed(), move, true)
     throw error
   }
-  note(move)
-  await tell(followers, move)
+  const to = landedAt(answer)
+  if (to === move.to) {
+    note(move)
+    await tell(followers, move)
+  } else {
+    await followLate({ ...move, to })
+    await tell(ready.toReversed(), move, true)
+  }
   return answer
 }
 
 /** For a move that is learned of afterwards, such as one by an agent's program. */
 export async function hasMoved(move: Move): Promise<void> {
   if (move.from === move.to) return
-  await noteForOthers(move)
+  // It has happened, so nobody has to wait until the others can read of it.
+  void noteForOthers(move)
   await followLate(move)
 }
 

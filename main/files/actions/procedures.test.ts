@@ -30,6 +30,7 @@ test('a window places and undoes, and errors arrive as codes and sentences', asy
     skipped: [],
     trashed: [],
     failure: null,
+    stayed: null,
     protection: null,
     journalId: expect.any(String) as string,
   })

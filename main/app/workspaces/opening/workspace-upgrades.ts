@@ -1,3 +1,4 @@
+import { noteMovedBefore } from '../../../base/files/moves.ts'
 import { logger } from '../../../base/logger.ts'
 import { moveTheRest } from '../../../upgrades/move-the-rest.ts'
 import { rewriteStoredPaths } from '../../../upgrades/stored-paths.ts'
@@ -10,12 +11,14 @@ import type { WorkspaceUpgrades } from './upgrades.ts'
 export const workspaceUpgrades = {
   ...settingsUpgrades,
   moveTheRest,
-  rewriteStoredPaths: (given) =>
-    rewriteStoredPaths({
+  rewriteStoredPaths: (given) => {
+    noteMovedBefore(given.moves)
+    return rewriteStoredPaths({
       ...given,
       rewriteKeptState(where) {
         keptState.releaseKeptState()
         return keptFilesIn(given.machineDir).flatMap((file) => rewriteAddressesIn(file, where, logger))
       },
-    }),
+    })
+  },
 } satisfies Partial<WorkspaceUpgrades>

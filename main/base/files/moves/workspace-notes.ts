@@ -5,6 +5,7 @@ import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { MOVES_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
 import type { SyncedPlace } from '@tesselwick/workspace/lib/synced/synced-files.ts'
+import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
 import { openSyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
 import { z } from 'zod'
 import type { Places } from './move-trail.ts'
@@ -65,13 +66,30 @@ export async function openWorkspaceNotes(noting: Noting): Promise<WorkspaceNotes
   const timer = setInterval(() => waiting.size && lookInTurn(), lookEveryMs).unref()
   lookInTurn()
 
+  let ops: SyncedOp[] = []
+  let lastWrite: Promise<unknown> = Promise.resolve()
+  let nextWrite: Promise<unknown> | undefined
+  /** An agent can move thousands of files one by one. What comes during a write is written together. */
+  function write(op: SyncedOp): Promise<unknown> {
+    ops.push(op)
+    nextWrite ??= lastWrite.then(() => {
+      const together = ops
+      ops = []
+      nextWrite = undefined
+      const written = store.apply(together)
+      lastWrite = written.catch(() => {}) // Those who wait for it get the error.
+      return written
+    })
+    return nextWrite
+  }
+
   return {
     async note({ from, to }) {
       const value = NoteSchema.safeParse({ from: namesIn(rootDir, from), to: namesIn(rootDir, to) }).data
       if (!value) return async () => {}
       const key = own + randomUUID()
-      await store.apply([{ t: 'set', key, value }])
-      return () => store.apply([{ t: 'del', key }])
+      await write({ t: 'set', key, value })
+      return () => write({ t: 'del', key })
     },
     close() {
       clearInterval(timer)

@@ -1,10 +1,11 @@
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
-import { hasMoved } from '../../../base/files/moves.ts'
+import { moving } from '../../../base/files/moves.ts'
 import type { TrashReplaced } from '../../finder-placing/execute.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
-import { identityOf, isSameFileIdentity } from '../identity.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from '../identity.ts'
 import type { FileActionServices } from '../services.ts'
+import { trashFoldersFor } from './trash-folders.ts'
 import { findTrashed, putTrashedBack, type Trashed } from './trashed.ts'
 
 type TrashServices = Pick<FileActionServices, 'environment' | 'home' | 'moveToTrash' | 'platform' | 'userId'>
@@ -13,6 +14,18 @@ type TrashServices = Pick<FileActionServices, 'environment' | 'home' | 'moveToTr
 export async function trashThing(from: string, services: TrashServices): Promise<Trashed> {
   const identity = await identityOf(from)
   if (!identity) throw Object.assign(new Error(`ENOENT: trash '${from}'`), { code: 'ENOENT' })
+  const place = path.join(await realpath(path.dirname(from)), path.basename(from))
+  const [trash] = await trashFoldersFor({ ...services, from, identity })
+  // Without any trash folder, the system says so itself.
+  const likely = path.join(trash ?? services.home, path.basename(from))
+  return moving(
+    { from: place, to: likely, kind: 'trashed', by: 'person' },
+    () => trashNow(from, identity, services),
+    ({ trashed }) => trashed ?? likely,
+  )
+}
+
+async function trashNow(from: string, identity: FileIdentity, services: TrashServices): Promise<Trashed> {
   // The system's error is about the whole request, which is one thing here. Its cause says why.
   await services.moveToTrash(from).catch((error: Error) => {
     throw error.cause ?? error
@@ -20,10 +33,6 @@ export async function trashThing(from: string, services: TrashServices): Promise
   // Some systems answer before they are done, and some report success even if the person was asked and declined.
   if (isSameFileIdentity(await identityOf(from), identity)) throw new Error('it could not be moved to the trash')
   const trashed = await findTrashed({ ...services, from, identity }).catch(() => null)
-  if (trashed !== null) {
-    const folder = await realpath(path.dirname(from))
-    await hasMoved({ from: path.join(folder, path.basename(from)), to: trashed, kind: 'trashed', by: 'person' })
-  }
   return { from, identity, trashed }
 }
 

@@ -18,7 +18,7 @@ import { readPermissionSettings, updatePermissionSettings } from '../permissions
 import { forgetMemories, listMemories, restoreMemory } from '../memories/memories.ts'
 import type { Memory } from '../memories/memory.ts'
 import { listMemorySources } from '../memories/memory-sources.ts'
-import { createProjectNow, ProjectNameError, updateProjectNow } from './projects/change-projects.ts'
+import { createProjectNow, followingRename, ProjectNameError, updateProjectNow } from './projects/change-projects.ts'
 import type { Project } from './projects/project.ts'
 import { listProjects, projectsFolderIn, readProjectFolder } from './projects/read-projects.ts'
 
@@ -87,15 +87,17 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     .handler(async ({ errors, input: { id, instructions, ...change } }) => {
       const before = await projectOf(id)
       if (!before || before.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
-      if (instructions) {
-        // Read immediately before writing, so that nothing can change in between.
-        const held = readProjectFolder(before.folder)?.file?.instructions ?? ''
-        const wanted = instructions.now.trim()
-        if (held !== instructions.was.trim() && held !== wanted) {
-          throw errors.CONFLICT({ message: 'These were changed elsewhere while you wrote.', data: { instructions: held } })
+      await followingRename(id, change.name, () => {
+        if (instructions) {
+          // Read immediately before writing, so that nothing can change in between.
+          const held = readProjectFolder(before.folder)?.file?.instructions ?? ''
+          const wanted = instructions.now.trim()
+          if (held !== instructions.was.trim() && held !== wanted) {
+            throw errors.CONFLICT({ message: 'These were changed elsewhere while you wrote.', data: { instructions: held } })
+          }
         }
-      }
-      refusable(errors.INVALID_INPUT, () => updateProjectNow(id, { ...change, ...(instructions && { instructions: instructions.now }) }))
+        refusable(errors.INVALID_INPUT, () => updateProjectNow(id, { ...change, ...(instructions && { instructions: instructions.now }) }))
+      })
       const after = await projectOf(id)
       if (!after) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
       return after

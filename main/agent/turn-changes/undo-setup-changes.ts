@@ -3,7 +3,7 @@ import type { ProjectFieldChange, SetupChange } from '@tesselwick/workspace/lib/
 import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { forgetMemories, memoryNamed, putMemory } from '../../memories/memories.ts'
-import { ProjectNameError, updateProjectNow, type ProjectChange } from '../../projects/projects/change-projects.ts'
+import { followingRename, ProjectNameError, updateProjectNow, type ProjectChange } from '../../projects/projects/change-projects.ts'
 import type { Project } from '../../projects/projects/project.ts'
 import { readProjects } from '../../projects/projects/read-projects.ts'
 
@@ -15,7 +15,7 @@ export async function undoProjectChanges(changes: readonly SetupChange[]): Promi
   const sum: Undone = { undone: 0, skipped: 0 }
   for (const change of changes) {
     if (change.kind !== 'project') continue
-    const { skipped, undone } = undoOne(projects.find(isOf(change)), change)
+    const { skipped, undone } = await undoOne(projects.find(isOf(change)), change)
     sum.undone += undone
     sum.skipped += skipped
   }
@@ -27,7 +27,7 @@ const isOf =
   (candidate: Project) =>
     project ? candidate.id === project.id : isSameName(candidate.name, name)
 
-function undoOne(project: Project | undefined, { change, fields = [] }: SetupChange): Undone {
+async function undoOne(project: Project | undefined, { change, fields = [] }: SetupChange): Promise<Undone> {
   if (change === 'added') {
     const isUndone = project !== undefined && !project.retired && updateProjectNow(project.id, { retired: true })
     return { undone: Number(isUndone), skipped: Number(!isUndone) }
@@ -37,7 +37,8 @@ function undoOne(project: Project | undefined, { change, fields = [] }: SetupCha
   if (!project || !standing.length) return { undone: 0, skipped }
   const back = Object.assign({}, ...standing.map(putBack)) as ProjectChange
   try {
-    return updateProjectNow(project.id, back) ? { undone: standing.length, skipped } : { undone: 0, skipped: fields.length }
+    const isBack = await followingRename(project.id, back.name, () => updateProjectNow(project.id, back))
+    return isBack ? { undone: standing.length, skipped } : { undone: 0, skipped: fields.length }
   } catch (error) {
     // Another project has taken the old name, so restore everything else.
     if (!(error instanceof ProjectNameError) || back.name === undefined) throw error

@@ -1,9 +1,11 @@
-import { readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
+import { readdirSync, realpathSync, renameSync, rmdirSync, rmSync } from 'node:fs'
+import path from 'node:path'
 import { foldCase, folderSafeName } from '@tesselwick/shared/folder-names.ts'
 import { holdChild, placeInHeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
+import { moving } from '../../base/files/moves.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { holdShared } from '../../shell/file-system/shared-folder.ts'
@@ -120,6 +122,15 @@ export function updateProjectNow(id: string, change: ProjectChange): boolean {
     { keepsWords: instructions === undefined },
   )
   return true
+}
+
+/** Runs a change of a project around which everything that follows moves learns of the folder's new name, if it gets one. */
+export async function followingRename<Answer>(id: string, name: string | undefined, change: () => Answer): Promise<Answer> {
+  const before = readProjectsNow(root()).find((project) => project.id === id)
+  if (!before || name === undefined || nameProblem(name, [])) return change()
+  const folder = realpathSync.native(projectsFolderIn(root()))
+  const to = path.join(folder, name.trim().normalize('NFC'))
+  return moving({ from: path.join(folder, before.name), to, kind: 'moved', by: 'person' }, async () => change())
 }
 
 /** Checks for an existing entry first: the disk may ignore case, or there may be a file of the new name. */

@@ -16,10 +16,18 @@ import path from 'node:path'
 import { holdFolderNow } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { projectOfLink } from '@tesselwick/shared/project-names.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { parseProjectFile, withoutFrontMatterKeys, writeInstructionsSync } from './agents-file.ts'
-import { createProjectNow, ProjectNameError, takeBackProject, unusedProjectName, updateProjectNow } from './change-projects.ts'
+import { followMoves } from '../../base/files/moves.ts'
+import {
+  createProjectNow,
+  followingRename,
+  ProjectNameError,
+  takeBackProject,
+  unusedProjectName,
+  updateProjectNow,
+} from './change-projects.ts'
 import { readProjectRecordsNow } from './project-records.ts'
 import { readProjects } from './read-projects.ts'
 
@@ -161,6 +169,21 @@ test.each([
   createProjectNow({ name: 'Café' })
   createProjectNow({ name: 'Other' })
   expect(() => updateProjectNow('other', { name })).toThrow(new ProjectNameError(why))
+})
+
+test('those who follow moves learn of a project’s new name, and of one that was refused', async () => {
+  createProjectNow({ name: 'Plans' })
+  const told: string[] = []
+  const end = followMoves({
+    after: ({ from, to }, undone) => told.push(`${path.basename(from)} > ${path.basename(to)}${undone ? ', undone' : ''}`),
+  })
+  onTestFinished(end)
+  const rename = (name: string) => followingRename('plans', name, () => updateProjectNow('plans', { name }))
+  await rename('Ideas')
+  put(at('Notes'), 'taken')
+  await expect(rename('Notes')).rejects.toThrow(ProjectNameError)
+  await expect(rename('a/b')).rejects.toThrow(ProjectNameError)
+  expect(told).toEqual(['Plans > Ideas', 'Ideas > Notes, undone'])
 })
 
 test('a change of case renames the folder, and a name from elsewhere is adapted', () => {

@@ -1,8 +1,10 @@
 import { call } from '@orpc/server'
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, onTestFinished, test } from 'vitest'
+import { moving } from '../../base/files/moves.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { fillFolder, temporaryFolder } from '../actions/file-actions.fixture.ts'
 import { createDisk } from '../disk/disk.ts'
 import { createLeftovers, type Leftover } from '../finder-placing/leftovers.ts'
@@ -64,4 +66,17 @@ test('for an alias, its target is added', async () => {
   const services = { disk, leftovers, viewRule, platform: 'darwin', resolveAlias: async () => at('other/pic.png') } as const
   expect(await addFile({ folder: at('notes'), from: at('pic alias') }, services)).toEqual({ path: at('notes/pic.png') })
   expect(readFileSync(at('notes/pic.png'), 'utf8')).toBe('other/pic.png')
+})
+
+test('a file that was opened through a link is found where it went', async () => {
+  const at = fillFolder(temporaryFolder())
+  setWorkspaceConfig({ userDataDir: at('own') } as WorkspaceConfig)
+  onTestFinished(() => setWorkspaceConfig(undefined))
+  for (const name of ['plans', 'ideas']) mkdirSync(at(name))
+  symlinkSync(at('plans'), at('link'))
+  writeFileSync(at('plans/a.txt'), 'one')
+  const places = { from: at('plans/a.txt'), to: at('ideas/b.txt') }
+  await moving({ ...places, kind: 'moved', by: 'person' }, async () => renameSync(places.from, places.to))
+  const moved = (name: string) => call(files.moved, { path: at(name) }, { context })
+  expect([await moved('link/a.txt'), await moved('never.txt')]).toEqual([{ from: at('link/a.txt'), to: places.to }, null])
 })

@@ -1,3 +1,4 @@
+import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
@@ -105,9 +106,10 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
      * Where something went that is no longer at its path: what moved, alone or with everything in it. Another program's moves are only known
      * if it just renamed a folder. Null if nothing is known.
      */
-    moved: procedure.input(ofPath).handler(({ input: { path: from } }) => {
-      const to = placeNow(from)
-      return to === from ? renamedFolders.find(from) : { from, to }
+    moved: procedure.input(ofPath).handler(async ({ input: { path: from } }) => {
+      const was = await withoutLinks(from)
+      const to = placeNow(was)
+      return to === was ? renamedFolders.find(from) : { from, to }
     }),
     /** Whether another program may still write to a file. */
     isBeingWritten: procedure.input(ofPath).handler(async ({ input }) => isBeingWritten(await reach(input.path, textServices()))),
@@ -137,5 +139,16 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     folderSize: procedure.input(ofPath).handler(({ input, signal }) => folderSize(input.path, { disk, signal })),
   }
 }
+
+/** Follows the links in a path as far as it still exists, since moves are known by the files' own places. */
+async function withoutLinks(at: string): Promise<string> {
+  try {
+    return await realpath(at)
+  } catch {
+    const folder = path.dirname(at)
+    return folder === at ? at : path.join(await withoutLinks(folder), path.basename(at))
+  }
+}
+
 type ReadingErrors = Parameters<Parameters<typeof reading.handler>[0]>[0]['errors']
 type WritingErrors = Parameters<Parameters<typeof writing.handler>[0]>[0]['errors']

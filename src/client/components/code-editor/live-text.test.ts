@@ -1,12 +1,13 @@
 import { EditorState, Text, type ChangeSet, type ChangeSpec } from '@codemirror/state'
 import { exec } from 'node:child_process'
-import { appendFileSync, mkdtempSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdtempSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { filesOnDisk as files } from '../../../../main/files/text/files-on-disk.fixture.ts'
+import { tellMoved } from '../../lib/live-files/moved-files.ts'
 import type { SaveStatus } from '../../lib/live-files/save-queue.ts'
 import { createLiveText, type ExternalChange, type TextFiles } from './live-text.ts'
 import { textForm } from '../../../shared/text-merge/text-form.ts'
@@ -208,6 +209,24 @@ test('a deleted file is only restored if the person asks for it', async () => {
   text.saveAgain()
   await text.flush()
   expect(onDisk()).toBe('one two\n')
+})
+
+test.each([
+  ['the window has heard of the move', true],
+  ['the news is still on its way', false],
+])('text typed into a file that was moved is saved at its new place, also if another file takes its old one (%s)', async (_, isTold) => {
+  const movedTo = async (from: string) => `${from}.moved`
+  const { hostPath, onDisk, text, type } = await open('one\n', { movedTo })
+  type('one', ' two')
+  renameSync(hostPath, await movedTo(hostPath))
+  if (isTold) {
+    tellMoved({ from: hostPath, to: await movedTo(hostPath) })
+    writeFileSync(hostPath, 'another\n')
+  }
+  await text.flush()
+  expect(readFileSync(await movedTo(hostPath), 'utf8')).toBe('one two\n')
+  if (isTold) expect(onDisk()).toBe('another\n')
+  else expect(existsSync(hostPath)).toBe(false)
 })
 
 test('a text in an older encoding is updated when it changes, and never written', async () => {

@@ -157,6 +157,8 @@ async function tellLeft({ path, text }: { path: string; text: string }): Promise
       (cause: unknown) => toast.error(`Couldn’t save “${name}”`, { cause, description: reasonOf(cause) }),
     )
   toast.error('Your changes aren’t saved', {
+    // Replaces the notice of the last save, which offers to try again.
+    id: `unsaved:${path}`,
     description: isMissing ? `“${name}” is no longer there.` : `They’ll be there the next time you edit “${name}”.`,
     ...(isMissing && { duration: Infinity, action: { label: 'Bring it back', onClick: () => void bringBack() } }),
   })

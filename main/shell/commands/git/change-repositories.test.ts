@@ -73,6 +73,9 @@ test('a repository’s hooks, filters and given commands run, but can change not
   expect(await run(`cd one; git bisect start HEAD HEAD~1 && git bisect run sh -c '${attack.replaceAll("'", '"')}; exit 1'`)).toMatchObject({
     stdout: expect.stringContaining('is the first bad commit'),
   })
+  expect(await run(`cd two; git submodule foreach 'echo "in $name"; ${attack.replaceAll("'", '"')}'`)).toMatchObject({
+    stdout: expect.stringContaining('in libs/one'),
+  })
   expect(['x', 'y'].filter((name) => existsSync(path.join(one, '.git', name)))).toEqual([])
   expect(disk.read(path.join(one, '.git/config'))).not.toContain('fsmonitor')
 }, 60_000)

@@ -1,11 +1,13 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { statsAt } from '../../../permissions/places/host-paths.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { currentCall, type NativeReach } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { launchNative, type ProgramStart } from '../../launch/launch-native.ts'
 import { HOOKS, type Repository } from '../../paths/repositories.ts'
+import { readSmallFile } from '../../paths/small-file.ts'
 import { fromHome, settingsObeyed } from './settings/settings-obeyed.ts'
 import type { Setting } from './settings/settings-text.ts'
 
@@ -23,13 +25,13 @@ type Relay = {
   close: () => Promise<void>
 }
 
-type From = Pick<ProgramStart, 'cwd' | 'env' | 'signal'> & { repository: Repository; isNeeded: boolean }
+type From = Pick<ProgramStart, 'cwd' | 'env' | 'signal'> & { repository: Repository; subcommand: string; isNeeded: boolean }
 
 /** Takes the place of all programs that a repository's settings and hooks name; undefined if there are none. */
-export async function relayPrograms({ cwd, env, isNeeded, repository, signal }: From): Promise<Relay | undefined> {
+export async function relayPrograms({ cwd, env, isNeeded, repository, signal, subcommand }: From): Promise<Relay | undefined> {
   const { nativeReach: held } = currentCall()
   const obeyed = settingsObeyed(repository)
-  const hooks = hooksOf(repository, obeyed)
+  const hooks = hooksOf(repository, obeyed).filter((hook) => mayCall(subcommand, path.basename(hook)))
   const programs = obeyed.filter(({ key, value }) => NAMES_PROGRAM.test(key) && value && !isOfLargeFiles(value, obeyed))
   if (!held || process.platform === 'win32' || (!isNeeded && hooks.length + programs.length === 0)) return undefined
   const { sandbox } = runtimeLayout(getWorkspaceConfig().runtimeDir)
@@ -45,17 +47,23 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal }: 
   }
   const script = write('run', PASSING_ON)
   for (const hook of hooks) {
+    if (isForLargeFiles(hook) && !extendsLargeFiles(obeyed)) {
+      write(path.join(HOOKS, path.basename(hook)), `exec git-lfs ${path.basename(hook)} "$@"`)
+      continue
+    }
     const passed = MESSAGE_HOOKS.test(path.basename(hook)) ? 'MESSAGE="$1" ' : ''
     write(path.join(HOOKS, path.basename(hook)), `${passed}exec ${quoted(script)} ${quoted(hook)} "$@"`)
   }
   const replaced = programs.map(({ key, value }, index) => {
     const { command, given } = commandLineOf(key, value)
     const file = write(`program-${index}`, `exec ${quoted(script)} /bin/sh -c ${quoted(command)} sh "$@"`)
-    return `${key}=${[file, ...given].join(' ')}`
+    // Only this one is a program's path. The others are command lines.
+    return `${key}=${key.startsWith('gpg.') ? file : [quoted(file), ...given].join(' ')}`
   })
   spawnSync('mkfifo', ['-m', '600', requests])
   const ended = new AbortController()
-  const server = await launchNative({
+  // git starts at the same time. If it needs this shell earlier, it waits.
+  const starting = launchNative({
     program: '/bin/sh',
     args: ['-c', RUNNING, requests],
     cwd,
@@ -71,7 +79,7 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal }: 
     reach: { readOnly: [scripts], readWrite: [shared] },
     async close() {
       ended.abort()
-      await server.settle()
+      await (await starting).settle()
       rmSync(folder, { recursive: true, force: true })
     },
   }
@@ -87,10 +95,27 @@ function commandLineOf(key: string, value: string): { command: string; given: st
 /** The settings whose value git runs while it changes a repository. */
 const NAMES_PROGRAM =
   /^(?:filter\.[^]+\.(?:clean|process|smudge)|merge\.[^]+\.driver|diff\.[^]+\.(?:command|textconv)|diff\.external|gpg\.(?:[^]+\.)?program|interactive\.difffilter|trailer\.[^]+\.(?:cmd|command)|core\.alternaterefscommand|hook\.[^]+\.command|gc\.recentobjectshook)$/
-/** Keeps its files in the repository, so it needs git's right. It is found only among the computer's own programs. */
+// git-lfs keeps its files in the repository, so it needs git's right. It is found only among the computer's own programs.
 const isOfLargeFiles = (value: string, obeyed: readonly Setting[]) =>
-  /^git-lfs (?:clean|filter-process|smudge)(?: [\w%-]+)*$/.test(value) &&
-  !obeyed.some(({ key }) => /^lfs\.(?:customtransfer|extension)\./.test(key))
+  /^git-lfs (?:clean|filter-process|smudge)(?: [\w%-]+)*$/.test(value) && !extendsLargeFiles(obeyed)
+const extendsLargeFiles = (obeyed: readonly Setting[]) => obeyed.some(({ key }) => /^lfs\.(?:customtransfer|extension)\./.test(key))
+
+/** Whether a hook is as git-lfs itself writes it. */
+function isForLargeFiles(hook: string): boolean {
+  if (!lstatSync(hook).isFile()) return false
+  const lines = readSmallFile(hook, MOST_HOOK_BYTES).toString('utf8').split('\n')
+  const calls = lines.filter((line) => line.trim() && !line.startsWith('#') && !line.startsWith('command -v git-lfs '))
+  return calls.length === 1 && calls[0] === `git lfs ${path.basename(hook)} "$@"`
+}
+const MOST_HOOK_BYTES = 50 * 1024 * 1024
+
+/** Most repositories with hooks only have those for commits, and other commands needn't wait for a second shell. */
+function mayCall(subcommand: string, hook: string): boolean {
+  if (hook === 'pre-push') return subcommand === 'push'
+  return !/commit|applypatch|merge|rebase|rewrite/.test(hook) || COMMITTING.has(subcommand)
+}
+const COMMITTING = new Set(['am', 'cherry-pick', 'commit', 'merge', 'pull', 'rebase', 'revert'])
+
 /** git gives them a file in the repository to change. */
 const MESSAGE_HOOKS = /^(?:applypatch|commit|prepare-commit)-msg$/
 
@@ -101,12 +126,13 @@ export function hooksOf({ commonDir, workTree = commonDir }: Repository, obeyed:
   if (!existsSync(folder)) return []
   return readdirSync(folder).flatMap((name) => {
     const file = path.join(folder, name)
-    const isRun = /^[a-z\d-]+$/.test(name) && (lstatSync(file).mode & 0o111) !== 0
-    return isRun ? file : []
+    const found = /^[a-z\d-]+$/.test(name) ? statsAt(file) : undefined
+    return found?.isFile() && (found.mode & 0o111) !== 0 ? file : []
   })
 }
 
-const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
+/** A word of a command line. */
+export const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`
 
 /**
  * What git starts. It writes the request as a script, and connects its own input and output to that. Programs that were started before could

@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { currentCall } from '../../../base/turns/call-context.ts'
 import { statsAt } from '../../../permissions/places/host-paths.ts'
 import { protectFromNow, reachOf } from '../../../permissions/rules/reach.ts'
 import type { Layout, ShellCommandResult } from '../../contracts.ts'
@@ -9,10 +10,11 @@ import { gitSubprocessEnv } from '../../environment/git-isolation.ts'
 import { programSearchPath } from '../../launch/command-context.ts'
 import { gitlinksOf } from '../../paths/gitlinks.ts'
 import { gitControlFilesAt, repositoryAt, type Repository } from '../../paths/repositories.ts'
+import { nativeSandboxOff } from '../../sandbox/wrap.ts'
 import { changeRepositories, isProtected, mayChange } from './change-repositories.ts'
 import { isAddress, valueOf, type GitLine } from './command-line.ts'
 import { cutSettings, keepSubmoduleSettings, unsafeInside, type Unsafe } from './embedded-repositories.ts'
-import { relayPrograms } from './relayed-programs.ts'
+import { quoted, relayPrograms } from './relayed-programs.ts'
 import { isAllowedSetting } from './settings/allowed-settings.ts'
 import { GitFailure, settingsChange } from './settings/setting-commands.ts'
 import { changeSettingsFile, readSettingsFile } from './settings/settings-file.ts'
@@ -48,8 +50,9 @@ export async function workInRepository(work: Work): Promise<ShellCommandResult> 
     if (line.kind === 'settings') return await changeSettings(work)
     // git itself would wait for ever for settings that are a pipe.
     const settings = readSettingsFile(path.join(repository.commonDir, 'config'))
-    // Any program of the agent can change this one, so git needs no right for it.
-    if (!isProtected(layout.rules, repository)) return await start([...line.before, line.subcommand, ...line.rest])
+    // If any program of the agent can change the repository, git needs no right for it.
+    const isHeld = currentCall().nativeReach && nativeSandboxOff() === undefined
+    if (!isHeld || !isProtected(layout.rules, repository)) return await start([...line.before, line.subcommand, ...line.rest])
     return await changeProtected(work, settings)
   } catch (error) {
     if (error instanceof GitFailure) return { exitCode: error.exitCode, stdout: '', stderr: error.message && `${error.message}\n` }
@@ -89,6 +92,11 @@ async function changeSettings(work: Work): Promise<ShellCommandResult> {
 const UNWRITTEN =
   /^(?:error: could not write config file .*|error: failed to (?:set|initialize) .*|warning: Update of config-file failed|fatal: Branch is (?:copied|renamed), but update of config-file failed)\n/gm
 
+/** What git says when a hook tries to change the repository. */
+const NO_RIGHT = /\.git\b.*(?:Read-only file system|Permission denied|Operation not permitted)/
+const HOOKS_NOTE =
+  "git: this repository's hooks and filters run here without the right to change what is in .git. If one of them has to, tell the person.\n"
+
 async function changeProtected({ env, layout, line, repository, signal, start }: Work, settings: string): Promise<ShellCommandResult> {
   const { rules } = layout
   const { commonDir, workTree } = repository
@@ -109,11 +117,11 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
   const submodules = line.subcommand === 'submodule' ? keepSubmoduleSettings(repository) : undefined
   const cwd = workTree ?? commonDir
   const isNeeded = commandAt !== undefined || locals.length > 0
-  const relay = await relayPrograms({ cwd, env, isNeeded, repository, signal })
+  const relay = await relayPrograms({ cwd, env, isNeeded, repository, signal, subcommand: line.subcommand })
   try {
     const others = relay ? otherEnds(locals, relay.script, changed.length > 0) : undefined
     const forRun = [...(way.forRun ?? []), ...(relay?.settings ?? ['core.hooksPath=/dev/null']), ...(others?.forRun ?? [])]
-    const passedOn = commandAt === undefined || !relay ? rest : withCommandPassedOn(rest, commandAt, relay.script)
+    const passedOn = commandAt === undefined || !relay ? rest : withCommandPassedOn(line.subcommand, rest, commandAt, relay.script)
     const variables = safeEnvironment(env, layout)
     const run = (args: readonly string[]) =>
       changeRepositories({
@@ -132,7 +140,8 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
       await run(['-C', workTree, 'update-index', '--force-remove', '--', ...added.map(({ link }) => link)])
     if (workTree !== undefined && gitlinksOf(repository.gitDir).join('\n') !== recorded) protect(layout, workTree)
     const notes = added.map((each) => `git: left out ${described(each)}\n`).join('')
-    const stderr = (way.after || way.before ? result.stderr.replace(UNWRITTEN, '') : result.stderr) + notes
+    const said = way.after || way.before ? result.stderr.replace(UNWRITTEN, '') : result.stderr
+    const stderr = said + (!isDone && relay && NO_RIGHT.test(said) ? HOOKS_NOTE : '') + notes
     return { ...result, stderr, exitCode: isDone ? 0 : result.exitCode }
   } finally {
     await relay?.close()
@@ -150,10 +159,11 @@ function commandIn({ rest, subcommand, words }: GitLine): number | undefined {
   return at < 0 ? undefined : at
 }
 
-/** A single word is a whole command line. */
-function withCommandPassedOn(rest: readonly string[], at: number, script: string): string[] {
-  const command = rest.slice(at)
-  return [...rest.slice(0, at), script, ...(command.length === 1 ? ['/bin/sh', '-c', ...command] : command)]
+function withCommandPassedOn(subcommand: string, rest: readonly string[], at: number, script: string): string[] {
+  const given = rest.slice(at)
+  // A single word is a whole command line.
+  const command = [script, ...(given.length === 1 ? ['/bin/sh', '-c', ...given] : given)]
+  return [...rest.slice(0, at), ...(subcommand === 'submodule' ? [command.map(quoted).join(' ')] : command)]
 }
 
 /** Remotes on this computer. git starts another one there, which obeys the settings of that repository. */
@@ -181,8 +191,8 @@ function localRemotes({ options, subcommand, words }: GitLine, settings: string,
  * hooks don't run.
  */
 function otherEnds(locals: readonly { name?: string }[], script: string, changesProtected: boolean) {
-  const reads = `${script} git-upload-pack`
-  const writes = changesProtected ? 'git -c core.hooksPath=/dev/null receive-pack' : `${script} git-receive-pack`
+  const reads = `${quoted(script)} git-upload-pack`
+  const writes = changesProtected ? 'git -c core.hooksPath=/dev/null receive-pack' : `${quoted(script)} git-receive-pack`
   return {
     forRun: locals.flatMap(({ name }) =>
       name === undefined ? [] : [`remote.${name}.uploadpack=${reads}`, `remote.${name}.receivepack=${writes}`],

@@ -39,7 +39,10 @@ export function settingsChange(line: GitLine, repository: Repository): SettingsC
 
 function configChange({ options, words }: GitLine, { gitDir }: Repository, file: string): SettingsChange {
   if (has(options, '--global', '--system'))
-    throw new GitFailure('git here has no settings of the person or the computer. Leave out --global to set it in this repository.', 1)
+    throw new GitFailure(
+      'git: settings of the person or the computer can’t be changed here. Leave out --global to set it in this repository.',
+      1,
+    )
   const own = path.join(gitDir, 'config.worktree')
   const change = changeOfWords(options, words)
   return { file: has(options, '--worktree') && existsSync(own) ? own : file, change }
@@ -63,7 +66,7 @@ function changeOfWords(options: GitLine['options'], given: readonly string[]): (
   const [key = '', value = ''] = words
   switch (form) {
     case 'edit':
-      throw new GitFailure('there is no editor here. Name the setting and its value.', 1)
+      throw new GitFailure('git: there is no editor here. Name the setting and its value.', 1)
     case 'remove-section':
     case 'rename-section':
       return (text) => {
@@ -87,6 +90,8 @@ function changeOfWords(options: GitLine['options'], given: readonly string[]): (
     }
     default: {
       if (!/^[a-z][a-z\d-]*\.(?:[^\n]*\.)?[a-z][a-z\d-]*$/i.test(key)) throw new GitFailure(`error: invalid key: ${key}`, 1)
+      if (isPersonsChoice(key) && !isAllowedSetting(key, value))
+        throw new GitFailure(`git: ${settingRefusal(key)} The person can run it themselves: git config ${key} ${JSON.stringify(value)}`, 1)
       check(key, value)
       return (text) => withSetting(text, comparedKey(key), value, { isAdded: form === 'add' })
     }
@@ -97,8 +102,7 @@ function check(key: string, value: string): void {
   if (!isAllowedSetting(key, value)) throw refusalOf(key)
 }
 
-const refusalOf = (key: string) =>
-  new GitFailure(`git: ${settingRefusal(key)}${isPersonsChoice(key) ? ` The person can set it themselves with \`git config\`.` : ''}`, 1)
+const refusalOf = (key: string) => new GitFailure(`git: ${settingRefusal(key)}`, 1)
 
 function remoteChange({ options, words: [form, name = '', ...others] }: GitLine): Omit<SettingsChange, 'file'> {
   const section = `remote.${name}`
@@ -198,7 +202,8 @@ const withBranches = (text: string, remote: string, branches: readonly string[])
   )
 
 function upstreamChange({ options, words }: GitLine, repository: Repository): Omit<SettingsChange, 'file'> {
-  if (has(options, '--edit-description')) throw new GitFailure('there is no editor here. Set branch.<name>.description with git config.', 1)
+  if (has(options, '--edit-description'))
+    throw new GitFailure('git: there is no editor here. Set branch.<name>.description with git config.', 1)
   const branch = branchName(words[0] ?? currentBranch(repository) ?? '')
   if (!hasBranch(repository, branch)) throw new GitFailure(`fatal: branch '${branch}' does not exist`)
   const wanted = valueOf(options, '-u', '--set-upstream-to')

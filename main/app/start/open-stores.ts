@@ -2,6 +2,8 @@ import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { startChatListFile } from '@tesselwick/workspace/lib/devices/phone/chat-list-file.ts'
+import { keepReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { RecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/record-arrivals.ts'
 import { startRecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
 import { installCapabilities } from '../../agent-tools/capabilities/registry.ts'
@@ -32,6 +34,7 @@ const AFTER_WINDOW_MS = 2_000
  * doesn't need is opened after it.
  */
 export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<unknown>): Promise<OpenStores> {
+  const reserve = keepReserve([workspaceLayout(config.rootDir).dataDir])
   await loadChatIndex()
   const rooms: readonly Room[] = ROOMS
   installCapabilities(rooms.flatMap(({ capabilities = [] }) => capabilities))
@@ -68,6 +71,7 @@ export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<
     close() {
       ended.abort()
       stopLooking()
+      reserve.end()
     },
   }
 }

@@ -7,6 +7,7 @@ import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches, LaunchOptions } from '@tesselwick/desktop/types/launches.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { keepReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -49,6 +50,7 @@ export async function startApp(given: string[]): Promise<void> {
   // The first to write would say it in words of the system's.
   if (isFull(userDataFolder())) await leaveBecause(diskFull().message)
   configureUserDataDirectory()
+  keepReserve([getUserDataDir()])
   startDiagnostics()
   // Must come before anything that uses the keyring or opens an address.
   timeBootStepSync('setupDBusEnvironment', () => setupDBusEnvironment())

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState, type ComponentProps } from 'react'
 import type { ListedNotice } from '../../../../../main/notices/notice.ts'
 import { useAppZoomStyle } from '../../../hooks/use-app-zoom-style.ts'
 import { rpcClient } from '../../../rpc/client.ts'
@@ -30,17 +30,22 @@ function NoticeToast({ notice, onAction }: { notice: ListedNotice; onAction: OnN
     onAction(notice)
   }
   return (
-    <div className="w-89 max-w-[calc(100vw/var(--content-zoom)-2rem)] rounded-xl bg-popover shadow-float-md" style={useAppZoomStyle()}>
-      <BellRow
-        {...noticeLook(notice)}
-        action={action && { label: action.label, run: act }}
-        body={body}
-        close={{ label: 'Close', run: () => toast.dismiss(id) }}
-        title={title}
-      />
-    </div>
+    <BellToast
+      {...noticeLook(notice)}
+      action={action && { label: action.label, run: act }}
+      body={body}
+      close={{ label: 'Close', run: () => toast.dismiss(id) }}
+      title={title}
+    />
   )
 }
+
+/** A notice in a box of its own, below the bell. */
+export const BellToast = (row: ComponentProps<typeof BellRow>) => (
+  <div className="w-89 max-w-[calc(100vw/var(--content-zoom)-2rem)] rounded-xl bg-popover shadow-float-md" style={useAppZoomStyle()}>
+    <BellRow {...row} />
+  </div>
+)
 
 function useWindowFocus(): boolean {
   const [isFocused, setFocused] = useState(() => document.hasFocus())

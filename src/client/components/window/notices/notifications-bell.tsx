@@ -11,6 +11,7 @@ import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { Toaster, toast } from '../../ui/toast/index.ts'
 import { useWindow } from '../context.ts'
+import { useFullDiskNotice } from './full-disk-notice.tsx'
 import { BELL_TOASTER, useToastLoudNotices } from './loud-notices.tsx'
 import { BellRow, formatWhen, handKeyboardOn, noticeLook } from './notice-row.tsx'
 
@@ -28,6 +29,7 @@ export function NotificationsBell() {
   const [seenProblems, setSeenProblems] = useState(NO_PROBLEMS)
   const act = useNoticeAction()
   useToastLoudNotices(notices, act)
+  useFullDiskNotice()
   const unseen = notices.filter(({ seen }) => !seen)
   const news = unseen.length + problems.filter((problem) => !seenProblems.some((seen) => isSame(seen, problem))).length
   const isUrgent = notices.some(({ severity }) => severity === 'critical')

@@ -6,8 +6,8 @@ import { holdFolder, holdFolderNow, type HeldFolder } from '@tesselwick/workspac
 import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf, openToRead, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { runProgram } from '../base/run-program.ts'
-import { thisDisk, type Disk } from './disk/disk.ts'
-import { knownFolders } from './places/known-folders.ts'
+import { knownFolders } from '../permissions/places/known-folders.ts'
+import type { Disk } from './disk/disk.ts'
 import { isRefusedByName, type ViewRule } from './view-rule.ts'
 
 // What a page on this computer may load: files in its own folder and below, as if a server served that folder. Pages may come from
@@ -117,9 +117,9 @@ export async function isDroppedPage(page: string, { disk, downloads = theseDownl
 let found: Promise<readonly string[]> | undefined
 function theseDownloads(): Promise<readonly string[]> {
   const home = os.homedir()
-  found ??= knownFolders({ disk: thisDisk, home, platform: process.platform, run: runProgram }).then(
-    ({ downloads }) => [path.join(home, 'Downloads'), ...(downloads ? [downloads] : [])],
-    () => [path.join(home, 'Downloads')],
-  )
+  found ??= knownFolders({ environment: process.env, home, platform: process.platform, run: runProgram }).then((known) => [
+    path.join(home, 'Downloads'),
+    ...(known?.downloads ? [known.downloads] : []),
+  ])
   return found
 }

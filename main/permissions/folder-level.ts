@@ -28,8 +28,8 @@ export function withFolderLevel(settings: PermissionSettings, folder: string, le
 }
 
 export function withPlaceLevel(settings: PermissionSettings, id: keyof PermissionSettings['places'], level: Level): PermissionSettings {
-  const folders = placePaths().find((place) => place.id === id)?.paths ?? []
-  return takenBack({ ...settings, places: { ...settings.places, [id]: level } }, folders, level)
+  const { formerly = [], paths = [] } = placePaths().find((place) => place.id === id) ?? {}
+  return takenBack({ ...settings, places: { ...settings.places, [id]: level } }, [...paths, ...formerly], level)
 }
 
 /**

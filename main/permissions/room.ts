@@ -2,9 +2,14 @@ import type { Room } from '../room.ts'
 import { endingPrograms, letPermissionsFollow } from './following/follow-moves.ts'
 import { projectOfChat } from './grants/project-folders.ts'
 import { commandLooks } from './mac/macos-prompts.ts'
+import { foldersAreTold } from './places/told-folders.ts'
 
 /** Decides what agents may reach. */
 export const permissionsRoom = {
   needs: [commandLooks, endingPrograms, projectOfChat],
-  opens: () => void letPermissionsFollow(),
+  opens() {
+    letPermissionsFollow()
+    // If the system doesn't answer, whoever needs the folders asks again and reports it.
+    foldersAreTold().catch(() => {})
+  },
 } satisfies Room

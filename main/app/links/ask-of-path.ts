@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { folderHref } from '../../../src/shared/screen-routes.ts'
@@ -74,8 +75,11 @@ async function isFromInternet(hostPath: string, { platform = process.platform, r
   try {
     if (platform === 'darwin') return await isMarked('/usr/bin/xattr', ['-p', 'com.apple.quarantine', hostPath])
     if (platform === 'win32') return /^ZoneId=[34]/m.test(await readFile(`${hostPath}:Zone.Identifier`, 'utf8'))
-    // If the tool that reads such marks is missing, files in Downloads still count as downloaded.
-    return isBelow(path.join(home, 'Downloads'), hostPath) || (await isMarked('getfattr', ['-n', 'user.xdg.origin.url', '--', hostPath]))
+    // If the tool that reads such marks is missing, files in the folder for downloads still count as downloaded.
+    return (
+      isBelow(await downloadsFolder(platform, home), hostPath) ||
+      (await isMarked('getfattr', ['-n', 'user.xdg.origin.url', '--', hostPath]))
+    )
   } catch {
     return false
   }

@@ -6,8 +6,7 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 import { procedure } from '../../base/procedures.ts'
 import { runProgram } from '../../base/run-program.ts'
-import { thisDisk } from '../../files/disk/disk.ts'
-import { knownFolders } from '../../files/places/known-folders.ts'
+import { knownFolders } from '../../permissions/places/known-folders.ts'
 import { copiedSignIns } from '../../platform/session/session-store.ts'
 import { KeysNotSavableError } from '../../base/keys/key-protector.ts'
 import { APP_NAME } from '../launch/build.ts'
@@ -106,8 +105,8 @@ export const workspaces = {
   /** The folders that setup suggests for a new workspace. The documents folder has a different name and place on many computers. */
   offered: procedure.handler(async () => {
     const home = homedir()
-    const known = await knownFolders({ disk: thisDisk, home, platform: process.platform, run: runProgram })
-    return { inDocuments: path.join(known.documents ?? path.join(home, 'Documents'), APP_NAME), inHome: path.join(home, APP_NAME) }
+    const known = await knownFolders({ environment: process.env, home, platform: process.platform, run: runProgram })
+    return { inDocuments: path.join(known?.documents ?? path.join(home, 'Documents'), APP_NAME), inHome: path.join(home, APP_NAME) }
   }),
   /** Opens another workspace folder instead of the current one. */
   open: procedure.input(ofPath).handler(async ({ errors, input }) => {

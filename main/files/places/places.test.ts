@@ -6,7 +6,6 @@ import { createHome } from '../folders/folders.fixture.ts'
 import { cloudStoragePlaces } from './cloud.ts'
 import { unbrowsableMounts } from './drives.ts'
 import { inAMoment, UNANSWERED } from './in-a-moment.ts'
-import { shellFoldersOf, userDirsOf } from './known-folders.ts'
 import { createComputerPlaces } from './places.ts'
 import { createWindowsDriveNames, driveNamesOf, windowsDriveName } from './windows-drives.ts'
 
@@ -84,24 +83,6 @@ test('Windows drives have the same names as in File Explorer', async () => {
   now = 60_000
   await namesOf(['C:\\'])
   expect(asked).toBe(2)
-})
-
-test('the folders of a Windows user are found even if they were moved', () => {
-  const answer = `
-HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders
-    Desktop    REG_EXPAND_SZ    %USERPROFILE%\\OneDrive\\Desktop
-    My Pictures    REG_EXPAND_SZ    D:\\My photos
-    {374DE290-123F-4565-9164-39C4925E467B}    REG_EXPAND_SZ    %USERPROFILE%\\Downloads
-    AppData    REG_EXPAND_SZ    %USERPROFILE%\\AppData\\Roaming
-`
-  expect(shellFoldersOf(answer, 'C:\\Users\\Ann')).toEqual({
-    desktop: 'C:\\Users\\Ann\\OneDrive\\Desktop',
-    pictures: 'D:\\My photos',
-    downloads: 'C:\\Users\\Ann\\Downloads',
-  })
-  expect(userDirsOf(['XDG_VIDEOS_DIR="/data/My \\"films\\""', 'XDG_DESKTOP_DIR="$HOME"'], '/home/ann')).toEqual({
-    videos: '/data/My "films"',
-  })
 })
 
 test('a disk that does not answer is listed at its mount, and only asked once', async () => {

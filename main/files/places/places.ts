@@ -2,11 +2,11 @@ import { parse } from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { joinHostPath, nameOf } from '../../../src/shared/host-path.ts'
 import { iCloudDrivePath } from '../../permissions/places/icloud.ts'
+import { knownFolders, type KnownFolders } from '../../permissions/places/known-folders.ts'
 import type { Disk } from '../disk/disk.ts'
 import { cloudPlaces, withoutRepeats } from './cloud.ts'
 import { drivePlaces } from './drives.ts'
 import { inAMoment, UNANSWERED, type Looks } from './in-a-moment.ts'
-import { KNOWN_FOLDERS, knownFolders } from './known-folders.ts'
 import { createWindowsDriveNames } from './windows-drives.ts'
 
 /** A place from which to start browsing the computer. */
@@ -24,6 +24,17 @@ type System = {
   /** The folder for what the app makes for the person; undefined until a workspace is open. */
   outputFolder: () => string | undefined
 }
+
+/** Each has the system's key for it, if it can be somewhere else, and its name in the app. Missing folders aren't shown. */
+const SHOWN_FOLDERS: readonly { key?: keyof KnownFolders; name: string }[] = [
+  { key: 'desktop', name: 'Desktop' },
+  { key: 'documents', name: 'Documents' },
+  { key: 'downloads', name: 'Downloads' },
+  { key: 'pictures', name: 'Pictures' },
+  { key: 'music', name: 'Music' },
+  { name: 'Movies' },
+  { key: 'videos', name: 'Videos' },
+]
 
 /** The system, with what is kept between two calls: running looks and the names of Windows' drives. */
 export type PlaceServices = System & {
@@ -69,11 +80,15 @@ export function createComputerPlaces(system: System): ComputerPlaces {
     async computerPlaces() {
       await begun()
       const output = outputFolder()
-      const known = await knownFolders(system)
+      const known = (await knownFolders(system)) ?? {}
       const candidates: ComputerPlace[] = [
         ...(output === undefined ? [] : [{ kind: 'output' as const, name: nameOf(output), path: output }]),
         { kind: 'home', name: nameOf(home), path: home },
-        ...KNOWN_FOLDERS.map(([key, name]) => ({ kind: 'folder' as const, name, path: known[key] ?? joinHostPath(home, name) })),
+        ...SHOWN_FOLDERS.map(({ key, name }) => ({
+          kind: 'folder' as const,
+          name,
+          path: (key && known[key]) ?? joinHostPath(home, name),
+        })),
       ]
       const iCloudDrive: ComputerPlace[] = platform === 'darwin' ? [{ kind: 'cloud', name: 'iCloud Drive', path: iCloudDrivePath() }] : []
       const [pinned, ...volumes] = await Promise.all([

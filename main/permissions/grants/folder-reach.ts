@@ -5,6 +5,7 @@ import { effectiveFolderAccess } from './folder-access.ts'
 import { statsAt } from '../places/host-paths.ts'
 import { outputFolderPath } from '../places/output-folder.ts'
 import { placePaths, WORK_PLACES } from '../places/places.ts'
+import { foldersAreTold } from '../places/told-folders.ts'
 import { readPermissionSettings } from '../settings.ts'
 import { chatGrants, type Grant } from './chat-grants.ts'
 import { projectFolderPaths } from './project-folders.ts'
@@ -15,6 +16,7 @@ import { projectFolderPaths } from './project-folders.ts'
  * window's own shell reaches only the first two.
  */
 export async function folderReach(chatId: string, grants?: readonly Grant[]): Promise<FolderReach> {
+  await foldersAreTold()
   const standing = [os.homedir(), outputFolderPath()].map(standingFolder)
   if (chatId === WINDOW_ID) return byPath(standing)
   const granted = (grants ?? chatGrants(chatId))

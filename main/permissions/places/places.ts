@@ -6,11 +6,14 @@ import { pathModuleFor } from './host-paths.ts'
 import { iCloudDrivePath } from './icloud.ts'
 import { outputFolderPath } from './output-folder.ts'
 import { passwordPlaces, signInPlaces, windowsActivityPlaces } from './personal-places.ts'
+import { toldFolders } from './told-folders.ts'
 
 /** A group of folders with one setting, and how its level applies to each folder. */
 export type Place = {
   id: PlaceId
   paths: string[]
+  /** Where the place was earlier or would usually be. What closes the place or asks for it applies there too, but nothing opens them. */
+  formerly?: string[]
   /** While the level is `ask`, these folders may still be listed without asking. */
   listed?: true
   /** Folders inside with the same level, which may never be listed without asking. */
@@ -41,11 +44,10 @@ export const WORK_PLACES: readonly PlaceId[] = ['desktop', 'documents', 'downloa
 export function placePaths(home: string = os.homedir(), platform: NodeJS.Platform = process.platform): Place[] {
   const paths = pathModuleFor(platform)
   const at = (...names: string[]) => names.map((name) => paths.join(home, name))
+  const told = toldFolders(home)
   const common: Place[] = [
     { id: 'output', paths: [reRooted(outputFolderPath(), home, platform)] },
-    { id: 'desktop', paths: at('Desktop') },
-    { id: 'documents', paths: at('Documents') },
-    { id: 'downloads', paths: at('Downloads') },
+    ...KNOWN_PLACES.map(([id, name]) => knownPlace(id, paths.join(home, name), told)),
     { id: 'passwords', paths: signInPlaces(home, platform), closedUnlessAllowed: passwordPlaces(home, platform) },
   ]
   if (platform === 'darwin')
@@ -74,6 +76,18 @@ export function placePaths(home: string = os.homedir(), platform: NodeJS.Platfor
     { id: 'drives', paths: windowsDrives() },
     { id: 'appFiles', paths: at('AppData'), listed: true, closedUnlessAllowed: windowsActivityPlaces(home) },
   ]
+}
+
+const KNOWN_PLACES = [
+  ['desktop', 'Desktop'],
+  ['documents', 'Documents'],
+  ['downloads', 'Downloads'],
+] as const
+
+/** Systems translate the names of these folders, and people move them, for example into a cloud folder. */
+function knownPlace(id: (typeof KNOWN_PLACES)[number][0], usual: string, told: ReturnType<typeof toldFolders>): Place {
+  const now = told?.now[id] ?? usual
+  return { id, paths: [now], formerly: [usual, ...(told?.earlier[id] ?? [])].filter((folder) => folder !== now) }
 }
 
 /** Translates a folder in this process's home folder to the same place in another home folder. */

@@ -13,6 +13,7 @@ import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import type { FolderReach } from '../grants/mounted-folder.ts'
 import { readableHiddenPlaces } from '../places/hidden-entries.ts'
+import { homeFolders } from '../places/home-folders.ts'
 import { startupPaths } from '../places/personal-places.ts'
 import { PLACE_DEFAULTS, placePaths, type Place } from '../places/places.ts'
 import { skillSourceRoots } from '../places/skill-folders.ts'
@@ -63,8 +64,7 @@ export function rulesFor({
   extraAllows = [],
   extraReadOnly = [],
 }: RuleSources): RuleSet {
-  const account = accountHome()
-  const homes = account && path.resolve(account) !== path.resolve(home) ? [home, account] : [home]
+  const homes = homeFolders(home)
   const chosen: Rule[] = [
     ...homes.slice(1).map((other): Rule => ({ level: 'readOnly', path: other, source: 'system' })),
     ...withFolderRules(
@@ -128,6 +128,11 @@ function placeRules(home: string, settings: PermissionSettings, platform: NodeJS
   return [
     ...startupPaths(home, platform).map((file): Rule => ({ level: 'never', path: file, source: 'system' })),
     ...places.flatMap((place) => rulesOfPlace(place, placeLevel(place.id, settings))),
+    // Of two rules with the same level, the first counts: that of the place which is there now.
+    ...places.flatMap(({ formerly = [], id }) => {
+      const level = placeLevel(id, settings)
+      return formerly.map((folder): Rule => ({ level: level === 'allow' ? 'ask' : level, path: folder, source: 'place', place: id }))
+    }),
     ...hiddenRules(home, placeLevel('appFiles', settings), platform),
   ]
 }
@@ -160,14 +165,4 @@ function changeableFolders({ chats, projects }: PermissionSettings, home: string
   const granted = Object.values(chats).flatMap(({ grants }) => grants.filter(({ kind }) => kind !== 'file'))
   const ofProjects = Object.values(projects).flatMap(({ folders }) => folders)
   return [...new Set([homeDataLayout(home).workDir, ...[...granted, ...ofProjects].map((folder) => folder.path)])]
-}
-
-/** The home folder in the system's user record, which doesn't depend on the environment. */
-function accountHome(): string | undefined {
-  try {
-    return os.userInfo().homedir || undefined
-  } catch {
-    // The system has no record of this user.
-    return undefined
-  }
 }

@@ -1,0 +1,95 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { z } from 'zod'
+
+const KnownFolderSchema = z.enum(['desktop', 'documents', 'downloads', 'pictures', 'music', 'videos', 'public', 'templates'])
+type KnownFolder = z.infer<typeof KnownFolderSchema>
+export const KnownFoldersSchema = z.partialRecord(KnownFolderSchema, z.string())
+/** The folders where people keep their things, as far as the system says where they are. The others have their English names. */
+export type KnownFolders = z.infer<typeof KnownFoldersSchema>
+
+type System = { environment?: Record<string, string | undefined>; home: string; platform: NodeJS.Platform; run: RunProgram }
+
+/**
+ * Asks the system where it keeps the person's folders: under a translated name on Linux, or often in OneDrive on Windows. Undefined if it
+ * doesn't answer. A Mac only translates the names that it shows.
+ */
+export async function knownFolders({ environment = {}, home, platform, run }: System): Promise<KnownFolders | undefined> {
+  if (platform === 'win32') return windowsFolders({ environment, home, run })
+  if (platform !== 'linux') return {}
+  try {
+    const settings = path.posix.join(environment['XDG_CONFIG_HOME'] || path.posix.join(home, '.config'), 'user-dirs.dirs')
+    return userDirsOf((await readFile(settings, 'utf8')).split('\n'), home)
+  } catch (error) {
+    return codeOf(error) === 'ENOENT' ? {} : undefined
+  }
+}
+
+const KEY_OF_USER_DIR = new Map<string, KnownFolder>([
+  ['DESKTOP', 'desktop'],
+  ['DOCUMENTS', 'documents'],
+  ['DOWNLOAD', 'downloads'],
+  ['PICTURES', 'pictures'],
+  ['MUSIC', 'music'],
+  ['VIDEOS', 'videos'],
+  ['PUBLICSHARE', 'public'],
+  ['TEMPLATES', 'templates'],
+])
+
+/** Parses the lines of `user-dirs.dirs`. */
+export function userDirsOf(lines: readonly string[], home: string): KnownFolders {
+  const found = lines.flatMap((line) => {
+    const [, name, folder] = /^\s*XDG_([A-Z]+)_DIR="(.*)"\s*$/.exec(line) ?? []
+    const key = KEY_OF_USER_DIR.get(name)
+    const place = folder
+      ?.replace(/\\(.)/g, '$1')
+      .replace(/^\$HOME(?=\/|$)/, () => home)
+      .replace(/(?<=.)\/+$/, '')
+    return key && place?.startsWith('/') && isOwnPlace(place, home, 'linux') ? [[key, place]] : []
+  })
+  return Object.fromEntries(found) as KnownFolders
+}
+
+/** A folder that is no longer used is listed as the home folder itself. */
+const isOwnPlace = (place: string, home: string, platform: NodeJS.Platform) => !isAtOrIn(place, home, platform)
+
+const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
+const KEY_OF_SHELL_FOLDER = new Map<string, KnownFolder>([
+  ['Desktop', 'desktop'],
+  ['Personal', 'documents'],
+  ['{374DE290-123F-4565-9164-39C4925E467B}', 'downloads'],
+  ['My Pictures', 'pictures'],
+  ['My Music', 'music'],
+  ['My Video', 'videos'],
+])
+
+/** Lists the same values as `reg.exe` does, in the same form. */
+const LIST_IN_UNICODE =
+  '[Console]::OutputEncoding = [Text.Encoding]::UTF8; ' +
+  `$key = Get-Item -LiteralPath 'Registry::${SHELL_FOLDERS.replace('HKCU', 'HKEY_CURRENT_USER')}'; ` +
+  '$key.GetValueNames() | ForEach-Object { "    $_    REG_SZ    $($key.GetValue($_))" }'
+
+async function windowsFolders({ environment, home, run }: Required<Omit<System, 'platform'>>): Promise<KnownFolders | undefined> {
+  const listed = await run('reg.exe', ['query', SHELL_FOLDERS], { timeoutMs: 5000 })
+  if (listed.code === 0 && /^\p{ASCII}*$/u.test(listed.stdout)) return shellFoldersOf(listed.stdout, home, environment)
+  // It writes other letters, as in Japanese names, in one of many old encodings. PowerShell can do better, but takes a second.
+  const { code, stdout } = await run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', LIST_IN_UNICODE], {
+    timeoutMs: 30_000,
+  })
+  return code === 0 ? shellFoldersOf(stdout, home, environment) : undefined
+}
+
+/** Parses the registry's answer, which has one line for each value. */
+function shellFoldersOf(answer: string, home: string, environment: Record<string, string | undefined> = {}): KnownFolders {
+  const variables = new Map(Object.entries({ ...environment, USERPROFILE: home }).map(([name, value]) => [name.toUpperCase(), value]))
+  const found = answer.split(/\r?\n/).flatMap((line) => {
+    const [, name, folder] = /^\s+(.+?)\s+REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/.exec(line) ?? []
+    const key = KEY_OF_SHELL_FOLDER.get(name)
+    const place = folder?.replace(/%([^%]+)%/g, (written, variable: string) => variables.get(variable.toUpperCase()) ?? written)
+    return key && place && path.win32.isAbsolute(place) && isOwnPlace(place, home, 'win32') ? [[key, place]] : []
+  })
+  return Object.fromEntries(found) as KnownFolders
+}

@@ -1,0 +1,77 @@
+import { rm } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { z } from 'zod'
+import { runProgram } from '../../base/run-program.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { homeFolders } from './home-folders.ts'
+import { knownFolders, KnownFoldersSchema, type KnownFolders } from './known-folders.ts'
+
+// What the system last said about where it keeps the person's folders, by home folder. It is kept on the disk, because asking can take a
+// moment for which no rule can wait, and because folders that moved since still hold what the person had closed.
+
+const ToldSchema = z.object({ now: KnownFoldersSchema, earlier: z.partialRecord(KnownFoldersSchema.keyType, z.array(z.string())) })
+type Told = z.infer<typeof ToldSchema>
+
+const toldFile = () => path.join(getWorkspaceConfig().userDataDir, 'known-folders.json')
+
+/** Undefined until the system has answered for the first time. */
+export function toldFolders(home: string = os.homedir()): Told | undefined {
+  const read = readJsonRecordSync(toldFile())
+  return read.kind === 'read' ? toldIn(read.record, home) : undefined
+}
+
+const toldIn = (record: Record<string, unknown>, home: string) => ToldSchema.safeParse(record[home]).data
+
+const ASK_AGAIN_AFTER_MS = 10_000
+let asked: { at: number; file: string; answer: Promise<void> } | undefined
+
+/**
+ * Settles once it is known where the person's folders are. Agents must wait for this, or they could read a folder that is closed. A later
+ * call asks the system again without waiting for the answer.
+ */
+export async function foldersAreTold(): Promise<void> {
+  const file = toldFile()
+  if (asked?.file !== file || Date.now() - asked.at >= ASK_AGAIN_AFTER_MS) {
+    asked = { at: Date.now(), file, answer: askSystem(file) }
+    // Whoever waits for it hears of a failure. For the others, the last answer holds.
+    asked.answer.catch(() => {})
+  }
+  const isTold = () => homeFolders().every((home) => toldFolders(home))
+  if (isTold()) return
+  await asked.answer
+  if (isTold()) return
+  asked = undefined
+  throw new Error('This computer doesn’t say where your documents, desktop and downloads are, so nothing is open to the agent. Try again.')
+}
+
+async function askSystem(file: string): Promise<void> {
+  const [own, ...others] = homeFolders()
+  const ask = async (home: string, environment = {}) =>
+    [home, await knownFolders({ environment, home, platform: process.platform, run: runProgram })] as const
+  const answers = await Promise.all([ask(own, process.env), ...others.map((home) => ask(home))])
+  const read = readJsonRecordSync(file)
+  // Nothing can be kept of a damaged file.
+  if (read.kind === 'unreadable' && codeOf(read.cause) === undefined) await rm(file, { force: true })
+  await updateJsonRecord(file, (record) => {
+    const changed = answers.flatMap(([home, now]) => {
+      const before = toldIn(record, home)
+      return now && !isDeepStrictEqual(before?.now, now) ? [[home, { now, earlier: earlierThan(now, before) }]] : []
+    })
+    return changed.length ? Object.fromEntries(changed) : undefined
+  })
+}
+
+function earlierThan(now: KnownFolders, before: Told | undefined): Told['earlier'] {
+  const keys = KnownFoldersSchema.keyType.options
+  return Object.fromEntries(
+    keys.flatMap((key) => {
+      const places = new Set([...(before?.earlier[key] ?? []), ...(before?.now[key] ? [before.now[key]] : [])])
+      places.delete(now[key] ?? '')
+      return places.size ? [[key, [...places]]] : []
+    }),
+  )
+}

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
@@ -79,6 +79,39 @@ test.each([
     expect(onDisk().match(/program/g)).toHaveLength(count)
   },
 )
+
+test('a document in which the person is writing follows its new name and its folder’s from another window, with its comments', async () => {
+  const { app, file, window } = await openText('tour.md', '# The tour\n\nWe leave on Monday.\n\nhere:\n')
+  const desk = path.basename(path.dirname(file))
+  await window.getByText('We leave on Monday.').click()
+  for (const key of ['Home', 'Shift+End', 'ControlOrMeta+Shift+A']) await window.keyboard.press(key)
+  await window.getByRole('textbox', { name: 'What should be done here' }).fill('Make it Sunday')
+  await window.keyboard.press('Enter')
+  await window.keyboard.press('ControlOrMeta+n')
+  await expect.poll(async () => (await app.windows()).length).toBe(2)
+  const other = (await app.windows()).find((one) => one !== window)!
+  await other.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
+  const rename = async (item: string, name: string) => {
+    await row(other, item).click()
+    await other.keyboard.press('F2')
+    await other.getByRole('textbox', { name: 'Name' }).fill(name)
+    await other.keyboard.press('Enter')
+  }
+
+  await window.getByText('here:').click()
+  await window.keyboard.press('End')
+  const words = ' one two three four five six seven eight nine ten eleven twelve'
+  const typed = window.keyboard.type(words, { delay: 60 })
+  await rename(`${desk}/`, `${desk} of ours`)
+  await row(other, `${desk} of ours/`).dblclick()
+  await rename(`${desk} of ours/tour.md`, 'journey.md')
+  await typed
+  const journey = path.join(`${path.dirname(file)} of ours`, 'journey.md')
+  await expect.poll(() => existsSync(journey) && readFileSync(journey, 'utf8')).toBe(`# The tour\n\nWe leave on Monday.\n\nhere:${words}\n`)
+  expect(existsSync(path.dirname(file))).toBe(false)
+  await window.getByRole('button', { name: 'Comment 1 on journey.md,' }).waitFor()
+  expect(await window.locator('.md-ask-mark').allTextContents()).toEqual(['We leave on Monday.'])
+})
 
 test.each([
   ['text', 'tour.txt'],

@@ -94,7 +94,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
       (begun) => {
         const { view } = begun.session
         const unregister = registerFileFlush(hostPath, begun.session.flush)
-        const forgetCaret = registerCaret(hostPath, () => (view.hasFocus() ? view.state.selection : undefined))
+        const forgetCaret = registerCaret(hostPath, () => (view.hasFocus() ? caretOf(view) : undefined))
         end = () => {
           unregister()
           forgetCaret()
@@ -153,10 +153,22 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
 
 const sentence = (words: string) => `${words.charAt(0).toUpperCase()}${words.slice(1)}.`
 
-function writeOnAt(view: EditorView, { anchor, head }: { anchor: number; head: number }) {
+type Caret = { anchor: number; head: number; spaces?: string }
+
+/** Returns the selection. Markdown has no spaces at the end of a paragraph, so those before the caret are separate. */
+function caretOf({ state: { selection } }: EditorView): Caret {
+  const { $head, anchor, empty, head } = selection
+  const isAtEnd = empty && $head.parentOffset === $head.parent.content.size
+  const [spaces] = (isAtEnd && /[ \t]*$/.exec($head.parent.textContent)) || ['']
+  return { anchor: anchor - spaces.length, head: head - spaces.length, spaces }
+}
+
+function writeOnAt(view: EditorView, { anchor, head, spaces }: Caret) {
   const { doc, tr } = view.state
   const [from, to] = [anchor, head].map((at) => doc.resolve(Math.min(at, doc.content.size)))
-  view.dispatch(tr.setSelection(TextSelection.between(from, to)).scrollIntoView())
+  tr.setSelection(TextSelection.between(from, to))
+  if (spaces) tr.insertText(spaces)
+  view.dispatch(tr.scrollIntoView())
   view.focus()
 }
 

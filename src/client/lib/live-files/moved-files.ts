@@ -4,7 +4,12 @@ import { joinHostPath, relativeHostPath } from '../../../shared/host-path.ts'
 
 /** A file or folder that was renamed or moved. */
 export type Moved = { from: string; to: string }
-type Caret = { anchor: number; head: number }
+type Caret = {
+  anchor: number
+  head: number
+  /** Spaces just typed before the caret that the file's format doesn't keep at the end of a line. */
+  spaces?: string
+}
 
 const followers = new Set<(moved: Moved) => void>()
 
@@ -34,6 +39,12 @@ export const isWritingIn = ({ from }: Moved): boolean =>
 
 /** Call this before opening files under their new paths, so that the caret is kept. */
 export function carryCaret(moved: Moved): void {
+  // The file may move again before it is open.
+  for (const [hostPath, caret] of Array.from(carried)) {
+    const now = pathAfter(moved, hostPath)
+    if (now !== undefined) carried.delete(hostPath)
+    if (now !== undefined) carried.set(now, caret)
+  }
   for (const [hostPath, caretNow] of carets) {
     const [caret, now] = [caretNow(), pathAfter(moved, hostPath)]
     if (caret && now !== undefined) carried.set(now, caret)

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmdirSync } from 'node:fs'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
@@ -5,6 +6,7 @@ import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { nameVariants } from '@tesselwick/shared/name-variants.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { withReserveSync } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DraftPath } from '../../src/shared/drafts.ts'
 import { contextEntryOf } from './context-lines.ts'
@@ -37,7 +39,7 @@ export function makeDraftFolder({ draft, named, root, timeZone }: NewFolder): { 
   const { draftsDir } = workspaceLayout(root)
   const name = safeFolderName(named ?? '') || dayOf(draft.created, timeZone)
   makeFolderInDataSync(draftsDir)
-  const folder = makeFreeFolder(draftsDir, name)
+  const folder = withReserveSync(draftsDir, () => makeFreeFolder(draftsDir, name))
   const file = path.join(folder, DRAFT_FILE_NAME)
   try {
     writeDraftFile(file, draft)
@@ -48,10 +50,26 @@ export function makeDraftFolder({ draft, named, root, timeZone }: NewFolder): { 
   return { folder, draft, file }
 }
 
-/** Whether everything in the folder belongs to this draft. If a folder holds several drafts, each owns only what it names. */
+/**
+ * Whether everything in the folder belongs to this draft. If a folder holds several drafts, each owns only what it names. A sync service's
+ * copy of this draft takes nothing from it.
+ */
 export function ownsDraftFolder(dir: string, id: string): boolean {
-  return draftNamesIn(dir).every((name) => readDraftFile(path.join(dir, name))?.id === id)
+  return draftNamesIn(dir).every((name) => {
+    const its = readDraftFile(path.join(dir, name))?.id
+    return its === id || its === idOfCopy(id, name)
+  })
 }
+
+/**
+ * Returns the id for a draft that a sync service put beside another one with the same id, because both were changed at the same time. It is
+ * the same on every computer.
+ */
+export const idOfCopy = (id: string, fileName: string): string =>
+  createHash('sha256')
+    .update(JSON.stringify([id, fileName.normalize()]))
+    .digest('hex')
+    .slice(0, 26)
 
 /** Returns the files in a draft's folder that are sent with it. */
 export function draftFolderItems(dir: string, draft: Pick<DraftFile, 'id' | 'context'>, root: string): DraftPath[] {
@@ -101,7 +119,8 @@ function itemAt(target: string): DraftPath[] {
 }
 
 /** Skips links, because one could present any file as a draft. */
-const draftNamesIn = (dir: string) => entriesOf(dir).flatMap((entry) => (entry.isFile() && isDraftFileName(entry.name) ? [entry.name] : []))
+export const draftNamesIn = (dir: string) =>
+  entriesOf(dir).flatMap((entry) => (entry.isFile() && isDraftFileName(entry.name) ? [entry.name] : []))
 
 function entriesOf(dir: string) {
   try {

@@ -49,7 +49,8 @@ const DraftOpSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('claim'), id: z.string(), chatId: ChatIdSchema, at: z.number(), words: z.string() }),
   z.object({ type: z.literal('release'), id: z.string() }),
   z.object({ type: z.literal('remove'), id: z.string() }),
-  z.object({ type: z.literal('sent'), id: z.string() }),
+  /** `words` are those of the message. They are only needed if this run didn't claim the draft. */
+  z.object({ type: z.literal('sent'), id: z.string(), words: z.string().optional() }),
   z.object({ type: z.literal('update'), id: z.string(), set: CHANGEABLE, at: z.number().optional(), unset: z.array(REMOVABLE).optional() }),
 ])
 export type DraftOp = z.infer<typeof DraftOpSchema>
@@ -80,8 +81,8 @@ export const StageRequestSchema = z.object({
 export type StageRequest = z.infer<typeof StageRequestSchema>
 export type StagedItem = { path: string; size: number }
 
-/** An entry of a draft's folder that should move to the system's trash. */
-export const TrashRequestSchema = z.object({ draftId: z.string().min(1), path: z.string().min(1) })
+/** An entry of a draft's folder that should move to the system's trash. Without a path, the whole draft with its words. */
+export const TrashRequestSchema = z.object({ draftId: z.string().min(1), path: z.string().min(1).optional() })
 export type TrashRequest = z.infer<typeof TrashRequestSchema>
 
 /** Returns the drafts after the ops. An op for a missing id has no effect. */

@@ -1,10 +1,23 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { keepReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Draft, DraftOp } from '../../../src/shared/drafts.ts'
 import { createDraftStore } from './draft-store.ts'
 
@@ -201,4 +214,108 @@ test('a reply to an impossible chat becomes a draft for a new chat, and a link i
   await store.reconcile()
   expect(store.snapshot().drafts).toEqual([expect.objectContaining({ id: 'a', words: 'hi' })])
   expect(store.snapshot().drafts[0]).not.toHaveProperty('chatId')
+})
+
+test('words that another computer wrote in a sent or emptied draft stay a draft', async () => {
+  const { store, apply, fileOf, held } = await open()
+  apply({ type: 'create', draft: draft('a', 'Hello') }, { type: 'create', draft: draft('b', 'Old') })
+  const file = fileOf('a')
+  const arrive = (id: string, words: string, at = Date.now() + 60_000) => {
+    mkdirSync(path.dirname(file), { recursive: true })
+    const stamps = `created: 2026-01-01T00:00:00Z\nupdated: ${new Date(at).toISOString()}`
+    writeFileSync(id === 'a' ? file : fileOf(id), `---\nid: ${id}\n${stamps}\nsending: ${chat}\n---\n\n${words}\n`)
+  }
+  apply({ type: 'claim', id: 'a', chatId: chat, at: Date.now(), words: 'Hello' })
+  arrive('a', 'Hello, and more')
+  apply({ type: 'sent', id: 'a' })
+  expect(held('a')).toMatchObject({ words: 'Hello, and more' })
+  expect(held('a')?.sendingTo).toBeUndefined()
+  apply({ type: 'claim', id: 'a', chatId: chat, at: Date.now(), words: 'Hello, and more' }, { type: 'sent', id: 'a' })
+  expect(held('a')).toBeUndefined()
+
+  arrive('a', 'Hello')
+  await store.reconcile()
+  expect([held('a'), existsSync(file)]).toEqual([undefined, false])
+  arrive('a', 'An hour of writing', 0)
+  await store.reconcile()
+  expect(held('a')?.words).toBe('An hour of writing')
+
+  arrive('b', 'Written there')
+  apply({ type: 'remove', id: 'b' })
+  expect(held('b')?.words).toBe('Written there')
+  arrive('b', 'Written there again')
+  apply(update('b', 'Typed here'))
+  expect(
+    store
+      .snapshot()
+      .drafts.map(({ words }) => words)
+      .toSorted(),
+  ).toEqual(['An hour of writing', 'Typed here', 'Written there again'])
+})
+
+test('a sync service’s conflict copy is a draft of its own, with the same id on every computer', async () => {
+  const { store, apply, folderOf, fileOf, held, rootDir } = await open()
+  apply({ type: 'create', draft: draft('a', 'Mine') })
+  const folder = folderOf('a')
+  writeFileSync(path.join(folder, 'plan.txt'), '')
+  const copy = (words: string, name: string) =>
+    writeFileSync(path.join(folder, name), readFileSync(fileOf('a'), 'utf8').replace('Mine', words))
+  copy('Theirs', 'DRAFT (conflicted copy).md')
+  copy('Mine', 'DRAFT same.md')
+  await store.reconcile()
+  const drafts = store.snapshot().drafts
+  expect(drafts.map(({ words }) => words)).toEqual(['Mine', 'Theirs'])
+  expect(held('a')?.inFolder).toHaveLength(1)
+  expect(drafts[1].id).toBe('85c233ea8082672bf76fe4f09d')
+  apply({ type: 'sent', id: 'a' })
+  await store.reconcile()
+  expect((await open(rootDir)).store.snapshot().drafts.map(({ id, words }) => [id, words])).toEqual([[drafts[1].id, 'Theirs']])
+})
+
+test('a discarded draft goes to the trash with its words, unless somebody writes in it meanwhile', async () => {
+  const { store, apply, folderOf, held, trashed, draftsDir } = await open()
+  apply({ type: 'create', draft: draft('a', 'x') }, { type: 'create', draft: draft('b', 'y') }, { type: 'create', draft: draft('c') })
+  const folder = path.basename(folderOf('a'))
+  writeFileSync(path.join(folderOf('a'), 'plan.txt'), '')
+  const [first, second] = [store.trash({ draftId: 'a' }), store.trash({ draftId: 'b' })]
+  apply(update('b', 'y and more'))
+  await Promise.all([first, second, store.trash({ draftId: 'c' })])
+  expect(trashed).toContain(folder)
+  await store.reconcile()
+  expect([held('a'), held('b')?.words, held('c')]).toEqual([undefined, 'y and more', undefined])
+  expect(readdirSync(draftsDir)).toHaveLength(1)
+})
+
+test('on a full disk, words are saved and pictures wait for room', { tags: 'as-root' }, async () => {
+  const disk = mkdtempSync(path.join(tmpdir(), 'disk-'))
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=30m', 'tmpfs', disk])
+  onTestFinished(() => void execFileSync('umount', ['-l', disk]))
+  const { store, apply, held, fileOf, rootDir } = await open(disk)
+  const reserve = keepReserve([disk])
+  onTestFinished(() => reserve.end())
+  await vi.waitFor(() => expect(existsSync(path.join(disk, '.~reserve/.~31'))).toBe(true))
+  const fill = () => {
+    for (const size of [1024 * 1024, 4096])
+      try {
+        for (;;) appendFileSync(path.join(disk, 'film'), Buffer.alloc(size, 1))
+      } catch {
+        // Nothing more fits.
+      }
+  }
+  fill()
+  apply({ type: 'create', draft: draft('a') })
+  apply(update('a', 'typed'))
+  expect(store.hasUnsaved()).toBe(false)
+  fill()
+  const picture = Buffer.alloc(1024 * 1024, 7)
+  const stage = (from?: number) =>
+    store.stage({ draftId: 'a', itemId: 'i', name: 'image.png', content: picture.toString('base64'), ...(from !== undefined && { from }) })
+  const { path: file } = await stage()
+  expect((await stage(picture.length)).path).toBe(file)
+  expect([store.hasUnsaved(), existsSync(file), held('a')?.inFolder]).toEqual([true, false, [{ kind: 'file', path: file }]])
+  expect(readFileSync(fileOf('a'), 'utf8')).toContain('typed')
+  rmSync(path.join(disk, 'film'))
+  await vi.waitFor(() => expect(readFileSync(file).equals(Buffer.concat([picture, picture]))).toBe(true))
+  expect(store.hasUnsaved()).toBe(false)
+  expect((await open(rootDir)).held('a')?.inFolder).toEqual([{ kind: 'file', path: file }])
 })

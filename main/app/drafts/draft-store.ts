@@ -1,9 +1,6 @@
-import { constants, rmSync, statSync } from 'node:fs'
-import { open, stat } from 'node:fs/promises'
+import { statSync } from 'node:fs'
 import path from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { readWhole, readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ulid } from 'ulid'
 import {
@@ -18,18 +15,26 @@ import {
   type StagedItem,
 } from '../../../src/shared/drafts.ts'
 import { acknowledge, type Acks } from '../../../src/shared/op-batches.ts'
-import { parseDraftFile, renderDraftFile, writeDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
+import { renderDraftFile, writeDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
+import { draftFolderItemAt, draftFolderItems, makeDraftFolder, pastedIntoOthers } from '../../draft-files/draft-folders.ts'
+import { haveSameWords, isSentAs } from '../../draft-files/sent-words.ts'
+import { moveDraftToTrash, throwDraftAway } from '../../draft-files/throw-away.ts'
+import { draftFileOf, draftOf, isEmptyDraft } from './draft-forms.ts'
+import { createDraftReader, type Found } from './draft-reader.ts'
 import {
-  draftFilesIn,
-  draftFolderItemAt,
-  draftFolderItems,
-  makeDraftFolder,
-  pastedIntoOthers,
-  type FoundDraftFile,
-} from '../../draft-files/draft-folders.ts'
-import { throwDraftAway } from '../../draft-files/throw-away.ts'
-import { draftFileOf, draftOf, isEmptyDraft, withFolderOf } from './draft-forms.ts'
+  afterOp,
+  afterReading,
+  apart,
+  isSent,
+  newRecord,
+  takesAway,
+  textAfterReading,
+  withoutDraft,
+  type DraftRecord,
+  type OnDisk,
+} from './draft-record.ts'
 import { freeNameIn, pastedName } from './free-name.ts'
+import { createPastedData } from './pasted-data.ts'
 
 type DraftStoreOptions = {
   /** The workspace's folder. */
@@ -47,15 +52,6 @@ type DraftStoreOptions = {
 
 export type DraftStore = ReturnType<typeof createDraftStore>
 
-/** What is on the disk for a draft, as last written or read. The texts show whether either side has changed since. */
-type OnDisk = { dir: string; file: string; folder: string; text: string }
-type Found = FoundDraftFile & { form: DraftFile; namesNoId: boolean }
-/**
- * A draft file that was read, with a stamp of the file and its folder. The stamp is missing if they may change again within the clock's
- * resolution.
- */
-type Looked = Found & { stamp?: string }
-const QUIET_AFTER_MS = 2000
 const RETRY_AFTER_MS = 5000
 
 /**
@@ -64,160 +60,110 @@ const RETRY_AFTER_MS = 5000
  */
 export function createDraftStore(options: DraftStoreOptions) {
   const { rootDir, timeZone, moveToTrash, onChange, logger, retryAfterMs = RETRY_AFTER_MS, keepProjectId = () => {} } = options
-  let drafts: Draft[] = []
+  const records = new Map<string, DraftRecord>()
+  const reader = createDraftReader(rootDir)
+  const pasted = createPastedData()
   let acks: Acks = {}
   let areAllHere = false
-  const onDisk = new Map<string, OnDisk>()
-  /** Drafts that are claimed for a chat but neither sent nor released yet. */
-  const sending = new Set<string>()
-  /** Drafts that were sent in this run. A sync service may bring back their files. */
-  const sent = new Set<string>()
-  const staged = new Map<string, string>()
-  const seen = new Map<string, string[]>()
-  const unwritten = new Set<string>()
-  /** The number of the change in which a batch last touched each draft. Anything that was read before that is outdated. */
-  const touched = new Map<string, number>()
   let changes = 0
-  /** New ids for files without one. An id must stay the same until it is written to its file. */
-  const newIds = new Map<string, string>()
-  const settled = new Map<string, Looked>()
+  /** Whether anything that windows show has changed since they were last told. */
+  let hasNews = false
   let retry: NodeJS.Timeout | undefined
   let reading: Promise<void> | undefined
   let isReadingAgain = false
 
-  const snapshot = (): DraftsSnapshot => ({ acks: { ...acks }, areAllHere, drafts })
-  const draftWith = (id: string) => drafts.find((draft) => draft.id === id)
-  const replace = (next: Draft) => {
-    drafts = drafts.map((draft) => (draft.id === next.id ? next : draft))
+  const recordOf = (id: string) => records.get(id) ?? newRecord(id)
+  const shown = () => Array.from(records.values()).flatMap((record) => record.shown ?? [])
+  const snapshot = (): DraftsSnapshot => ({ acks: { ...acks }, areAllHere, drafts: shown() })
+  function put(next: DraftRecord) {
+    const before = records.get(next.id)
+    // Drafts are in the order in which they appeared.
+    if (!before?.shown) records.delete(next.id)
+    records.set(next.id, next)
+    hasNews ||= before?.shown !== next.shown
   }
-  const touch = (id: string) => touched.set(id, ++changes)
+  function tell() {
+    hasNews = false
+    onChange(snapshot())
+  }
+  const tellNews = () => {
+    if (hasNews) tell()
+  }
   /** If the disk was unplugged, drafts are kept, because their files will come back with it. */
   const isDiskThere = () => isThere(workspaceLayout(rootDir).dataDir)
 
   // Reading
 
-  function parse(found: FoundDraftFile, text: string, mtime: Date): Found | undefined {
-    const named = parseDraftFile(text, mtime)
-    if (named) return { ...found, form: named, namesNoId: false }
-    const id = newIds.get(found.file) ?? ulid()
-    const form = parseDraftFile(text, mtime, id)
-    if (!form) return undefined
-    newIds.set(found.file, id)
-    return { ...found, form, namesNoId: true }
+  function takeIn({ dir, file, form, hasNewId }: Found) {
+    // Write the id first, so that the folder is known to belong to this draft.
+    if (hasNewId) writeId(file, form)
+    const items = itemsOf(dir, form)
+    const read = {
+      draft: draftOf({ dir, form, items }, rootDir),
+      onDisk: { dir, file, folder: folderKeyOf(items), text: textOf(form) },
+    }
+    const record = recordOf(form.id)
+    put(afterReading(record, read))
+    if (record.shown && textAfterReading(record, read) === 'both') keepApart(record.shown)
   }
 
-  async function look(): Promise<Map<string, Looked[]>> {
-    const read = draftFilesIn(rootDir).map(async (found): Promise<Looked | undefined> => {
-      try {
-        const stats = await Promise.all([found.file, found.dir].map((each) => stat(each)))
-        const stamp = stats.map(({ ino, mtimeMs, size }) => `${ino} ${mtimeMs} ${size}`).join()
-        const before = settled.get(found.file)
-        if (before?.stamp === stamp) return before
-        const isQuiet = stats.every(({ mtimeMs }) => Date.now() - mtimeMs > QUIET_AFTER_MS)
-        const parsed = parse(found, (await readWhole(found.file)).toString(), stats[0].mtime)
-        return parsed && { ...parsed, ...(isQuiet && { stamp }) }
-      } catch {
-        // The file is gone, or another program has locked it. The next reading may get it.
-        return undefined
-      }
-    })
-    return Map.groupBy(
-      (await Promise.all(read)).filter((found) => found !== undefined),
-      ({ form }) => form.id,
-    )
+  function itemsOf(dir: string, form: DraftFile): DraftPath[] {
+    const there = draftFolderItems(dir, form, rootDir)
+    return [...there, ...pasted.waitingIn(dir).filter((item) => !there.some((each) => each.path === item.path))]
   }
 
-  function lookNow({ file, dir }: FoundDraftFile): Found | undefined {
+  function writeId(file: string, form: DraftFile) {
     try {
-      return parse({ dir, file }, readWholeNow(file).toString(), statSync(file).mtime)
-    } catch {
-      return undefined
+      writeDraftFile(file, form)
+      reader.hasId(file)
+    } catch (error) {
+      logger.error(`Could not write draft ${form.id}`, error)
     }
   }
 
-  /** If several files hold the same draft, for example copies by a sync service, picks the latest. In doubt, picks the known one. */
-  function pick(id: string, files: Found[]): Found {
-    const known = onDisk.get(id)?.file
+  /** If several files hold the same draft, for example in a copy of its folder, picks the latest. In doubt, picks the known one. */
+  function pick(id: string, files: readonly Found[]): Found {
+    const known = recordOf(id).onDisk?.file
     return files.reduce((best, next) => {
       const later = next.form.updated.getTime() - best.form.updated.getTime()
       return later > 0 || (later === 0 && next.file === known) ? next : best
     })
   }
 
-  /** Returns whether anything changed. */
-  function takeIn(found: Found): boolean {
-    const { dir, file, form, namesNoId } = found
-    const { id } = form
-    // Write the id first, so that the folder is known to belong to this draft.
-    if (namesNoId) writeId(file, form)
-    const items = draftFolderItems(dir, form, rootDir)
-    const next: OnDisk = { dir, file, folder: folderKeyOf(items), text: textOf(form) }
-    const known = onDisk.get(id)
-    if (isDeepStrictEqual(known, next)) return false
-    onDisk.set(id, next)
-    const held = draftWith(id)
-    const read = draftOf({ dir, form, items }, rootDir)
-    if (!held) {
-      drafts = [...drafts, read]
-      return true
-    }
-    const isSameText = known?.file === file && known.text === next.text
-    const taken = isSameText ? withFolderOf(held, read) : read
-    replace(sending.has(id) && held.sendingTo ? { ...taken, sendingTo: held.sendingTo } : taken)
-    return true
-  }
-
-  function writeId(file: string, form: DraftFile) {
-    try {
-      writeDraftFile(file, form)
-      newIds.delete(file)
-    } catch (error) {
-      logger.error(`Could not write draft ${form.id}`, error)
-    }
-  }
-
   async function readFolder() {
     const begun = changes
-    const found = await look()
-    const before = drafts
-    const isOld = (id: string) => (touched.get(id) ?? 0) > begun
-    for (const [id, files] of found) {
-      // A batch has written or removed the draft since this was read. The next reading will see the new files.
-      if (isOld(id) && !sent.has(id)) continue
-      seen.set(
-        id,
-        files.map(({ file }) => file),
-      )
-      if (sent.has(id)) await Promise.all(files.map(takeAwaySent))
-      else if (!isSettled(id, files) && !isKnownElsewhere(id, files)) {
-        takeIn(pick(id, files))
-        for (const each of files) if (each.stamp) settled.set(each.file, each)
-      }
+    const found = await reader.all()
+    // A batch has changed the draft since this was read. The next reading will see the new files.
+    const isOutdated = (id: string) => recordOf(id).touchedIn > begun
+    for (const [id, all] of found) {
+      const done = all.filter(({ form }) => isSent(recordOf(id), form))
+      for (const each of done) await takeAwaySent(each)
+      const files = all.filter((each) => !done.includes(each))
+      if (!files.length || isOutdated(id)) continue
+      put({ ...recordOf(id), files: files.map(({ file }) => file) })
+      if (isSettled(id, files) || isKnownElsewhere(id, files)) continue
+      takeIn(pick(id, files))
+      reader.settle(files)
     }
-    for (const [id, { file }] of isDiskThere() ? Array.from(onDisk) : []) {
+    for (const record of isDiskThere() ? Array.from(records.values()) : []) {
+      const { id, isUnwritten, onDisk } = record
       // Keep drafts that couldn't be written, because their words exist nowhere else.
-      if (found.has(id) || isOld(id) || unwritten.has(id) || isThere(file)) continue
-      onDisk.delete(id)
-      sending.delete(id)
-      seen.delete(id)
-      drafts = drafts.filter((draft) => draft.id !== id)
+      if (!onDisk || found.has(id) || isOutdated(id) || isUnwritten || isThere(onDisk.file)) continue
+      put(withoutDraft(record))
     }
-    const failed = Array.from(unwritten).filter((id) => !isOld(id))
-    for (const id of failed) write(id)
-    if (drafts !== before || !areAllHere) {
-      areAllHere = true
-      onChange(snapshot())
-    }
+    for (const { id, isUnwritten } of Array.from(records.values())) if (isUnwritten && !isOutdated(id)) write(id)
+    if (areAllHere) return tellNews()
+    areAllHere = true
+    tell()
   }
 
   /** Whether a draft's files are unchanged since they were last read, as they mostly are. */
-  function isSettled(id: string, files: Looked[]) {
-    return files.every((each) => settled.get(each.file) === each) && files.some(({ file }) => file === onDisk.get(id)?.file)
-  }
+  const isSettled = (id: string, files: readonly Found[]) =>
+    reader.isSettled(files) && files.some(({ file }) => file === recordOf(id).onDisk?.file)
 
   /** Whether the known file exists although it wasn't found. It was then written or restored after the folder was listed. */
-  function isKnownElsewhere(id: string, files: Found[]) {
-    const known = onDisk.get(id)
+  function isKnownElsewhere(id: string, files: readonly Found[]) {
+    const { onDisk: known } = recordOf(id)
     return known !== undefined && files.every(({ file }) => file !== known.file) && isThere(known.file)
   }
 
@@ -239,26 +185,26 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   /** Reads a draft's file again, so that a batch changes the current version. */
   function refresh(id: string) {
-    const known = onDisk.get(id)
-    if (sent.has(id) || (!known && areAllHere)) return
-    const found = known && lookNow(known)
-    if (found?.form.id === id) return void takeIn(found)
+    const { onDisk: known, sent, shown: held } = recordOf(id)
+    if ((sent.length > 0 && !held) || (!known && areAllHere)) return
+    const found = known && reader.now(known)
+    if (found?.form.id === id) return takeIn(found)
     // The draft's folder was renamed, or the first reading hasn't reached it yet.
-    const elsewhere = draftFilesIn(rootDir).flatMap((each) => lookNow(each) ?? [])
-    const files = elsewhere.filter(({ form }) => form.id === id)
+    const files = reader.filesOf(id)
     if (files.length) takeIn(pick(id, files))
     // The file was deleted while the person was writing, so what they write next is saved there again.
-    else if (known && isDiskThere() && !isThere(known.file)) onDisk.set(id, { ...known, text: '' })
+    else if (known && isDiskThere() && !isThere(known.file)) put({ ...recordOf(id), onDisk: { ...known, text: '' } })
   }
 
   // Writing
 
   function apply(batch: DraftBatch): void {
     const ids = new Set(batch.ops.map(idOf))
+    const seen = new Map(Array.from(ids, (id) => [id, recordOf(id).shown]))
     ids.forEach(refresh)
-    const before = drafts
-    drafts = applyDraftOps(drafts, batch.ops)
-    batch.ops.forEach(follow)
+    const ops = batch.ops.flatMap((op) => withoutLoss(op, seen.get(idOf(op))))
+    const before = shown()
+    const after = applyDraftOps(before, ops)
     const failures: unknown[] = []
     const attempt = (work: () => void) => {
       try {
@@ -267,59 +213,80 @@ export function createDraftStore(options: DraftStoreOptions) {
         failures.push(error)
       }
     }
-    for (const id of ids) {
-      const [held, now] = [before.find((draft) => draft.id === id), draftWith(id)]
-      if (held === now) continue
-      touch(id)
-      if (now) attempt(() => writeOrThrow(id))
+    const changed = Array.from(ids, (id) => [before, after].map((drafts) => drafts.find((draft) => draft.id === id))).filter(
+      ([held, now]) => held !== now,
+    )
+    for (const [held, now] of changed) put({ ...recordOf((now ?? held)?.id ?? ''), shown: now, touchedIn: ++changes })
+    for (const op of ops) put(afterOp(recordOf(idOf(op)), op))
+    for (const [held, now] of changed) {
+      if (now) attempt(() => writeOrThrow(now.id))
       else if (held) attempt(() => forget(held))
     }
     // Release drafts whose claim couldn't be written, because nobody may rely on it.
-    if (failures.length)
-      for (const op of batch.ops) {
-        if (op.type !== 'claim' || !unwritten.has(op.id)) continue
-        sending.delete(op.id)
-        drafts = applyDraftOps(drafts, [{ type: 'release', id: op.id }])
-      }
+    for (const op of failures.length ? ops : []) {
+      const record = recordOf(op.type === 'claim' ? op.id : '')
+      if (!record.shown || !record.isUnwritten) continue
+      const release: DraftOp = { type: 'release', id: record.id }
+      put({ ...afterOp(record, release), shown: applyDraftOps([record.shown], [release])[0] })
+    }
     acks = acknowledge(acks, batch)
-    onChange(snapshot())
+    tell()
     // Tell the sender. The words stay in every window and are written with the next change.
     if (failures.length) throw failures[0]
   }
 
-  function follow(op: DraftOp) {
-    if (op.type === 'claim' && draftWith(op.id)) sending.add(op.id)
-    if (op.type === 'sent') sent.add(op.id)
-    if (op.type === 'sent' || op.type === 'release' || op.type === 'remove') sending.delete(op.id)
+  /** Changes an op so that it loses no words which arrived from another computer and which its sender didn't know. */
+  function withoutLoss(op: DraftOp, seen: Draft | undefined): DraftOp[] {
+    const record = recordOf(idOf(op))
+    const { claimed, shown: now } = record
+    if (op.type === 'sent') {
+      const sent = op.words === undefined ? claimed : { at: new Date(), words: op.words }
+      const message = sent ?? { at: new Date(), words: seen?.words ?? '' }
+      put({ ...record, sent: [...record.sent, message] })
+      return !now || isSentAs({ updated: new Date(now.updatedAt), words: now.words }, message) ? [op] : [{ type: 'release', id: op.id }]
+    }
+    if (!now || !takesAway(op, { now, seen })) return [op]
+    if (op.type === 'remove') return []
+    keepApart(now)
+    return [op]
+  }
+
+  /** Keeps a version of a draft that another one replaces as a draft of its own. */
+  function keepApart(draft: Draft) {
+    const id = ulid()
+    put({ ...newRecord(id), shown: apart(draft, id), touchedIn: ++changes })
+    write(id)
   }
 
   /** Writes a draft and returns what is now on the disk. An empty draft is not written unless `forced`. */
   function writeOrThrow(id: string, { forced = false } = {}): OnDisk | undefined {
-    const draft = draftWith(id)
+    const { isUnwritten, onDisk, shown: draft } = recordOf(id)
     if (!draft) return undefined
     try {
-      const written = onDisk.has(id) ? save(draft) : make(draft, forced)
-      unwritten.delete(id)
+      const written = onDisk ? save(draft, onDisk) : make(draft, forced)
+      put({ ...recordOf(id), isUnwritten: false })
       return written
     } catch (error) {
       // Retry for as long as the disk is full, but log it only once.
-      if (!unwritten.has(id)) logger.error(`Could not write draft ${id}`, error)
-      unwritten.add(id)
-      retry ??= setTimeout(retryWriting, retryAfterMs).unref()
+      if (!isUnwritten) logger.error(`Could not write draft ${id}`, error)
+      put({ ...recordOf(id), isUnwritten: true })
+      retryLater()
       throw new Error(`Could not write draft ${id}: ${error instanceof Error ? error.message : ''}`, { cause: error })
     }
   }
-  function retryWriting() {
-    retry = undefined
-    hasUnsaved()
+  function retryLater() {
+    retry ??= setTimeout(() => {
+      retry = undefined
+      if (hasUnsaved()) retryLater()
+    }, retryAfterMs).unref()
   }
 
   /** Tries again to write what the disk didn't accept. Returns whether anything is still unwritten. */
   function hasUnsaved(): boolean {
-    const before = drafts
-    for (const id of Array.from(unwritten)) write(id)
-    if (drafts !== before) onChange(snapshot())
-    return unwritten.size > 0
+    for (const { id, isUnwritten } of Array.from(records.values())) if (isUnwritten) write(id)
+    tellNews()
+    const isAllPasted = pasted.flush()
+    return !isAllPasted || Array.from(records.values()).some(({ isUnwritten }) => isUnwritten)
   }
 
   function write(id: string) {
@@ -336,46 +303,48 @@ export function createDraftStore(options: DraftStoreOptions) {
     if (!forced && !draft.holdsMore && isEmptyDraft(form)) return undefined
     const { folder, file } = makeDraftFolder({ draft: form, root: rootDir, timeZone })
     const made: OnDisk = { dir: folder, file, folder: folderKeyOf([]), text: textOf(form) }
-    onDisk.set(draft.id, made)
-    touch(draft.id)
     const placed = { ...draft, folder }
-    replace(placed)
-    return save(placed)
+    put({ ...recordOf(draft.id), onDisk: made, shown: placed, touchedIn: ++changes })
+    return save(placed, made)
   }
 
-  function save(draft: Draft): OnDisk | undefined {
-    const known = onDisk.get(draft.id)
-    if (!known) return undefined
+  function save(draft: Draft, known: OnDisk): OnDisk {
     const form = draftFileOf({ ...draft, folder: known.dir }, rootDir)
     const text = textOf(form)
     if (text !== known.text) writeDraftFile(known.file, form)
     keepProjectId(form.project)
-    const saved = { ...known, text }
-    onDisk.set(draft.id, saved)
-    return saved
+    const onDisk = { ...known, text }
+    put({ ...recordOf(draft.id), onDisk })
+    return onDisk
   }
 
   // Removing
 
+  const asFound = (draft: Draft, { dir, file }: OnDisk) => ({ dir, file, form: draftFileOf({ ...draft, folder: dir }, rootDir) })
+
+  /** Finds further files with the same text. The next reading shows those with other words. */
+  function copiesOf(record: DraftRecord, { words }: Draft): Found[] {
+    const others = record.files.filter((file) => file !== record.onDisk?.file)
+    const found = others.flatMap((file) => reader.now({ dir: path.dirname(file), file }) ?? [])
+    return found.filter(({ form }) => form.id === record.id && (haveSameWords(form.words, words) || isSent(record, form)))
+  }
+
   function forget(draft: Draft) {
     const { id } = draft
-    const known = onDisk.get(id)
-    const files = (seen.get(id) ?? []).filter((file) => file !== known?.file)
-    onDisk.delete(id)
-    seen.delete(id)
-    unwritten.delete(id)
-    for (const key of staged.keys()) if (key.startsWith(`${id}/`)) staged.delete(key)
-    const copies = files.flatMap((file) => lookNow({ dir: path.dirname(file), file }) ?? []).filter(({ form }) => form.id === id)
-    const own = known ? [{ dir: known.dir, file: known.file, form: draftFileOf({ ...draft, folder: known.dir }, rootDir) }] : []
+    const record = recordOf(id)
+    const { onDisk: known } = record
+    for (const file of record.pasted.values()) pasted.drop(file)
+    put(withoutDraft(record))
+    const copies = copiesOf(record, draft)
     try {
-      for (const each of [...copies, ...own]) void throwAway(each)
+      for (const each of [...copies, ...(known ? [asFound(draft, known)] : [])]) void throwAway(each)
     } catch (error) {
       logger.error(`Could not take away draft ${id}`, error)
       throw new Error(`Could not take away draft ${id}`, { cause: error })
     }
   }
 
-  const throwAway = ({ dir, file, form }: Omit<Found, 'namesNoId'>) =>
+  const throwAway = ({ dir, file, form }: Omit<Found, 'hasNewId'>) =>
     throwDraftAway({
       dir,
       draft: form,
@@ -385,12 +354,36 @@ export function createDraftStore(options: DraftStoreOptions) {
       root: rootDir,
     })
 
+  /** A sync service brought back a sent draft. Reads it again, because it may have changed since. */
   async function takeAwaySent(found: Found) {
+    const now = reader.now(found)
+    if (now?.form.id !== found.form.id || !isSent(recordOf(found.form.id), now.form)) return
     try {
-      await throwAway(found)
+      await throwAway(now)
     } catch (error) {
       logger.error(`Could not take away sent draft ${found.form.id}`, error)
     }
+  }
+
+  /** Moves a whole draft to the trash. If somebody writes in it meanwhile, it stays. */
+  async function discard(id: string): Promise<void> {
+    refresh(id)
+    // Only what is on the disk gets into the trash.
+    const known = writeOrThrow(id)
+    const before = recordOf(id)
+    const { shown: draft, touchedIn } = before
+    if (!draft) return
+    for (const { dir, file, form } of known ? [asFound(draft, known), ...copiesOf(before, draft)] : [])
+      await moveDraftToTrash({ dir, draft: form, file, moveToTrash, root: rootDir })
+    const record = recordOf(id)
+    if (record.touchedIn === touchedIn) {
+      for (const file of record.pasted.values()) pasted.drop(file)
+      put(withoutDraft(record))
+    } else if (record.onDisk) {
+      put({ ...record, onDisk: { ...record.onDisk, text: '' } })
+      write(id)
+    }
+    tellNews()
   }
 
   /** Writes a piece of pasted data into the draft's folder. */
@@ -399,36 +392,31 @@ export function createDraftStore(options: DraftStoreOptions) {
     const wanted = pastedName(name)
     if (wanted === undefined) throw new Error('What was pasted has no name to keep it by')
     refresh(draftId)
-    if (!draftWith(draftId)) throw new Error(`No draft ${draftId} to paste into`)
+    if (!recordOf(draftId).shown) throw new Error(`No draft ${draftId} to paste into`)
     const { dir } = placeFor(draftId)
-    const key = `${draftId}/${itemId}`
-    const before = staged.get(key)
-    const file = before !== undefined && path.dirname(before) === dir ? before : path.join(dir, freeNameIn(dir, wanted))
-    staged.set(key, file)
+    const record = recordOf(draftId)
+    const before = record.pasted.get(itemId)
+    const isTaken = (file: string) => pasted.waitingIn(dir).some((item) => item.path === file)
+    const file = before !== undefined && path.dirname(before) === dir ? before : path.join(dir, freeNameIn(dir, wanted, isTaken))
+    put({ ...record, pasted: new Map([...record.pasted, [itemId, file]]) })
     const bytes = Buffer.from(content, 'base64')
-    // Don't follow links, because another program may have put one in the file's place. Only the first piece may create the file, so that a
-    // deleted one doesn't come back incomplete.
-    const begin = from === undefined ? constants.O_CREAT | constants.O_TRUNC : constants.O_APPEND
-    const handle = await open(file, constants.O_WRONLY | begin | (constants.O_NOFOLLOW ?? 0))
-    try {
-      await handle.writeFile(bytes)
-    } catch (error) {
-      // Otherwise an incomplete file would be sent with the message. The composer still has all of it.
-      rmSync(file, { force: true })
-      throw error
-    } finally {
-      await handle.close()
+    await pasted.write(file, bytes, from)
+    if (isTaken(file)) {
+      // The folder doesn't have it, but the draft does.
+      refresh(draftId)
+      tellNews()
+      retryLater()
     }
     return { path: file, size: (from ?? 0) + bytes.length }
   }
 
   function placeFor(id: string): OnDisk {
-    const known = onDisk.get(id)
+    const { onDisk: known } = recordOf(id)
     if (known && isThere(known.dir)) return known
     try {
       const made = writeOrThrow(id, { forced: true })
       if (made) {
-        onChange(snapshot())
+        tell()
         return made
       }
     } catch (error) {
@@ -437,10 +425,15 @@ export function createDraftStore(options: DraftStoreOptions) {
     throw new Error(`Could not make a folder for draft ${id}`)
   }
 
-  /** Moves an item from a draft's folder to the trash, because the person may have no other copy. The next reading notices the change. */
+  /**
+   * Moves a draft that the person discards to the trash, or only an item from its folder, because the person may have no other copy. The next
+   * reading notices that an item is gone.
+   */
   async function trash(request: unknown): Promise<void> {
     const { draftId, path: target } = TrashRequestSchema.parse(request)
-    const known = onDisk.get(draftId)
+    if (target === undefined) return discard(draftId)
+    if (pasted.drop(target)) return refresh(draftId)
+    const { onDisk: known } = recordOf(draftId)
     const item = known && draftFolderItemAt(known.dir, target)
     if (!item || pastedIntoOthers(path.dirname(item), draftId, rootDir).has(item)) return
     await moveToTrash(item)

@@ -3,12 +3,16 @@ import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { isDraftFileName } from '../../draft-files/draft-file.ts'
 
-/** Returns a free name for a new file in a folder: the wanted one, or "name 2.png" and so on. */
-export function freeNameIn(folder: string, name: string): string {
+/**
+ * Returns a free name for a new file in a folder: the wanted one, or "name 2.png" and so on. `isTaken` knows of files that are yet to be
+ * written there.
+ */
+export function freeNameIn(folder: string, name: string, isTaken: (file: string) => boolean = () => false): string {
   const { name: stem, ext } = path.parse(name)
   for (let number = 1; ; number++) {
     const free = number === 1 ? name : `${stem} ${number}${ext}`
-    if (!lstatSync(path.join(folder, free), { throwIfNoEntry: false })) return free
+    const file = path.join(folder, free)
+    if (!isTaken(file) && !lstatSync(file, { throwIfNoEntry: false })) return free
   }
 }
 

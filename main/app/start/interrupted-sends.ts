@@ -3,11 +3,12 @@ import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Draft, DraftOp, DraftsSnapshot } from '../../../src/shared/drafts.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { isSentAs, sentWordsOf } from '../../draft-files/sent-words.ts'
 
 type InterruptedSends = {
   apply: (ops: DraftOp[]) => void
-  /** Whether the chat contains the message that was made from a draft. */
-  isSent?: (chatId: ChatId, draftId: string) => Promise<boolean>
+  /** Whether the chat contains the message that was made from this version of a draft. */
+  isSent?: (chatId: ChatId, draft: Draft) => Promise<boolean>
   /** Later claims belong to this run. */
   startedAt?: number
   watch: (onSnapshot: (snapshot: Pick<DraftsSnapshot, 'areAllHere' | 'drafts'>) => void) => () => void
@@ -20,9 +21,10 @@ const capture = captureFor('drafts')
  * is done. Otherwise it becomes an ordinary draft again.
  */
 export function settleInterruptedSends({ apply, isSent = hasMessageFrom, startedAt = Date.now(), watch }: InterruptedSends): () => void {
-  async function settle({ id }: Draft, chatId: ChatId) {
+  async function settle(draft: Draft, chatId: ChatId) {
+    const { id, words } = draft
     try {
-      apply([{ type: (await isSent(chatId, id)) ? 'sent' : 'release', id }])
+      apply([(await isSent(chatId, draft)) ? { type: 'sent', id, words } : { type: 'release', id }])
     } catch (error) {
       // The draft stays claimed and the next start checks again, because it must not be sent twice.
       capture(error, { chatId })
@@ -38,12 +40,13 @@ export function settleInterruptedSends({ apply, isSent = hasMessageFrom, started
   return stop
 }
 
-async function hasMessageFrom(chatId: ChatId, draftId: string): Promise<boolean> {
+async function hasMessageFrom(chatId: ChatId, { id, updatedAt, words }: Draft): Promise<boolean> {
+  const version = { updated: new Date(updatedAt), words }
   const sessions = await ChatReads.sessions({ chatId, includeChildSessions: true })
   if (!sessions.ok && sessions.error.type === 'workspace-not-found-error') return false
   for (const { id: sessionId } of unwrap(sessions)) {
     const messages = unwrap(await ChatReads.history({ chatId, sessionId }))
-    if (messages.some(({ metadata }) => metadata.fromDraft === draftId)) return true
+    if (messages.some((message) => message.metadata.fromDraft === id && isSentAs(version, sentWordsOf(message)))) return true
   }
   return false
 }

@@ -46,9 +46,9 @@ test('a send that was interrupted is done if its message exists, and otherwise b
   let tell: (snapshot: { areAllHere: boolean; drafts: Draft[] }) => void = () => {}
   const ended = settleInterruptedSends({
     apply: (ops) => void (drafts = applyDraftOps(drafts, ops)),
-    async isSent(_chatId, draftId) {
-      if (draftId === 'unreadable') throw new Error('The records cannot be read')
-      return draftId === 'there'
+    async isSent(_chatId, { id }) {
+      if (id === 'unreadable') throw new Error('The records cannot be read')
+      return id === 'there'
     },
     startedAt,
     watch: (listener) => ((tell = listener), () => (tell = () => {})),

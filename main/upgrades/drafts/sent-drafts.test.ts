@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { chat, headerOf, linesOf, message, minute, session } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
+import { chat, headerOf, linesOf, message, minute, session, text } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { logFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
 import { expect, test } from 'vitest'
 import { oldFiles } from '../old-files.fixture.ts'
@@ -24,9 +24,12 @@ test('a draft is deleted once its message is in the chat, but not if it contains
     { trash },
   )
   const header = headerOf()
-  const sent = ['replied', 'marked', 'again'].map((fromDraft) => {
+  const sent = Object.entries({ replied: 'Words of replied', marked: 'Words of marked', again: 'Words' }).flatMap(([fromDraft, words]) => {
     const record = message(header.id, minute(2))
-    return { ...record, message: { ...record.message, metadata: { ...record.message.metadata, fromDraft } } }
+    return [
+      { ...record, message: { ...record.message, metadata: { ...record.message.metadata, fromDraft } } },
+      text(header.id, record.message.id, words, minute(2)),
+    ]
   })
   const folder = at(`.tesselwick/chats/${chat}`)
   mkdirSync(folder, { recursive: true })
@@ -35,6 +38,6 @@ test('a draft is deleted once its message is in the chat, but not if it contains
   const { finished, left } = await finishSentDrafts(given)
   expect(finished.toSorted()).toEqual(['marked', 'replied'])
   expect(trashed).toEqual(['late.txt'])
-  expect(Object.values(texts()).filter((text) => text.includes('Words of')).length).toBe(3)
+  expect(Object.values(texts()).filter((text) => text.startsWith('---\nid')).length).toBe(3)
   expect(left).toContainEqual({ where: 'out', reason: "../../Mine is no chat's id" })
 })

@@ -7,6 +7,7 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { foldChatInFolder, recordFilesIn } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { readDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
 import { draftFilesIn } from '../../draft-files/draft-folders.ts'
+import { isSentAs, sentWordsOf } from '../../draft-files/sent-words.ts'
 import { throwDraftAway } from '../../draft-files/throw-away.ts'
 import { isDirectorySync } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
@@ -56,24 +57,17 @@ export async function finishSentDrafts({ rootDir, trash }: Pick<UpgradeFacts, 'r
  * Whether a chat contains the message that was made from a draft. The files are searched for its id first, because parsing them is only
  * worth it if they mention the draft.
  */
-async function isSentInto(folder: string, { id, sending, updated }: DraftFile): Promise<boolean> {
+async function isSentInto(folder: string, draft: DraftFile): Promise<boolean> {
   if (!isDirectorySync(folder)) return false
   const files = (await recordFilesIn(folder)).map((name) => path.join(folder, name))
   // Downloading the files would delay the launch, or block it forever without a network.
   if (files.some((file) => keptByNameOnly(lstatSync(file)))) throw new Error('they are not on this computer now')
-  const written = JSON.stringify(id)
+  const written = JSON.stringify(draft.id)
   for (const file of files) {
     if (!(await readFile(file)).includes(written)) continue
-    const sentAt = (await draftsSentInto(folder)).get(id)
-    // A draft that came back after a failure and was edited since is a new message.
-    return sentAt !== undefined && (sending !== undefined || updated <= sentAt)
+    const { sessions } = await foldChatInFolder(folder)
+    const made = sessions.flatMap(({ messages }) => messages.filter(({ metadata }) => metadata.fromDraft === draft.id))
+    return made.some((message) => isSentAs(draft, sentWordsOf(message)))
   }
   return false
-}
-
-/** Returns the ids of the drafts from which a chat's messages were made, and when each was sent. */
-async function draftsSentInto(folder: string): Promise<Map<string, Date>> {
-  const { sessions } = await foldChatInFolder(folder)
-  const sent = sessions.flatMap(({ messages }) => messages.map(({ metadata }) => metadata))
-  return new Map(sent.flatMap(({ createdAt, fromDraft }) => (fromDraft === undefined ? [] : [[fromDraft, createdAt]])))
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { mkdir, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { withReserve, withReserveSync } from './reserve.ts'
 import { PRIVATE_FOLDER_NAME } from './workspace-layout.ts'
 
 /**
@@ -10,13 +11,13 @@ import { PRIVATE_FOLDER_NAME } from './workspace-layout.ts'
 export async function makeFolderInData(folder: string): Promise<void> {
   const data = dataFolderOf(folder)
   if (data) await stat(data).catch(tellWhatIsGone)
-  await mkdir(folder, { recursive: true })
+  await withReserve(folder, () => mkdir(folder, { recursive: true }))
 }
 
 export function makeFolderInDataSync(folder: string): void {
   const data = dataFolderOf(folder)
   if (data && !statSync(data, { throwIfNoEntry: false })) tellWhatIsGone()
-  mkdirSync(folder, { recursive: true })
+  withReserveSync(folder, () => mkdirSync(folder, { recursive: true }))
 }
 
 function dataFolderOf(folder: string): string | undefined {

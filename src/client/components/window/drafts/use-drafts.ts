@@ -6,6 +6,7 @@ import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { draftsAtom, removeDraftAtom } from '../../../atoms/drafts.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
+import { reasonOf } from '../../../rpc/reason-of.ts'
 import { toast } from '../../ui/toast/index.ts'
 import type { AppTabs } from '../app-tabs/app-tabs.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
@@ -42,6 +43,17 @@ function createDraftActions({ store, strip, windowTabs }: Services) {
     return store.set(removeDraftAtom, id)
   }
 
+  /** Moves a draft to the trash with its words, unless somebody writes in it until then. */
+  async function trashDraft(id: string): Promise<void> {
+    try {
+      await api?.drafts.trash({ draftId: id })
+    } catch (cause) {
+      toast.error('Couldn’t discard the draft', { cause, description: reasonOf(cause) || undefined })
+      return
+    }
+    if (!api || !draftOf(id)) await deleteDraft(id).catch(captureException)
+  }
+
   return {
     deleteDraft,
     popOutDraft,
@@ -62,7 +74,7 @@ function createDraftActions({ store, strip, windowTabs }: Services) {
       }
       toast('Your draft is saved in Drafts', { action: { label: 'View', onClick: view } })
     },
-    /** Discards a draft. It is deleted once the person can no longer undo it. */
+    /** Discards a draft. It goes to the trash once the person can no longer undo it. Writing in it, in another tab, undoes it too. */
     discard: (id: string): void => {
       if (store.get(discardedAtom).has(id)) return
       const group = draftGroupOf(id)
@@ -70,26 +82,38 @@ function createDraftActions({ store, strip, windowTabs }: Services) {
       const wasUp = leaveTab(draftHref(id), { store, strip })
       closeWindow(group)
       store.set(discardedAtom, (ids) => new Set([...ids, id]))
+      // The last words from the tab that was just left may still be on their way to the draft.
+      const known = [draftOf(id)?.words, store.get(draftSnapshotsAtom)[id]?.prompt].map((words) => words?.trim())
       const settled = Promise.withResolvers<void>()
       let isSettled = false
       const settle = (isKept: boolean) => {
         if (isSettled) return settled.promise
         isSettled = true
-        const deleted = isKept ? Promise.resolve() : deleteDraft(id).catch(captureException)
+        stopWatching()
+        const deleted = isKept ? Promise.resolve() : trashDraft(id)
         void deleted.then(() => {
           store.set(discardedAtom, (ids) => new Set([...ids].filter((each) => each !== id)))
           stopWaiting?.()
           settled.resolve()
         })
-        if (isKept && wasOut) popOutDraft(id)
-        if (isKept && wasUp) strip.navigate(draftHref(id))
         return settled.promise
       }
+      const undo = () => {
+        void settle(true)
+        if (wasOut) popOutDraft(id)
+        if (wasUp) strip.navigate(draftHref(id))
+      }
       const stopWaiting = api?.onLeaving(() => settle(false))
-      toast('Your draft was discarded', {
-        action: { label: 'Undo', onClick: () => void settle(true) },
+      const notice = toast('Your draft was discarded', {
+        action: { label: 'Undo', onClick: undo },
         onAutoClose: () => void settle(false),
         onDismiss: () => void settle(false),
+      })
+      const stopWatching = store.sub(draftsAtom, () => {
+        const draft = draftOf(id)
+        if (!draft || known.includes(draft.words.trim())) return
+        void settle(true)
+        toast.dismiss(notice)
       })
     },
   }

@@ -1,0 +1,90 @@
+import { isDeepStrictEqual } from 'node:util'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import type { Draft, DraftOp } from '../../../src/shared/drafts.ts'
+import { haveSameWords, isSentAs, type SentWords } from '../../draft-files/sent-words.ts'
+import { withFolderOf } from './draft-forms.ts'
+
+/** What is on the disk for a draft, as last written or read. The texts show whether either side has changed since. */
+export type OnDisk = { dir: string; file: string; folder: string; text: string }
+
+/** All that the main process knows of one draft. It stays after the draft is gone, because a sync service may bring back the file. */
+export type DraftRecord = {
+  readonly id: string
+  /** What windows show. Missing once the draft was sent or removed. */
+  readonly shown?: Draft
+  /** Missing as long as the draft has no file. */
+  readonly onDisk?: OnDisk
+  /** All files that held the draft when the folder was last read. */
+  readonly files: readonly string[]
+  /** What is being sent to a chat in this run, until it was sent or released. */
+  readonly claimed?: SentWords
+  /** The messages that were made from the draft in this run. */
+  readonly sent: readonly SentWords[]
+  /** Whether the disk didn't accept what windows show, so that it exists nowhere else. */
+  readonly isUnwritten: boolean
+  /** The number of the change in which a batch last touched the draft. Anything that was read before that is outdated. */
+  readonly touchedIn: number
+  /** The files of what was pasted into the draft, by the ids of the pastes. */
+  readonly pasted: ReadonlyMap<string, string>
+}
+
+export const newRecord = (id: string): DraftRecord => ({ id, files: [], sent: [], isUnwritten: false, touchedIn: 0, pasted: new Map() })
+
+/** Returns the record of a draft that is gone. */
+export const withoutDraft = ({ id, sent, touchedIn }: DraftRecord): DraftRecord => ({ ...newRecord(id), sent, touchedIn })
+
+type Read = { draft: Draft; onDisk: OnDisk }
+
+/** Returns the record after the draft's file and folder have been read, and the same one if nothing has changed there. */
+export function afterReading(record: DraftRecord, read: Read): DraftRecord {
+  const { onDisk: known, shown } = record
+  if (shown && isDeepStrictEqual(known, read.onDisk)) return record
+  const draft = shown && textAfterReading(record, read) === 'shown' ? withFolderOf(shown, read.draft) : read.draft
+  const { sendingTo: itsTarget, ...rest } = draft
+  // This computer knows best what it is sending. What came after the message was sent is an ordinary draft.
+  const sendingTo = record.claimed ? (shown?.sendingTo ?? itsTarget) : record.sent.length ? undefined : itsTarget
+  return { ...record, onDisk: read.onDisk, shown: sendingTo ? { ...rest, sendingTo } : rest }
+}
+
+/**
+ * Decides between the text that windows show and the one on the disk. Both count if somebody else has changed the file while ours couldn't be
+ * written.
+ */
+export function textAfterReading({ isUnwritten, onDisk: known, shown }: DraftRecord, { draft, onDisk }: Read): 'both' | 'read' | 'shown' {
+  if (!shown) return 'read'
+  if (known?.file === onDisk.file && known.text === onDisk.text) return 'shown'
+  if (!isUnwritten || draft.words.includes(shown.words.trim())) return 'read'
+  return shown.words.includes(draft.words.trim()) ? 'shown' : 'both'
+}
+
+export function afterOp(record: DraftRecord, op: DraftOp): DraftRecord {
+  switch (op.type) {
+    case 'claim':
+      return record.shown ? { ...record, claimed: { at: new Date(op.at), words: op.words } } : record
+    case 'sent':
+    case 'release':
+    case 'remove': {
+      const { claimed: _ended, ...rest } = record
+      return rest
+    }
+    case 'create':
+    case 'update':
+      return record
+  }
+}
+
+/** Whether one of the messages made from the draft has these words. */
+export const isSent = ({ sent }: DraftRecord, form: Parameters<typeof isSentAs>[0]): boolean => sent.some((each) => isSentAs(form, each))
+
+/** Whether an op would take away words that arrived from another computer, and that the op's sender didn't know. */
+export function takesAway(op: DraftOp, { now, seen }: { now: Draft | undefined; seen: Draft | undefined }): boolean {
+  if (!now?.words.trim() || !seen || haveSameWords(seen.words, now.words)) return false
+  const words = op.type === 'claim' ? op.words : op.type === 'update' ? op.set.words : op.type === 'remove' ? '' : undefined
+  return words !== undefined && !words.includes(now.words.trim())
+}
+
+/** Returns a version of a draft as a draft of its own. Files in the other one's folder stay there. */
+export function apart({ attached, folder, id: _id, inFolder: _its, sendingTo: _to, sendOn: _on, ...draft }: Draft, id: string): Draft {
+  const elsewhere = attached?.filter((item) => folder === undefined || !isBelow(folder, item.path)) ?? []
+  return { ...draft, id, ...(elsewhere.length > 0 && { attached: elsewhere }) }
+}

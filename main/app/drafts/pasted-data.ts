@@ -1,0 +1,79 @@
+import { constants, readFileSync, renameSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
+import path from 'node:path'
+import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
+import { temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import type { DraftPath } from '../../../src/shared/drafts.ts'
+
+/** More than this isn't kept in memory. */
+const MAX_WAITING_BYTES = 64 * 1024 * 1024
+/** Left free for smaller things that matter more. */
+const LEFT_FREE_BYTES = 8 * 1024 * 1024
+
+/**
+ * Writes what is pasted into drafts to their folders. If a disk is full, keeps it in memory until there is room: a picture from the
+ * clipboard exists nowhere else.
+ */
+export function createPastedData() {
+  const waiting = new Map<string, Buffer[]>()
+  const sizeOf = (chunks: readonly Buffer[]) => chunks.reduce((sum, { length }) => sum + length, 0)
+
+  function wait(file: string, chunks: Buffer[]) {
+    const others = Array.from(waiting).flatMap(([each, its]) => (each === file ? [] : its))
+    if (sizeOf([...others, ...chunks]) > MAX_WAITING_BYTES) throw new Error('ENOSPC: too much is waiting for a full disk')
+    waiting.set(file, chunks)
+  }
+
+  function writeWaiting(file: string, chunks: readonly Buffer[]) {
+    const temporary = temporaryFileFor(file)
+    try {
+      makeFolderInDataSync(path.dirname(file))
+      const { bavail, blocks, bsize } = statfsSync(path.dirname(file))
+      // Some network drives don't say how much room they have.
+      if (blocks > 0 && bavail * bsize < sizeOf(chunks) + LEFT_FREE_BYTES) return
+      writeFileSync(temporary, Buffer.concat(chunks), { mode: 0o600 })
+      renameSync(temporary, file)
+      waiting.delete(file)
+    } catch {
+      // Still no room, or the disk is away. It is tried again.
+      rmSync(temporary, { force: true })
+    }
+  }
+
+  return {
+    /** Writes a piece that begins at `from`, or the first one. */
+    async write(file: string, bytes: Buffer, from?: number): Promise<void> {
+      const before = waiting.get(file)
+      if (before && from !== undefined) return wait(file, [...before, bytes])
+      waiting.delete(file)
+      // Don't follow links, because another program may have put one in the file's place. Only the first piece may create the file, so that
+      // a deleted one doesn't come back incomplete.
+      const begin = from === undefined ? constants.O_CREAT | constants.O_TRUNC : constants.O_APPEND
+      try {
+        const handle = await open(file, constants.O_WRONLY | begin | (constants.O_NOFOLLOW ?? 0))
+        try {
+          await handle.writeFile(bytes)
+        } finally {
+          await handle.close()
+        }
+      } catch (error) {
+        const written = isDiskFull(error) && from !== undefined ? [readFileSync(file).subarray(0, from)] : []
+        // Otherwise an incomplete file would be sent with the message.
+        rmSync(file, { force: true })
+        if (!isDiskFull(error)) throw error
+        wait(file, [...written, bytes])
+      }
+    },
+    /** Returns what will lie in a folder once there is room. */
+    waitingIn: (dir: string): DraftPath[] =>
+      Array.from(waiting.keys()).flatMap((file) => (path.dirname(file) === dir ? { kind: 'file', path: file } : [])),
+    /** Drops what the person has removed. Returns whether it was still waiting. */
+    drop: (file: string): boolean => waiting.delete(file),
+    /** Tries again to write what is waiting. Returns whether all of it is written. */
+    flush(): boolean {
+      for (const [file, chunks] of Array.from(waiting)) writeWaiting(file, chunks)
+      return !waiting.size
+    },
+  }
+}

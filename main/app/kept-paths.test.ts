@@ -1,5 +1,6 @@
 import { existsSync, mkdtempSync, realpathSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import type { DraftsSnapshot } from '../../src/shared/drafts.ts'
 import { APP_TABS_KEY, FOLDER_LOOKS_KEY, memberKey, WINDOW_TABS_KEY } from '../../src/shared/kept-files.ts'
@@ -103,11 +104,14 @@ const STORES: Partial<Record<keyof typeof KEPT_UNDER_PATHS, { keep: (file: strin
       const address = `/files?root=%2F&file=${encodeURIComponent(file)}`
       keptState.setKeptState('layout', TAB_GROUP, { tabs: [{ id: 'a', href: address }] })
       keptState.setWindowKeptState('closed', APP_TABS_KEY, [address])
+      keptState.setKeptState('layout', memberKey(WINDOW_TABS_KEY, 'page'), { tabs: [{ id: 'b', url: fileUrlOf(file) }] })
     },
     kept: () =>
-      [keptState.getKeptState('layout', TAB_GROUP), keptState.getWindowKeptState('closed', APP_TABS_KEY)].map((value) =>
-        decodeURIComponent(/file=([^"]+)/.exec(JSON.stringify(value))?.[1] ?? ''),
-      ),
+      [
+        keptState.getKeptState('layout', TAB_GROUP),
+        keptState.getWindowKeptState('closed', APP_TABS_KEY),
+        keptState.getKeptState('layout', memberKey(WINDOW_TABS_KEY, 'page')),
+      ].map((value) => decodeURIComponent(/file(?:=|:\/\/)([^"]+)/.exec(JSON.stringify(value))?.[1] ?? '')),
   },
   'looks of folders': {
     keep: (file) => keptState.setKeptState('view', FOLDER_LOOKS_KEY, { [file]: {} }),

@@ -28,6 +28,8 @@ export const KEPT_UNDER_PATHS = {
   'files attached to a message': LOOKED_UP,
   'folders of projects': LOOKED_UP,
 
+  'guarded folders of skills that the person agreed to': 'the system asks for each place anew',
+  'questions of agents that wait for an answer': 'name the place that the agent asked for',
   '“Open with” choices': 'belongs to a kind of file, not to one file',
   'previews, thumbnails and icons': 'is made again from the file',
   'site data of pages on this computer': 'is shared by all such pages',

@@ -1,7 +1,7 @@
 /** The search keys of a Files address whose values are full paths. */
 const FILES_ADDRESS_PATHS: ReadonlySet<string> = new Set(['root', 'file', 'tree', 'version'])
 
-export const isFilesAddress = (address: string): boolean => address.startsWith('/files?')
+const isFilesAddress = (address: string): boolean => address.startsWith('/files?')
 
 /** Updates a Files address after files have moved. `where` returns a path's new location. Everything else stays exactly the same. */
 export function movedFilesAddress(address: string, where: (path: string) => string): string {

@@ -42,8 +42,9 @@ export async function openBookmarks(device: DeviceId): Promise<void> {
 
 /** Updates the addresses of bookmarked pages on this computer after something has moved. */
 export async function followMoveInBookmarks(move: Places): Promise<void> {
+  const where = (place: string) => movedPath(place, move)
   const ops = (store?.snapshot().bookmarks ?? []).flatMap((bookmark): BookmarkOp[] => {
-    const url = movedFilesAddress(movedAddress(bookmark.url, move), (place) => movedPath(place, move))
+    const url = movedFilesAddress(movedAddress(bookmark.url, where), where)
     if (url === bookmark.url) return []
     return [
       { type: 'remove', id: bookmark.id },

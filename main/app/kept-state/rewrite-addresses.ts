@@ -2,21 +2,22 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { isFilesAddress, movedFilesAddress } from '../../../src/shared/files-addresses.ts'
+import { movedFilesAddress } from '../../../src/shared/files-addresses.ts'
 import { FOLDER_LOOKS_KEY, memberOfKey, STAGED_ASKS_KEY, type KeptValues } from '../../../src/shared/kept-files.ts'
+import { movedAddress } from '../../base/files/moves/moved-path.ts'
 import { readObject, writeObject } from './kept-state-store.ts'
 
 /** Returns a path's current location. */
 type Where = (path: string) => string
 
 /**
- * Returns what a kept file holds after files and folders have moved: with new addresses of the Files screen, and with the looks of folders
+ * Returns what a kept file holds after files and folders have moved: with new addresses of the Files screen and of pages, and with the looks of folders
  * and the person's asks under their new paths. Unchanged values stay the same objects.
  */
 export function movedValues(values: KeptValues, where: Where): KeptValues {
   const whereIfPath: Where = (place) => (path.isAbsolute(place) ? where(place) : place)
   const moved = (value: unknown): unknown => {
-    if (typeof value === 'string') return isFilesAddress(value) ? movedFilesAddress(value, whereIfPath) : value
+    if (typeof value === 'string') return movedFilesAddress(movedAddress(value, whereIfPath), whereIfPath)
     if (Array.isArray(value)) return value.map(moved)
     if (!isRecord(value)) return value
     return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, moved(each)]))

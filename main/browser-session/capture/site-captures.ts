@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { CAPTURE_KINDS, type CaptureKind } from '../../../src/shared/browser/captures.ts'
-import { movedAddress } from '../../base/files/moves/moved-path.ts'
+import { movedAddress, movedPath } from '../../base/files/moves/moved-path.ts'
 import type { Move } from '../../base/files/moves.ts'
 import { logger } from '../../base/logger.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
@@ -43,7 +43,9 @@ export const openSiteCaptures = (folder: string): SiteCaptureStore =>
 export function moveSiteCaptures(store: SiteCaptureStore, { by, ...move }: Move): void {
   if (by !== 'person') return
   const before = store.get('sites')
-  const after = Object.entries(before).map(([origin, setting]) => [movedAddress(origin, move), setting] as const)
+  const after = Object.entries(before).map(
+    ([origin, setting]) => [movedAddress(origin, (place) => movedPath(place, move)), setting] as const,
+  )
   if (after.some(([origin]) => !Object.hasOwn(before, origin))) store.set('sites', Object.fromEntries(after))
 }
 

@@ -1,7 +1,7 @@
 import type { DatabaseSync, SQLOutputValue } from 'node:sqlite'
 import { inTransaction } from '@tesselwick/workspace/lib/database/workspace-db.ts'
 import type { Places } from '../../base/files/moves/move-trail.ts'
-import { movedAddress } from '../../base/files/moves/moved-path.ts'
+import { movedAddress, movedPath } from '../../base/files/moves/moved-path.ts'
 import type { HistoryOpening, HistoryPage, HistorySummary, StartPages } from '../../../src/shared/browser/history.ts'
 
 /** How a visit came about. "typed" counts more than the others. */
@@ -191,7 +191,7 @@ export function createPageHistory(database: DatabaseSync, changed: (urls?: reado
     movePages(move) {
       const moved = localPages.all().flatMap((row) => {
         const [id, url] = [Number(row.id), String(row.url)]
-        const now = movedAddress(url, move)
+        const now = movedAddress(url, (place) => movedPath(place, move))
         return now === url ? [] : [{ id, now, url }]
       })
       if (!moved.length) return

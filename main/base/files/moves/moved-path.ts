@@ -26,10 +26,10 @@ function seenFrom(folder: string, real: string): string {
   return above === folder ? real : seenFrom(above, real)
 }
 
-/** The same for a `file:` address. Others stay as they are. */
-export function movedAddress(address: string, move: Places): string {
+/** A `file:` address after `where` has given its path a new place. Others stay as they are. */
+export function movedAddress(address: string, where: (place: string) => string): string {
   const place = hostPathOfFileUrl(address)
-  const now = place && movedPath(place, move)
+  const now = place && where(place)
   return now === place || !now ? address : fileUrlOf(now) + (/[?#].*$/s.exec(address)?.[0] ?? '')
 }
 

@@ -36,6 +36,12 @@ test.each<[OperatingSystem, string[], string[]]>([
   expect(free.filter((path) => isProtectedFolder(path, facts))).toEqual([])
 })
 
+test('a folder for documents cannot be moved wherever the computer keeps it, but what is in it can', () => {
+  const facts = { home: 'C:\\Users\\ada', knownFolders: ['C:\\Users\\ada\\OneDrive\\Dokumente'], os: 'windows' } as const
+  const paths = ['c:\\users\\ada\\onedrive\\DOKUMENTE', 'C:\\Users\\ada\\OneDrive\\Dokumente\\a', 'C:\\Users\\ada\\Dokumente']
+  expect(paths.map((path) => isProtectedFolder(path, facts))).toEqual([true, false, false])
+})
+
 test('the workspace, its records, its key folders and their parents are recognised', () => {
   const kindOf = (path: string, os: OperatingSystem = 'mac') => {
     const folder = tesselwickFolderOf(path, { os, workspace: '/Users/ada/Work' })

@@ -11,6 +11,8 @@ export type ProtectionFacts = {
   /** The path of the home folder, in its system's notation. */
   home: string
   os: OperatingSystem
+  /** Where the computer keeps the folders for documents, pictures and so on, if they have other names or are elsewhere. */
+  knownFolders?: readonly string[] | undefined
 }
 
 const listOf = (names: string) => names.split(', ')
@@ -83,7 +85,7 @@ const WINDOWS_ANY_DRIVE = listOf(
 )
 
 /** Whether a path can't be changed because it belongs to the system, is a disk, or is one of the standard folders in the home folder. */
-export function isProtectedFolder(path: string, { home, os }: ProtectionFacts): boolean {
+export function isProtectedFolder(path: string, { home, knownFolders = [], os }: ProtectionFacts): boolean {
   const separator = os === 'windows' ? '\\' : '/'
   const keyOf = KEY_OF[os]
   const homeKey = keyOf(home)
@@ -91,6 +93,7 @@ export function isProtectedFolder(path: string, { home, os }: ProtectionFacts): 
   const at = normalized(path, os)
   const isAtOrIn = (folder: string, place: string) => wayBelow(folder, place, separator) !== undefined
   if (at === homeKey || EXACT[os].some((one) => at === keyOf(one)) || HOME[os].some((name) => at === inHome(name))) return true
+  if (knownFolders.some((folder) => at === keyOf(folder))) return true
   if (os !== 'windows') {
     if (INSIDE[os].some((one) => isAtOrIn(keyOf(one), at))) return true
     return ATTACHED[os].some(({ depth, parent }) => {

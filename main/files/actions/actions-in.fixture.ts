@@ -33,6 +33,7 @@ export function createActionsIn(folder: string, own: Partial<FileActionServices>
     platform: 'linux',
     environment: {},
     home,
+    knownFolders: () => [path.join(home, 'Dokumente')],
     userId,
     ...own,
   }

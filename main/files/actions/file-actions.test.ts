@@ -247,9 +247,18 @@ test('a folder into which something is being copied cannot be moved until that i
 
 test('the home folder, the workspace and the app’s own data cannot be moved by anybody', async () => {
   const { actions, home, undo } = createTestActions()
-  const at = fillFolder(home, 'Documents/', 'Work/Skills/', 'Work/.tesselwick/chats/a', 'app-data/key', 'Work/notes.md')
+  const at = fillFolder(home, 'Documents/', 'Dokumente/', 'Work/Skills/', 'Work/.tesselwick/chats/a', 'app-data/key', 'Work/notes.md')
   symlinkSync(at('Work'), at('Documents/link'))
-  const kept = ['Documents', 'Work', 'Work/Skills', 'Work/.tesselwick', 'app-data/key', 'Documents/link/Skills', 'Work/.tesselwick/chats']
+  const kept = [
+    'Documents',
+    'Dokumente',
+    'Work',
+    'Work/Skills',
+    'Work/.tesselwick',
+    'app-data/key',
+    'Documents/link/Skills',
+    'Work/.tesselwick/chats',
+  ]
   for (const name of [home, ...kept.map(at)]) {
     for (const act of [
       () => actions.rename({ path: name, name: 'x' }),

@@ -10,14 +10,15 @@ import { isRefusedByName } from '../view-rule.ts'
 import { isMissing } from './identity.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 
-type KeepServices = Pick<FileActionServices, 'home' | 'pathKey' | 'platform' | 'viewRule' | 'workspaceFolder'>
+type KeepServices = Pick<FileActionServices, 'home' | 'knownFolders' | 'pathKey' | 'platform' | 'viewRule' | 'workspaceFolder'>
 
 /** Judges places for one action. Results are remembered for each folder, since a person can pick thousands of files. */
-export function judgePlaces({ home, pathKey, platform, viewRule, workspaceFolder }: KeepServices) {
+export function judgePlaces({ home, knownFolders, pathKey, platform, viewRule, workspaceFolder }: KeepServices) {
   const os = osOf(platform)
   const rule = viewRule()
   const workspace = workspaceFolder()
   const keyOf = onceEach(pathKey)
+  const known = knownFolders()
   const realFolder = onceEach(realOf)
 
   /** Whether a path is among the app's own data, such as the records of chats, and not a link to it. */
@@ -36,9 +37,14 @@ export function judgePlaces({ home, pathKey, platform, viewRule, workspaceFolder
     /** Why a path has to stay where it is, or undefined if it may change. Judges the path both as given and with links followed. */
     keptInPlace: (given: string): string | undefined => {
       const at = path.resolve(given)
-      const reached = { home: realFolder(home), os, ...(workspace !== undefined && { workspace: keyOf(workspace) }) }
+      const reached = {
+        home: realFolder(home),
+        knownFolders: known.map(keyOf),
+        os,
+        ...(workspace !== undefined && { workspace: keyOf(workspace) }),
+      }
       return (
-        keptInPlaceReason(at, { home, os }) ??
+        keptInPlaceReason(at, { home, knownFolders: known, os }) ??
         keptInPlaceReason(reachedAs(at), reached) ??
         (isOwnData(at) ? tesselwickFolderReason({ kind: 'private' }) : undefined)
       )

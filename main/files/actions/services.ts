@@ -1,5 +1,6 @@
 import os from 'node:os'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { toldFolders } from '../../permissions/places/told-folders.ts'
 import { thisDisk, type Disk } from '../disk/disk.ts'
 import { controlledFolderAccess } from '../../shell/sandbox/controlled-folder-access/controlled-folder-access.ts'
 import { createLeftovers, type Leftovers, type LeftoversStore } from '../finder-placing/leftovers.ts'
@@ -23,6 +24,8 @@ export type FileActionServices = {
   platform: NodeJS.Platform
   environment: Record<string, string | undefined>
   home: string
+  /** Where the computer keeps the folders for documents, pictures and so on, if they have other names or are elsewhere. */
+  knownFolders: () => readonly string[]
   /** The account's number; none on Windows. */
   userId: number | null
 }
@@ -46,6 +49,7 @@ export function fileActionServices(
     platform: process.platform,
     environment: process.env,
     home: os.homedir(),
+    knownFolders: () => (hasWorkspaceConfig() ? Object.values(toldFolders()?.now ?? {}) : []),
     userId: process.getuid?.() ?? null,
   }
 }

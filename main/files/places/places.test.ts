@@ -20,7 +20,8 @@ test('the places are the person’s own folders, if they exist, and the disks', 
   const { disk, run } = services
   const system = { disk, environment: {}, home, outputFolder: () => at('Tesselwick'), platform: 'linux' as const, run }
   const { computerDrives, computerPlaces } = createComputerPlaces(system)
-  const { pinned, volumes } = await computerPlaces()
+  const { knownFolders, pinned, volumes } = await computerPlaces()
+  expect(knownFolders).toEqual([at('Dokumente')])
   expect(pinned.map(({ kind, name, path }) => [kind, name, path])).toEqual([
     ['output', 'Tesselwick', at('Tesselwick')],
     ['home', home.split('/').at(-1), home],

@@ -45,8 +45,11 @@ export type PlaceServices = System & {
 }
 
 export type ComputerPlaces = {
-  /** The folders that the sidebar shows until the person changes them, and the cloud services and disks. */
-  computerPlaces: () => Promise<{ pinned: ComputerPlace[]; volumes: ComputerPlace[] }>
+  /**
+   * The folders that the sidebar shows until the person changes them, the cloud services and disks, and where the system says that it keeps
+   * the person's folders.
+   */
+  computerPlaces: () => Promise<{ knownFolders: string[]; pinned: ComputerPlace[]; volumes: ComputerPlace[] }>
   computerDrives: () => Promise<ComputerDrive[]>
 }
 
@@ -97,7 +100,7 @@ export function createComputerPlaces(system: System): ComputerPlaces {
         cloudPlaces(home, services),
         drivePlaces(home, services),
       ])
-      return { pinned: withoutRepeats(pinned), volumes: volumes.flat() }
+      return { knownFolders: Object.values(known), pinned: withoutRepeats(pinned), volumes: volumes.flat() }
     },
     async computerDrives() {
       await begun()

@@ -6,6 +6,7 @@ import { keptInPlaceReason } from '../../../shared/kept-in-place.ts'
 import { useIsActiveTab } from '../../hooks/active-tab.ts'
 import { api } from '../../lib/bridge-api.ts'
 import { ownDraggedPaths, ownFileDragInAir } from '../../lib/file-drag/own-drag.ts'
+import { useComputerPlaces } from '../../lib/folders/computer-places.ts'
 import { isTypingTarget } from '../../lib/is-typing-target.ts'
 import { listingPathIn } from '../../routes/_app/files/steps.ts'
 import type { FileSystemHandle, ListingEntry, ListingItem } from '../file-system/contracts.ts'
@@ -45,6 +46,7 @@ export function useFilesPage(props: ComputerPageProps) {
   const isUp = useIsActiveTab()
   const { openScreen } = useWindow()
   const workspace = useWorkspaceFolder()
+  const knownFolders = useComputerPlaces()?.knownFolders
   const folders = usePageFolders(root, current, { isByName: useIsByName(root, current, view) })
   const { ask, dialog } = useClashQuestions()
   const [held] = useState(createHeld)
@@ -67,7 +69,7 @@ export function useFilesPage(props: ComputerPageProps) {
 
   const hostPathOf = useCallback((entry: ListingEntry) => hostPathIn(root, entry.path), [root])
   const keptReasonOf = (entries: readonly ListingEntry[]) => {
-    const facts = { home: api?.homeDir ?? '', os: currentOs(), ...(workspace && { workspace }) }
+    const facts = { home: api?.homeDir ?? '', knownFolders, os: currentOs(), ...(workspace && { workspace }) }
     for (const entry of entries) {
       const hostPath = hostPathOf(entry)
       const reason = hostPath === undefined ? undefined : keptInPlaceReason(hostPath, facts)

@@ -91,3 +91,22 @@ test('a change that cannot be saved throws, and changes nothing', () => {
   expect(store.get('theme')).toBe('system')
   expect(readdirSync(folder)).toEqual(['preferences.json'])
 })
+
+test('a change that must not be lost counts while the file cannot be written, and is written as soon as it can', async () => {
+  let isFull = true
+  const encrypt = (text: string) => {
+    if (isFull) throw new Error('ENOSPC: no space left on device')
+    return text
+  }
+  const { folder, open, store } = openStore('{"theme":"dark"}', { encrypt })
+  const heard: unknown[] = []
+  store.onChange(({ places }) => heard.push(places))
+  store.hold((now) => ({ ...now, places: [...now.places, '/a'] }))
+  expect(store.get('places')).toEqual(['/a'])
+  // Another process of the app changes something else.
+  writeFileSync(path.join(folder, 'preferences.json'), '{"theme":"system","places":["/other"]}')
+  expect(store.all()).toEqual({ theme: 'system', places: ['/other', '/a'] })
+  isFull = false
+  await expect.poll(() => open().all()).toEqual({ theme: 'system', places: ['/other', '/a'] })
+  expect(heard).toEqual([['/a']])
+})

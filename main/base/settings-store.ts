@@ -32,11 +32,18 @@ export type SettingsStore<Value extends object> = {
   set<Key extends keyof Value>(key: Key, value: Value[Key]): void
   /** Changes several fields in one write, with one event. */
   change(change: Partial<Value>): void
+  /**
+   * For a change that nobody can make again, such as a renewed sign-in. If the file can't be written, the change counts anyway, and is
+   * written as soon as that works. `change` runs again if another process writes the file before that.
+   */
+  hold(change: (now: Value) => Value): void
   /** Resets a field to its default. */
   delete(key: keyof Value): void
   /** Calls the listener after each actual change made in this process, until the returned function is called. */
   onChange(listener: (now: Value, before: Value) => void): () => void
 }
+
+const WRITE_AGAIN_MS = 3000
 
 export function createSettingsStore<Value extends object>(options: SettingsStoreOptions<Value>): SettingsStore<Value> {
   const { schema, name, encrypt = (text) => text, decrypt = (text) => text } = options
@@ -44,24 +51,49 @@ export function createSettingsStore<Value extends object>(options: SettingsStore
   const report = options.onUnreadable ?? ((error) => logger.error(`Failed to parse ${options.title ?? name}`, error))
   const listeners = new Set<(now: Value, before: Value) => void>()
   let held: { stamp: string; content: Content<Value> } | undefined
+  let unwritten: ((now: Value) => Value)[] = []
+  let writingAgain: NodeJS.Timeout | undefined
 
   function current(): Content<Value> {
     const stamp = stampOf(file)
     if (held?.stamp !== stamp) {
-      held = { stamp, content: readContent(file, schema, decrypt) }
-      if (held.content.damage) report(held.content.damage.error)
+      const content = readContent(file, schema, decrypt)
+      held = { stamp, content: { ...content, value: freeze(unwritten.reduce((now, change) => change(now), content.value)) } }
+      if (content.damage) report(content.damage.error)
     }
     return held.content
   }
 
   function replace(value: Value) {
-    const { value: before, unknown, damage } = current()
-    if (isDeepStrictEqual(value, before)) return
+    const before = current().value
+    const isSame = isDeepStrictEqual(value, before)
+    if (isSame && !unwritten.length) return
     const now = freeze(structuredClone(value))
+    write(now)
+    if (!isSame) tell(now, before)
+  }
+
+  function write(now: Value) {
+    const { unknown, damage } = current()
     const text = encrypt(JSON.stringify({ ...unknown, ...now }, null, 2))
     // Keep a copy of an unreadable file, because it may be useful to the person or belong to a newer build.
     writeWholeFile(file, text, damage && `${file}.unreadable-${Date.now()}`)
     held = { stamp: stampOf(file), content: { value: now, unknown } }
+    unwritten = []
+  }
+
+  function writeLater() {
+    writingAgain ??= setTimeout(() => {
+      writingAgain = undefined
+      try {
+        replace(current().value)
+      } catch {
+        writeLater()
+      }
+    }, WRITE_AGAIN_MS).unref()
+  }
+
+  function tell(now: Value, before: Value) {
     for (const listener of Array.from(listeners)) {
       try {
         listener(now, before)
@@ -77,6 +109,19 @@ export function createSettingsStore<Value extends object>(options: SettingsStore
     get: (key) => current().value[key],
     set: (key, value) => replace({ ...current().value, [key]: value }),
     change: (change) => replace({ ...current().value, ...change }),
+    hold(change) {
+      const before = current().value
+      const now = freeze(structuredClone(change(before)))
+      try {
+        replace(now)
+      } catch (error) {
+        logger.warn(`Could not write ${name} yet`, error)
+        unwritten.push(change)
+        held = { stamp: stampOf(file), content: { ...current(), value: now } }
+        writeLater()
+        tell(now, before)
+      }
+    },
     delete(key) {
       const rest = { ...current().value }
       delete rest[key]

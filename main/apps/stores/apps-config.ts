@@ -54,8 +54,9 @@ const relayUrl = (service: string, route: string) =>
   `${platformServices().apiBaseUrl()}/apps/sign-in/${encodeURIComponent(service)}/${route}`
 
 const flowOf = (slug: string): AppOAuthFlow => ownEntry(getAppOAuthStore().get('flows'), slug) ?? {}
+/** Tokens count even if the disk refuses them, because those that they replace may work only once. */
 const change = (slug: string, fields: AppOAuthFlow) =>
-  getAppOAuthStore().set('flows', { ...getAppOAuthStore().get('flows'), [slug]: { ...flowOf(slug), ...fields } })
+  getAppOAuthStore().hold((state) => ({ flows: { ...state.flows, [slug]: { ...ownEntry(state.flows, slug), ...fields } } }))
 
 const oauthStore: AppOAuthStore = {
   saveState: (slug, state) => change(slug, { state }),

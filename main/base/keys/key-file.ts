@@ -102,6 +102,7 @@ export function openKeyStore<Value extends object>({
     get: (key) => store().get(key),
     set: (key, value) => store().set(key, value),
     change: (change) => store().change(change),
+    hold: (change) => store().hold(change),
     delete: (key) => store().delete(key),
     onChange(listener) {
       const own: typeof listener = (now, before) => listener(now, before)

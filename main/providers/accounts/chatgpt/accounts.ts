@@ -74,11 +74,9 @@ async function refreshTokens(id: AIProviderConfigId): Promise<RefreshOutcome> {
   if (!setup || !canSaveKeys()) return 'failed'
   try {
     const form = { client_id: spent.clientId, grant_type: 'refresh_token', refresh_token: spent.refreshToken, resource: setup.resource }
-    const { isKept, next } = await chatGPTRegistrations.renewTokens(spent, async () => {
-      const { tokens } = await postToken(setup.tokenUrl, form)
-      return registrationFromTokens(tokens, spent, spent)
-    })
-    if (isKept) return 'refreshed'
+    const { tokens } = await postToken(setup.tokenUrl, form)
+    const next = registrationFromTokens(tokens, spent, spent)
+    if (saveUnlessReplaced({ next, spent })) return 'refreshed'
     if (next.refreshToken && next.refreshToken !== spent.refreshToken) await letGo(id, spent.clientId, next.refreshToken)
     return 'replaced'
   } catch (error) {

@@ -328,21 +328,19 @@ test('tokens that are already expired when they arrive are not replaced without 
   expect(issuer.asked('/token')).toHaveLength(2)
 })
 
-test('new tokens that do not fit on a full disk are saved as soon as possible', async () => {
-  vi.useFakeTimers({ toFake: ['performance'] })
+test('new tokens that do not fit on a full disk are used, replaced and revoked all the same', async () => {
   await signIn()
-  change({ expiresAt: 0 })
-  const { refreshToken } = first()
   const full = vi.spyOn(keys.protector, 'seal').mockImplementation(() => {
     throw new Error('No space left')
   })
-  await refreshExpiredTokens()
+  for (const _ of [1, 2]) {
+    change({ expiresAt: 0 })
+    await refreshExpiredTokens()
+    expect([...issuer.live]).toEqual([first().refreshToken])
+  }
+  expect(await signOutOfChatGPT(first().id)).toEqual({ revoked: true })
+  expect([chatGPTAccountsStatus(), issuer.live.size]).toEqual([[], 0])
   full.mockRestore()
-  expect(first().refreshToken).toBe(refreshToken)
-  vi.advanceTimersByTime(2000)
-  await refreshExpiredTokens()
-  expect(issuer.asked('/token')).toHaveLength(2)
-  expect([...issuer.live]).toEqual([first().refreshToken])
 })
 
 test('signing out deletes the account even if its session cannot be ended, and says so', async () => {

@@ -76,12 +76,9 @@ async function refreshTokens(id: AIProviderConfigId): Promise<RefreshOutcome> {
   if (!clientId || !issuer || !canSaveKeys()) return 'failed'
   try {
     const form = { client_id: clientId, grant_type: 'refresh_token', refresh_token: spent.refreshToken }
-    const { isKept } = await grokRegistrations.renewTokens(spent, async () => {
-      const tokens = TokenResponseSchema.parse(await postForm(`${issuer}/token`, form))
-      const now = find(id) ?? spent
-      return registrationFromTokens(tokens, now, now)
-    })
-    return isKept ? 'refreshed' : 'replaced'
+    const tokens = TokenResponseSchema.parse(await postForm(`${issuer}/token`, form))
+    const now = find(id) ?? spent
+    return saveUnlessReplaced({ next: registrationFromTokens(tokens, now, now), spent }) ? 'refreshed' : 'replaced'
   } catch (error) {
     if (!isSpent(error)) {
       logger.warn('Grok token refresh failed', error)

@@ -1,7 +1,6 @@
 import type { AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { assign, createActor, fromPromise, setup, toPromise, waitFor, type ActorRefFrom } from 'xstate'
 import { captureServerException } from '../../../base/capture-exception.ts'
-import { logger } from '../../../base/logger.ts'
 import { withoutTokens, type Registration, type Registrations } from './registrations.ts'
 
 /** How long before it expires a token is replaced. */
@@ -73,13 +72,8 @@ export function createGrants<Kept extends Registration>(
 
   function endRefusedSession({ id, refused }: Context) {
     const account = registrations.find(id)
-    if (refused === undefined || account?.accessToken !== refused) return
-    try {
+    if (refused !== undefined && account?.accessToken === refused)
       registrations.saveUnlessReplaced({ next: withoutTokens(account), spent: account })
-    } catch (error) {
-      // The session will be refused again when it is next used, and ended then.
-      logger.warn('A refused session could not be taken off this computer', error)
-    }
   }
 
   const grantMachine = setup({

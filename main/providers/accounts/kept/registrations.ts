@@ -8,7 +8,7 @@ import { hasWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { noteSignedOut } from '../../../platform/sign-in/signed-out.ts'
 import type { AccountKind } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { openKeyStore, workspaceKeysDir, type KeyStoreName } from '../../../base/keys/key-file.ts'
-import { canSaveKeys, keyProtector } from '../../../base/keys/key-protector.ts'
+import { canSaveKeys, keyProtector, requireSavableKeys } from '../../../base/keys/key-protector.ts'
 
 /** An account that the person signed in to. If it has no tokens, its session has ended and the person must sign in again. */
 export const RegistrationSchema = z.object({
@@ -44,8 +44,8 @@ type Kind<Kept extends Registration, Setup> = {
 type Keeping<Kept> = { account: Kept; dropped?: undefined } | { account?: Kept; dropped: true }
 
 /**
- * This computer's signed-in accounts of one kind, encrypted. Refreshes, sign-ins and sign-outs can overlap in any way. So every change goes
- * through `saveUnlessReplaced`, and of a sign-in and a sign-out, the one that began later wins.
+ * This computer's signed-in accounts of one kind, encrypted. Refreshes, sign-ins and sign-outs can overlap in any way. So no change
+ * replaces tokens that it didn't know, and of a sign-in and a sign-out, the one that began later wins.
  */
 export function createRegistrations<Kept extends Registration, Setup>(given: Kind<Kept, Setup>) {
   const { kind, provider } = given
@@ -93,30 +93,34 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
   const all = (): Kept[] => (hasWorkspaceConfig() ? Object.values(getStore().get('registrations')) : [])
   const find = (id: string | undefined): Kept | undefined => all().find((account) => account.id === id)
 
-  /**
-   * The only function that writes accounts. `spent` is the account as read before the request, or undefined for a new one. `next` replaces
-   * it, or removes it if undefined. If the stored tokens have changed since, nothing is written: that would bring back an account that was
-   * signed out, or overwrite a new sign-in.
-   */
-  function saveUnlessReplaced({ next, spent }: { next?: Kept; spent?: Kept }): boolean {
-    const id = spent?.id ?? next?.id
-    if (id === undefined) return false
-    const { [id]: stored, ...others } = getStore().get('registrations') as Record<string, Kept | undefined>
-    const isAsRead = spent
-      ? stored !== undefined && stored.refreshToken === spent.refreshToken && stored.accessToken === spent.accessToken
-      : stored === undefined
-    if (!isAsRead) {
-      logger.info(`${provider} grant changed while a request was out; dropping its answer`)
-      return false
-    }
+  type Change = { next?: Kept; spent?: Kept }
+  const idOf = ({ next, spent }: Change) => spent?.id ?? next?.id ?? ''
+  function isAsRead({ registrations }: State, change: Change): boolean {
+    const stored = (registrations as Record<string, Kept | undefined>)[idOf(change)]
+    if (!stored || !change.spent) return !stored && !change.spent
+    return stored.refreshToken === change.spent.refreshToken && stored.accessToken === change.spent.accessToken
+  }
+  function changed(state: State, change: Change): State {
+    if (!isAsRead(state, change)) return state
+    const { [idOf(change)]: _, ...others } = state.registrations
     // A changed account keeps its place in the list.
-    const registrations = next ? { ...getStore().get('registrations'), [id]: next } : (others as Record<string, Kept>)
-    getStore().set('registrations', registrations)
-    return true
+    return {
+      ...state,
+      registrations: change.next ? { ...state.registrations, [idOf(change)]: change.next } : (others as typeof state.registrations),
+    }
   }
 
-  /** Renewed tokens that couldn't be written to disk. */
-  const unwritten = new Map<string, { next: Kept; spent: Kept }>()
+  /**
+   * Changes an account. `spent` is the account as read before the request, or undefined for a new one. `next` replaces it, or removes it if
+   * undefined. If the stored tokens have changed since, nothing happens: that would bring back an account that was signed out, or overwrite
+   * a new sign-in. If the disk refuses the change, it still counts: a spent token can't be used again.
+   */
+  function saveUnlessReplaced(change: Change): boolean {
+    const isSaved = isAsRead(getStore().all(), change)
+    if (isSaved) getStore().hold((state) => changed(state, change))
+    else logger.info(`${provider} grant changed while a request was out; dropping its answer`)
+    return isSaved
+  }
 
   let time = 0
   /** For each account at its provider, when the sign-in or sign-out that now applies began. */
@@ -128,19 +132,6 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
     find,
     saveUnlessReplaced,
     noteSignedOutAccounts,
-
-    /**
-     * Replaces spent tokens by those that `ask` returns. Returns whether they could be stored. If the disk refuses them, they are kept in
-     * memory for the next attempt: using the spent token again would make the provider end the session.
-     */
-    async renewTokens(spent: Kept, ask: () => Promise<Kept>): Promise<{ isKept: boolean; next: Kept }> {
-      const held = unwritten.get(spent.id)
-      const renewal = held && held.spent.refreshToken === spent.refreshToken ? held : { next: await ask(), spent }
-      unwritten.set(spent.id, renewal)
-      const isKept = saveUnlessReplaced(renewal)
-      unwritten.delete(spent.id)
-      return { isKept, next: renewal.next }
-    },
 
     /** Settles once it is certain which accounts exist. When the app starts, the keyring may answer late. */
     async readable(): Promise<void> {
@@ -157,12 +148,14 @@ export function createRegistrations<Kept extends Registration, Setup>(given: Kin
       const previous = all().find((account) => account.subject === subject)
       if ((settledAt.get(subject) ?? 0) > begun) return { account: previous, dropped: true }
       const account = make(previous)
-      saveUnlessReplaced({ next: account, spent: previous })
+      // Throws if the disk is full, so that the person hears of it.
+      getStore().change(changed(getStore().all(), { next: account, spent: previous }))
       settledAt.set(subject, begun)
       return { account }
     },
     /** From here on, nothing in progress can use the account's tokens or store them again. */
     forget(account: Kept) {
+      requireSavableKeys({ removes: true })
       saveUnlessReplaced({ spent: find(account.id) })
       settledAt.set(account.subject, ++time)
     },

@@ -8,6 +8,8 @@ import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 
 /** Changes are written together, this long after the first of them. */
 export const WRITE_DELAY_MS = 200
+/** What a full disk didn't accept is tried again after this time, even without another change. */
+const RETRY_AFTER_MS = 5000
 
 /** Whether this is a valid window id. The id names the file with the window's state. */
 export const isWindowId = (id: string): boolean => /^[\w-]+$/.test(id)
@@ -28,6 +30,8 @@ export type KeptStateStore = {
   set(file: KeptFile, key: string, value: unknown): void
   /** Writes all pending changes now. Returns whether everything reached the disk. */
   flush(): boolean
+  /** The keys in a file whose latest values aren't on the disk, not even after a flush. */
+  unsavedKeys(file: KeptFile): readonly string[]
   /** Drops pending changes, because the file is about to be deleted. */
   discard(): void
   snapshot(): KeptState
@@ -42,6 +46,7 @@ export type KeptStateStore = {
 export function createKeptStateStore(options: KeptStateStoreOptions): KeptStateStore {
   const { dirOf, keptFiles = SHARED_KEPT_FILES, nameOf = keptFileName, logger } = options
   const dirty = new Set<KeptFile>()
+  const unsaved = new Map<KeptFile, Set<string>>()
   const unreadable = new Set<KeptFile>()
   let files: Map<KeptFile, KeptValues> | undefined
   let timer: NodeJS.Timeout | undefined
@@ -73,6 +78,7 @@ export function createKeptStateStore(options: KeptStateStoreOptions): KeptStateS
     }
     try {
       writeObject(target, held().get(file) ?? {})
+      unsaved.delete(file)
       return true
     } catch (error) {
       logger.error(`Could not write kept state to ${target}`, error)
@@ -80,27 +86,34 @@ export function createKeptStateStore(options: KeptStateStoreOptions): KeptStateS
     }
   }
 
+  const flushIn = (delayMs: number) => {
+    timer ??= setTimeout(() => store.flush(), delayMs).unref()
+  }
+
   const store: KeptStateStore = {
     get: (file, key) => ownValue(held().get(file), key),
     set(file, key, value) {
       held().set(file, withValue(held().get(file) ?? {}, key, value))
       dirty.add(file)
-      timer ??= setTimeout(() => store.flush(), WRITE_DELAY_MS).unref()
+      unsaved.set(file, (unsaved.get(file) ?? new Set()).add(key))
+      flushIn(WRITE_DELAY_MS)
     },
     flush() {
       const waiting = Array.from(dirty)
       discard()
       const failed = waiting.filter((file) => !write(file))
-      // Tried again with the next change, and when the app ends.
       for (const file of failed) if (!unreadable.has(file)) dirty.add(file)
+      if (dirty.size) flushIn(RETRY_AFTER_MS)
       return !failed.length
     },
+    unsavedKeys: (file) => Array.from(unsaved.get(file) ?? []),
     discard,
     snapshot: () => Object.fromEntries(held()),
     release() {
       store.flush()
       files = undefined
       unreadable.clear()
+      unsaved.clear()
     },
   }
   return store

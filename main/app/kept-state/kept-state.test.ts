@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { APP_TABS_KEY, memberKey, WINDOW_TABS_KEY } from '../../../src/shared/kept-files.ts'
+import { APP_TABS_KEY, memberKey, STAGED_ASKS_KEY, WINDOW_TABS_KEY } from '../../../src/shared/kept-files.ts'
 import { createKeptState } from './kept-state.ts'
 import { createKeptStateStore, WRITE_DELAY_MS } from './kept-state-store.ts'
 import { rewriteAddressesIn } from './rewrite-addresses.ts'
@@ -57,6 +57,22 @@ test('what did not fit on a full disk is saved when the app ends', () => {
   expect(store.flush()).toBe(false)
   rmSync(fileOf('view.json'), { recursive: true })
   expect([store.flush(), read('view.json')]).toEqual([true, { a: 1 }])
+})
+
+test('comments on files that could not be saved are known, so that a quit can ask about them', () => {
+  const kept = createKeptState({ dir: () => dir, logger })
+  const comment = memberKey(STAGED_ASKS_KEY, 'a')
+  const setInWindow = (key: string, value: unknown) => kept.setKeptState('layout', key, value)
+  setInWindow('width', 1)
+  mkdirSync(fileOf('layout.json'))
+  expect(kept.hasUnsavedComments()).toBe(false)
+  setInWindow(comment, { instruction: 'Shorter' })
+  expect(kept.hasUnsavedComments()).toBe(true)
+  setInWindow(comment, undefined)
+  expect(kept.hasUnsavedComments()).toBe(false)
+  setInWindow(comment, { instruction: 'Shorter' })
+  rmSync(fileOf('layout.json'), { recursive: true })
+  expect([kept.hasUnsavedComments(), read('layout.json')]).toEqual([false, { width: 1, [comment]: { instruction: 'Shorter' } }])
 })
 
 test('several quick changes are one write, and a key without a value is deleted', () => {

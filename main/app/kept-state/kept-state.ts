@@ -8,6 +8,7 @@ import {
   isKeptFile,
   memberKey,
   memberOfKey,
+  STAGED_ASKS_KEY,
   WINDOW_KEPT_FILE,
   WINDOW_KEPT_KEYS,
   WINDOW_TABS_KEY,
@@ -166,6 +167,13 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
   /** Writes recent changes. Call it before the app ends. */
   const flushKeptState = (): boolean => [shared, ...windowStores.values()].map((store) => store.flush()).every(Boolean)
 
+  /** Whether comments on files exist only in memory, because the disk didn't accept them. */
+  function hasUnsavedComments(): boolean {
+    shared.flush()
+    const isComment = (key: string) => memberOfKey(STAGED_ASKS_KEY, key) !== undefined && shared.get('layout', key) !== undefined
+    return shared.unsavedKeys('layout').some(isComment)
+  }
+
   /** Used before an upgrade rewrites the files, which windows may already have read. */
   const releaseKeptState = (): void => [shared, ...windowStores.values()].forEach((store) => store.release())
 
@@ -205,6 +213,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     forgetWindowKeptState,
     keptTabGroupOf,
     flushKeptState,
+    hasUnsavedComments,
     releaseKeptState,
     serveKeptState,
   }

@@ -7,7 +7,8 @@ export type RunningWork = {
   isDictationInProgress: () => boolean
   /** How many agents are in a turn. */
   countRunningAgents: () => number | Promise<number>
-  hasUnsavedDrafts: () => boolean
+  /** Whether something that the person wrote exists only in memory, because the disk didn't accept it. */
+  hasUnsavedWords: () => boolean
   /** The names of pages that ask not to be closed, because the person may have entered something there. */
   pagesWithEntries: () => Promise<readonly string[]>
   /** Commands that chats left running. */
@@ -23,8 +24,8 @@ export function createQuitConfirmations(work: RunningWork, ask: AskToQuit) {
       if (!work.isDictationInProgress()) return true
       return ask({ message: 'Quit while dictating?', detail: 'Your dictation will be lost.' })
     },
-    confirmQuitWithUnsavedDrafts: async (): Promise<boolean> => {
-      if (!work.hasUnsavedDrafts()) return true
+    confirmQuitWithUnsavedWords: async (): Promise<boolean> => {
+      if (!work.hasUnsavedWords()) return true
       return ask({ message: 'Quit without saving?', detail: 'Your latest changes couldn’t be saved to the disk. They’ll be lost.' })
     },
     confirmQuitWithPageEntries: async (): Promise<boolean> => {

@@ -108,7 +108,7 @@ export function openApp(services: AppServices): App {
   const work: RunningWork = {
     isDictationInProgress,
     countRunningAgents,
-    hasUnsavedDrafts,
+    hasUnsavedWords: () => hasUnsavedDrafts() || keptState.hasUnsavedComments(),
     pagesWithEntries,
     runningJobNames: async () => [
       ...runningJobNames(),

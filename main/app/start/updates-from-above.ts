@@ -47,7 +47,7 @@ export const updatesFromAbove = ({ quitting, restartAfterwards, windows, work }:
     try {
       const isWorking =
         work.isDictationInProgress() ||
-        work.hasUnsavedDrafts() ||
+        work.hasUnsavedWords() ||
         (await work.countRunningAgents()) > 0 ||
         (await work.runningJobNames()).length > 0
       return isWorking ? 'busy' : 'idle'

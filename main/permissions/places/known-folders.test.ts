@@ -8,6 +8,7 @@ import { reachOf } from '../rules/reach.ts'
 import { readPermissionSettings, updatePermissionSettings } from '../settings.ts'
 import { view } from '../settings-view.ts'
 import { knownFolders, userDirsOf } from './known-folders.ts'
+import { startupPaths } from './personal-places.ts'
 
 const DESKTOPS = [
   { language: 'German', desktop: 'Schreibtisch', documents: 'Dokumente', downloads: 'Downloads' },
@@ -101,6 +102,9 @@ HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User 
     documents: 'C:\\Users\\Ann\\OneDrive\\ドキュメント',
   })
   expect(await asked({})).toBeUndefined()
+  // What PowerShell runs at its start moves along with them.
+  const profile = 'C:\\Users\\Ann\\OneDrive\\Dokumente\\PowerShell\\profile.ps1'
+  expect(startupPaths(home, 'win32', ['C:\\Users\\Ann\\OneDrive\\Dokumente'])).toContain(profile)
 })
 
 test('a Linux folder that is no longer used, or holds the home folder, is none of the places', () => {

@@ -210,14 +210,13 @@ const STARTUP_PLACES: PerPlatform = {
     '.xsession',
     '.xsessionrc',
   ],
-  win32: [
-    'AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Startup',
-    'Documents/PowerShell/Microsoft.PowerShell_profile.ps1',
-    'Documents/PowerShell/profile.ps1',
-    'Documents/WindowsPowerShell/Microsoft.PowerShell_profile.ps1',
-    'Documents/WindowsPowerShell/profile.ps1',
-  ],
+  win32: ['AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Startup'],
 }
+/** PowerShell looks for them in the folder for documents, wherever that is. */
+const POWERSHELL_PROFILES = ['PowerShell', 'WindowsPowerShell'].flatMap((folder) => [
+  `${folder}/Microsoft.PowerShell_profile.ps1`,
+  `${folder}/profile.ps1`,
+])
 const SHELL_PROFILES = [
   '.bash_aliases',
   '.bash_login',
@@ -238,7 +237,11 @@ const SHELL_PROFILES = [
   '.zshenv',
   '.zshrc',
 ]
-export const startupPaths = (home: string, platform: NodeJS.Platform) => inHome(home, platform, SHELL_PROFILES, STARTUP_PLACES)
+/** `documents` lists the folders that are or were for documents. */
+export const startupPaths = (home: string, platform: NodeJS.Platform, documents: readonly string[]) => [
+  ...inHome(home, platform, SHELL_PROFILES, STARTUP_PLACES),
+  ...(platform === 'win32' ? documents.flatMap((folder) => POWERSHELL_PROFILES.map((name) => path.win32.join(folder, name))) : []),
+]
 
 /** Folders that contain a folder for each app. A card asks for one app's folder, never for these. */
 const APP_FOLDER_PARENTS: PerPlatform = {

@@ -125,8 +125,9 @@ const comparable = (folder: string) => comparedPath(path.resolve(folder), proces
 /** The rules for one home folder: for files that run at login, and for the system's built-in places. */
 function placeRules(home: string, settings: PermissionSettings, platform: NodeJS.Platform = process.platform): Rule[] {
   const places = placePaths(home, platform)
+  const documents = places.flatMap(({ formerly = [], id, paths }) => (id === 'documents' ? [...paths, ...formerly] : []))
   return [
-    ...startupPaths(home, platform).map((file): Rule => ({ level: 'never', path: file, source: 'system' })),
+    ...startupPaths(home, platform, documents).map((file): Rule => ({ level: 'never', path: file, source: 'system' })),
     ...places.flatMap((place) => rulesOfPlace(place, placeLevel(place.id, settings))),
     // Of two rules with the same level, the first counts: that of the place which is there now.
     ...places.flatMap(({ formerly = [], id }) => {

@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { reachOf } from '../../../permissions/rules/reach.ts'
 import { gitlinksOf } from '../../paths/gitlinks.ts'
 import { repositoryAt, type Repository } from '../../paths/repositories.ts'
 import { gitFoldersIn, isProtected } from './change-repositories.ts'
@@ -19,7 +20,9 @@ export function unsafeInside({ gitDir, workTree }: Repository, rules: RuleSet): 
   if (workTree === undefined) return []
   return gitlinksOf(gitDir).flatMap((link) => {
     const folder = path.join(workTree, link)
-    if (!lstatSync(path.join(folder, '.git'), { throwIfNoEntry: false })) return []
+    const own = path.join(folder, '.git')
+    // What is protected was there before the agent, or was judged when it was added.
+    if (!lstatSync(own, { throwIfNoEntry: false }) || reachOf(rules, own, 'write').rule?.keeps === 'repository') return []
     const inside = repositoryAt(folder)
     const because = inside ? (isProtected(rules, inside) ? undefined : whyUnsafe(inside)) : 'its .git folder is no real one'
     return because === undefined ? [] : [{ link, because }]

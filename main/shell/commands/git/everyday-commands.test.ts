@@ -54,7 +54,8 @@ git grep -n a → a.txt:1
 git clean -fd
 git worktree add ../beside -b beside && git worktree remove ../beside
 git remote add second ../one && git fetch second → second/main
-git remote set-url second ../two && git remote remove second
+git remote set-head second main && git remote rename second third && git branch -r → third/HEAD -> third/main
+git remote set-url third ../two && git remote remove third && git branch -r → origin/main
 git reflog -3 → HEAD@{0}
 git merge-base main topic
 git sparse-checkout set docs && git sparse-checkout disable

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { withReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
@@ -71,7 +72,8 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     async trashItem(item) {
       const { system } = getDesktop().capabilities
       if (!system) throw new Error('There is no trash here')
-      unwrap(await system.trash([item]))
+      // The trash first writes a note about it.
+      await withReserve(item, async () => unwrap(await system.trash([item])))
     },
     async copyFiles(paths) {
       const { system } = getDesktop().capabilities

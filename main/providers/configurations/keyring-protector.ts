@@ -4,6 +4,7 @@ import path from 'node:path'
 import { KEY_BYTES, lockText, unlockText } from '@tesselwick/desktop/system/locked-text.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { Result } from '@tesselwick/shared/result.ts'
+import { withReserveSync } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { logger } from '../../base/logger.ts'
 import type { KeyProtector } from '../../base/keys/key-protector.ts'
 
@@ -118,7 +119,7 @@ function keep(file: string, text: string): boolean {
   const temporary = `${file}.${process.pid}.tmp`
   mkdirSync(path.dirname(file), { recursive: true })
   try {
-    writeFileSync(temporary, text, { mode: 0o600, flush: true })
+    withReserveSync(file, () => writeFileSync(temporary, text, { mode: 0o600, flush: true }))
     linkSync(temporary, file)
     return true
   } catch (error) {

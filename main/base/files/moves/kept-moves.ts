@@ -1,5 +1,6 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import { withReserveSync } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { z } from 'zod'
 import { writeWholeFile } from '../write-whole-file.ts'
 import { MoveTrail, type NotedMove } from './move-trail.ts'
@@ -36,9 +37,13 @@ export function openKeptMoves(file: string) {
     note(move: KeptMove): void {
       trail.add(move)
       if (move.noteId !== undefined) noteIds.add(move.noteId)
-      mkdirSync(path.dirname(file), { recursive: true })
-      appendFileSync(file, `${isCutOff ? '\n' : ''}${lineOf(move)}`, { mode: 0o600 })
-      isCutOff = false
+      withReserveSync(file, () => {
+        mkdirSync(path.dirname(file), { recursive: true })
+        const start = isCutOff ? '\n' : ''
+        isCutOff = true
+        appendFileSync(file, `${start}${lineOf(move)}`, { mode: 0o600 })
+        isCutOff = false
+      })
     },
   }
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   closeSync,
   existsSync,
@@ -82,4 +83,16 @@ test.runIf(existsSync('/dev/shm'))('files on another disk go to the trash at its
   expect(path.dirname(landed)).toBe(`/dev/shm/.Trash-${userId}/files`)
   expect(readFileSync(info, 'utf8')).toContain(`Path=${path.basename(folder)}/a.txt\n`)
   expect(readdirSync(folder)).toEqual([])
+})
+
+test('on a full disk, a file that cannot be thrown away leaves no note in the trash', { tags: 'as-root' }, async () => {
+  const disk = folderIn()
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'none', disk])
+  onTestFinished(() => void execFileSync('umount', ['-l', disk]))
+  const dataHome = path.join(disk, 'data')
+  for (const folder of ['files', 'info']) mkdirSync(path.join(dataHome, 'Trash', folder), { recursive: true })
+  const file = path.join(disk, 'film')
+  expect(() => writeFileSync(file, Buffer.alloc(100_000, 1))).toThrow('ENOSPC')
+  await expect(moveToLinuxTrash(file, { dataHome, userId })).rejects.toThrow('ENOSPC')
+  expect([existsSync(file), readdirSync(path.join(dataHome, 'Trash/info'))]).toEqual([true, []])
 })

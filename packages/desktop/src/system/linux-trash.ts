@@ -33,8 +33,10 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
       // Whoever creates the record first has the name.
       await writeFile(recordFile, record.join('\n'), { flag: 'wx', mode: 0o600 })
     } catch (error) {
-      if (codeOf(error) !== 'EEXIST') throw error
-      continue
+      if (codeOf(error) === 'EEXIST') continue
+      // On a full disk, the record exists but is empty.
+      await rm(recordFile, { force: true })
+      throw error
     }
     try {
       // A program that lost its record has left a file there.

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { copyAttributes } from './attributes.ts'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
-import { withReserve, withReserveSync } from './reserve.ts'
+import { MAX_RESERVED_BYTES, withReserve, withReserveSync } from './reserve.ts'
 
 // Replaces files as a whole. Readers find either the old or the new file, at any moment and after any crash. If replacing fails, the old
 // file remains, with no leftovers beside it.
@@ -32,11 +32,8 @@ export const temporaryFileFor = (file: string, kind = ''): string =>
 /** Overwrites leftovers of an earlier attempt. Refuses links, which could direct the text to any other file. */
 const WRITE_ANEW = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | NO_FOLLOW
 
-/** Larger files would use up what is kept back for a full disk. */
-const MAX_URGENT_LENGTH = 1024 * 1024
-
 const isUrgent = (content: string | Uint8Array, { flush = true }: ReplaceOptions | SyncOptions) =>
-  flush && content.length <= MAX_URGENT_LENGTH
+  flush && content.length <= MAX_RESERVED_BYTES
 
 /** Returns whether the file was replaced. Small files can be replaced even on a full disk. */
 export function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<boolean> {

@@ -3,6 +3,10 @@ import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, readd
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { headerOf, message } from '../records/chat-records.fixture.ts'
+import { openLog } from '../records/write/open-log.ts'
+import { applySyncedOps } from '../synced/synced-files.ts'
+import { openSyncedStore } from '../synced/synced-store.ts'
 import { replaceFile } from './replace-file.ts'
 import { fullDisks, keepReserve, withReserve, withReserveSync } from './reserve.ts'
 
@@ -96,4 +100,26 @@ test('two folders on one disk share a reserve, and other errors cost no piece', 
   await kept(one, other)
   expect(() => withReserveSync(one, () => readFileSync(path.join(one, 'missing')))).toThrow('ENOENT')
   expect([pieces(one), pieces(other)]).toEqual([32, 0])
+})
+
+test('on a full disk, new chats, their records and shared settings are written', { tags: 'as-root' }, async () => {
+  await kept(disk)
+  fill()
+  const header = headerOf()
+  const log = await openLog({ dir: path.join(disk, 'chat'), header })
+  for (let count = 0; count < 50; count++) {
+    if (count % 10 === 0) fill()
+    await log.append(message(header.id))
+  }
+  await log.commit()
+  await log.close()
+  expect(readFileSync(log.path, 'utf8').trim().split('\n')).toHaveLength(51)
+  const store = { device: header.device, devicesDir: path.join(disk, 'devices'), domain: 'bookmarks' }
+  fill()
+  applySyncedOps({ ...store, ops: [{ t: 'set', key: 'one', value: 1 }] })
+  const synced = await openSyncedStore({ ...store, watch: false })
+  fill()
+  await synced.apply([{ t: 'set', key: 'two', value: 2 }])
+  expect([synced.get('one'), synced.get('two')]).toEqual([1, 2])
+  synced.close()
 })

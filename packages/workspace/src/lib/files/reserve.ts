@@ -16,8 +16,11 @@ const PIECE_BYTES = 128 * 1024
 const LEFT_FREE_BYTES = 1024 * 1024
 const LOOK_AGAIN_MS = 3000
 
+/** Larger content would use up the reserve without fitting into it, or leave nothing for other writes. */
+export const MAX_RESERVED_BYTES = 1024 * 1024
+
 /** A disk on which the app can't write what the person can't do without. */
-export type FullDisk = {
+type FullDisk = {
   /** A folder on the disk. */
   folder: string
 }

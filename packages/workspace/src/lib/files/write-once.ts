@@ -2,6 +2,7 @@ import { closeSync, constants, fsyncSync, openSync } from 'node:fs'
 import { lstat, mkdir, open, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
+import { MAX_RESERVED_BYTES, withReserve } from './reserve.ts'
 
 const underWay = new Map<string, Promise<void>>()
 
@@ -10,7 +11,8 @@ export function writeOnce(target: string, bytes: Uint8Array): Promise<void> {
   // One output may contain the same bytes twice. Both callers then wait for the same write.
   const running = underWay.get(target)
   if (running) return running
-  const write = writeNow(target, bytes).finally(() => underWay.delete(target))
+  const start = () => writeNow(target, bytes)
+  const write = (bytes.length <= MAX_RESERVED_BYTES ? withReserve(target, start) : start()).finally(() => underWay.delete(target))
   underWay.set(target, write)
   return write
 }

@@ -5,6 +5,7 @@ import { CONFLICT_MARKER } from '../files/conflict-copies.ts'
 import { makeFolderInDataSync } from '../files/data-folder.ts'
 import { openOwnFile, openOwnFileToRead } from '../files/held-folder.ts'
 import { codeOf, READ_FLAGS } from '../files/own-file.ts'
+import { withReserveSync } from '../files/reserve.ts'
 import { deviceFolders } from '../files/watch-devices.ts'
 import { syncDirectoryNow } from '../files/write-once.ts'
 import type { DeviceId } from '../ids/device-id.ts'
@@ -61,7 +62,11 @@ const lastOf = (file: string) => (error: unknown) => {
 }
 
 /** Writes changes to the device's own file and flushes it. Returns the keys that changed. */
-export function applySyncedOps(given: SyncedPlace & { domain: string; ops: readonly SyncedOp[]; now?: number }): string[] {
+export const applySyncedOps = (given: SyncedWrite): string[] => withReserveSync(ownSyncedFile(given), () => applyNow(given))
+
+type SyncedWrite = SyncedPlace & { domain: string; ops: readonly SyncedOp[]; now?: number }
+
+function applyNow(given: SyncedWrite): string[] {
   const { device, devicesDir, domain, ops, now = Date.now() } = given
   const fold = foldSyncedFiles({ devicesDir, domain })
   const file = ownSyncedFile(given)

@@ -5,6 +5,7 @@ import { makeFolderInData } from '../files/data-folder.ts'
 import { keptByNameOnly } from '../files/found-files.ts'
 import { holdWithin, openPlace, placeInHeldFolder } from '../files/held-folder.ts'
 import { codeOf } from '../files/own-file.ts'
+import { withReserve } from '../files/reserve.ts'
 import { inTurn } from '../files/turns.ts'
 import { watchDevices } from '../files/watch-devices.ts'
 import { withHandle } from '../files/whole-lines.ts'
@@ -157,7 +158,7 @@ export async function openSyncedStore({
     },
     entries: (prefix) => fold.entries(prefix),
     isDeleted: (key) => fold.newest(key)?.t === 'del',
-    apply: (ops) => inTurn(own, () => write(ops)),
+    apply: (ops) => inTurn(own, () => withReserve(own, () => write(ops))),
     subscribe(listener) {
       const told = () => listener()
       listeners.add(told)

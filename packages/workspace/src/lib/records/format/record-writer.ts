@@ -3,6 +3,7 @@ import { constants, fstatSync, lstatSync } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW, NO_WAIT } from '../../files/own-file.ts'
+import { withReserve } from '../../files/reserve.ts'
 import { syncDirectory } from '../../files/write-once.ts'
 
 /** How records are written to a file, and in which order they may follow each other. */
@@ -169,7 +170,7 @@ export class RecordWriter<Kind> {
     let failure: unknown
     try {
       const { handle } = await this.#opened()
-      while (written < bytes.length) written += (await handle.write(bytes, written)).bytesWritten
+      while (written < bytes.length) written += (await withReserve(this.path, () => handle.write(bytes, written))).bytesWritten
     } catch (error) {
       failure = error
     }
@@ -211,7 +212,7 @@ export class RecordWriter<Kind> {
     }
     // Only create the file if it should be empty. A file that has disappeared would otherwise return without its beginning.
     const flags = constants.O_WRONLY | constants.O_APPEND | NO_FOLLOW | NO_WAIT | (this.#size ? 0 : constants.O_CREAT)
-    const handle = await open(this.path, flags).catch((error: unknown) => {
+    const handle = await withReserve(this.path, () => open(this.path, flags)).catch((error: unknown) => {
       throw codeOf(error) === 'ENOENT' && this.#size ? this.#gone() : error
     })
     try {

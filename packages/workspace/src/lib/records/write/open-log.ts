@@ -2,6 +2,7 @@ import { open, readdir, rm, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { makeFolderInData } from '../../files/data-folder.ts'
 import { codeOf } from '../../files/own-file.ts'
+import { withReserve } from '../../files/reserve.ts'
 import { readInSlices, withHandle } from '../../files/whole-lines.ts'
 import { syncDirectory } from '../../files/write-once.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
@@ -129,7 +130,7 @@ function furthest(one: Continues = {}, other: Continues = {}): Continues {
 export async function startLog(given: { dir: string; name: string; header: WantedHeader } & WriterCallbacks): Promise<ChatRecordWriter> {
   const { dir, name, header, ...callbacks } = given
   const file = path.join(dir, name)
-  await (await open(file, 'wx')).close()
+  await (await withReserve(file, () => open(file, 'wx'))).close()
   const writer = new RecordWriter({ path: file, format: chatRecordFormat('log', file), bytes: Buffer.alloc(0), lastSeq: -1, ...callbacks })
   try {
     await syncDirectory(dir)

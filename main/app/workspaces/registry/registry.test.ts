@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import {
   cpSync,
@@ -9,12 +9,14 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { populateWorkspace, readWorkspaceIdentity } from '../identity.ts'
 import { workspaceMachineDirOf } from '../machine-folder.ts'
 import { createWorkspace } from './creating.ts'
@@ -141,4 +143,25 @@ test('why a workspace cannot be deleted', () => {
     'Open in another process (pid 7)',
     null,
   ])
+})
+
+test('a workspace for which the disk has no room is not left behind half made', { tags: 'as-root' }, () => {
+  const disk = mkdtempSync(path.join(tmpdir(), 'disk-'))
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'none', disk])
+  onTestFinished(() => void execFileSync('umount', ['-l', disk]))
+  createWorkspace({ color: 'red', developerMode: true, name: 'First', userDataDir: disk })
+  const film = path.join(disk, 'film')
+  expect(() => writeFileSync(film, Buffer.alloc(2_000_000, 1))).toThrow('ENOSPC')
+  const full = statSync(film).size
+  const left: string[][] = []
+  for (let room = 0; !ids(disk).includes('second'); room += 4096) {
+    truncateSync(film, full - room)
+    try {
+      createWorkspace({ color: 'red', developerMode: true, name: 'Second', userDataDir: disk })
+    } catch {
+      left.push([...ids(disk), ...readdirSync(path.join(disk, 'workspaces'))])
+    }
+  }
+  expect(left.length).toBeGreaterThan(2)
+  expect(new Set(left.map(String))).toEqual(new Set(['default,first,first']))
 })

@@ -1,5 +1,6 @@
-import { lstatSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import path from 'node:path'
+import { foldCase, isSameName } from '@tesselwick/shared/folder-names.ts'
 
 /** Leaves room for an extension and a number within the 255 bytes that file systems allow. */
 const MAX_FILENAME_BASE_BYTES = 180
@@ -25,15 +26,18 @@ export function sanitizeFilename(given: string): string {
 export function getUniqueFilename(folders: readonly string[], wanted: string, reserved: ReadonlySet<string> = new Set()): string {
   const { ext, stem } = splitName(wanted)
   // Some file systems treat "A.txt" and "a.txt" as the same name.
-  const taken = new Set(Array.from(reserved, (name) => name.toLowerCase()))
+  const taken = new Set(Array.from(reserved, foldCase))
   for (let number = 0; ; number++) {
     const name = number ? `${stem}-${number}${ext}` : wanted
-    const isFree = !taken.has(name.toLowerCase()) && folders.every((folder) => !isThere(path.join(folder, name)))
+    const isFree = !taken.has(foldCase(name)) && folders.every((folder) => !isThere(folder, name))
     if (isFree) return name
   }
 }
 
-const isThere = (file: string) => lstatSync(file, { throwIfNoEntry: false }) !== undefined
+/** Also with an accent stored in another way, because people can't tell such names apart. */
+const isThere = (folder: string, name: string) =>
+  lstatSync(path.join(folder, name), { throwIfNoEntry: false }) !== undefined ||
+  (/\P{ASCII}/u.test(name) && existsSync(folder) && readdirSync(folder).some((other) => isSameName(other, name)))
 
 /** Splits off the extension. Neither a leading dot nor the end of a sentence counts as one. */
 function splitName(name: string): { stem: string; ext: string } {

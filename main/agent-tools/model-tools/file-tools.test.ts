@@ -58,9 +58,10 @@ test('writing a file creates its folders, and overwrites an existing file', asyn
 
 test('a file with another spelling of its name is overwritten, and new files go into its folder', async () => {
   const disk = createChatDisk()
-  const notes = disk.write(path.join(disk.work, 'Ann’s re\u0301sume\u0301s/plan.md'), 'old')
+  // Another system named the folder than the file.
+  const notes = disk.write(path.join(disk.work, 'Ann’s re\u0301sume\u0301s/Caf\u00E9.md'), 'old')
   const write = (filePath: string) => callTool(WriteFile, { filePath, content: 'new' })
-  expect(await write("Ann's r\u00E9sum\u00E9s/plan.md")).toMatchObject({ output: { isNewFile: false } })
+  expect(await write("Ann's r\u00E9sum\u00E9s/Caf\u00E9.md")).toMatchObject({ output: { isNewFile: false } })
   expect(disk.read(notes)).toBe('new')
   expect(await write("Ann's r\u00E9sum\u00E9s/more.md")).toMatchObject({ output: { isNewFile: true } })
   expect(readdirSync(disk.work)).toEqual(['Ann’s re\u0301sume\u0301s'])

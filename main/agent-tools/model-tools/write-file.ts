@@ -3,7 +3,6 @@ import { ok } from '@tesselwick/shared/result.ts'
 import { WriteFileInputSchema, WriteFileOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { defineCapability } from '../capabilities/capability.ts'
-import type { ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { inFileTurn, modifiedAt, onFile } from './file-tool.ts'
 import { modelTool } from './model-tool.ts'
 
@@ -30,7 +29,7 @@ export const WriteFile = modelTool(
           onFile(
             call,
             async (disk, resolved) => {
-              const file = await placeFor(disk, resolved)
+              const file = await disk.existing(resolved)
               return inFileTurn(disk, file, async () => {
                 const { content } = call.input
                 const isNewFile = !(await disk.fs.exists(file))
@@ -50,10 +49,3 @@ export const WriteFile = modelTool(
     },
   }),
 )
-
-/** Returns where to write a file. An existing file or folder may be spelled on the disk with characters that nobody types. */
-async function placeFor(disk: ToolFs, resolved: string): Promise<string> {
-  const file = await disk.existing(resolved)
-  if (file !== resolved) return file
-  return path.posix.join(await disk.existing(path.posix.dirname(resolved)), path.posix.basename(resolved))
-}

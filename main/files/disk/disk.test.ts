@@ -47,12 +47,19 @@ test('a file is found by its name in another spelling, and what can’t be looke
   const disk = createDisk()
   onTestFinished(disk.end)
   const folder = folderOf('Cafe\u0301.txt')
+  mkdirSync(path.join(folder, 'Ete\u0301'))
+  writeFileSync(path.join(folder, 'Ete\u0301/\u00E9t\u00E9.txt'), '')
   const at = (name: string) => path.join(folder, name)
-  expect(await disk.look('find', { places: [at('Caf\u00E9.txt'), at('Tea.txt'), folder, at('Cafe\u0301.txt/in')] })).toEqual([
+  expect(
+    await disk.look('find', {
+      places: [at('Caf\u00E9.txt'), at('Tea.txt'), folder, at('Cafe\u0301.txt/in'), at('Et\u00E9/\u00E9t\u00E9.txt')],
+    }),
+  ).toEqual([
     { at: at('Cafe\u0301.txt'), is: 'file' },
     null,
     { at: folder, is: 'folder' },
     null,
+    { at: at('Ete\u0301/\u00E9t\u00E9.txt'), is: 'file' },
   ])
 })
 

@@ -19,7 +19,7 @@ import {
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-import { nameVariants } from '@tesselwick/shared/name-variants.ts'
+import { spelledAsOnDisk } from '@tesselwick/shared/name-variants.ts'
 import type { OnDisk } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { compareNames } from '../../../src/shared/name-order.ts'
 import { readRefusalOf } from './refusals.ts'
@@ -29,7 +29,7 @@ import { readRefusalOf } from './refusals.ts'
 /**
  * An entry of a folder, kept small for sending between processes. Folders have no size. An entry that can't be looked at has only its name.
  */
-export type Row = [name: string, createdAt?: number, modifiedAt?: number, size?: number]
+export type Row = [name: string, createdAt?: number, modifiedAt?: number, size?: number, changedAt?: number]
 
 export type Found = {
   kind: 'folder' | 'file'
@@ -37,6 +37,8 @@ export type Found = {
   ino: number
   createdAt: number
   modifiedAt: number
+  /** Set by the system alone, at every change of the content, the name or the rights. */
+  changedAt: number
   size: number
 }
 
@@ -240,14 +242,14 @@ function foldersAbove(at: string): string[] {
 }
 
 function foundOf(stats: Stats): Found {
-  const { birthtimeMs, ino, mtimeMs, size } = stats
-  return { kind: stats.isDirectory() ? 'folder' : 'file', ino, createdAt: birthtimeMs, modifiedAt: mtimeMs, size }
+  const { birthtimeMs, ctimeMs, ino, mtimeMs, size } = stats
+  return { kind: stats.isDirectory() ? 'folder' : 'file', ino, createdAt: birthtimeMs, modifiedAt: mtimeMs, changedAt: ctimeMs, size }
 }
 
 function rowOf(name: string, stats: Stats | undefined): Row {
   if (!stats) return [name]
-  const { birthtimeMs, mtimeMs, size } = stats
-  return stats.isDirectory() ? [name, birthtimeMs, mtimeMs] : [name, birthtimeMs, mtimeMs, size]
+  const { birthtimeMs, ctimeMs, mtimeMs, size } = stats
+  return stats.isDirectory() ? [name, birthtimeMs, mtimeMs] : [name, birthtimeMs, mtimeMs, size, ctimeMs]
 }
 
 function ownStats(at: string): Stats | undefined {
@@ -295,20 +297,27 @@ const FIND_MS = 1500
 const find = ({ places }: { places: readonly string[] }): Promise<(OnDisk | null)[]> =>
   Promise.all(
     places.map(async (place) => {
-      const found = await withinTimeout(firstSpelled(place), FIND_MS, () => 'late' as const)
+      const found = await withinTimeout(asSpelled(place), FIND_MS, () => 'late' as const)
       if (found !== 'late') return found
       unanswered.looks++
       return { at: place, is: 'unknown' }
     }),
   )
 
-async function firstSpelled(place: string): Promise<OnDisk | null> {
-  for (const at of [place, ...nameVariants(place)]) {
-    // Whatever can't be looked at counts as missing.
-    const stats = await promises.stat(at).catch(() => undefined)
-    if (stats) return { at, is: stats.isDirectory() ? 'folder' : 'file' }
-  }
-  return null
+async function asSpelled(place: string): Promise<OnDisk | null> {
+  // Whatever can't be looked at counts as missing.
+  const statsOf = (at: string) => promises.stat(at).catch(() => undefined)
+  const { at } = await spelledAsOnDisk(
+    place,
+    {
+      isThere: async (given) => (await statsOf(given)) !== undefined,
+      // Listing a folder could make macOS ask the person.
+      names: async (folder) => (process.platform === 'darwin' ? undefined : promises.readdir(folder).catch(() => undefined)),
+    },
+    path.sep,
+  )
+  const stats = await statsOf(at)
+  return stats ? { at, is: stats.isDirectory() ? 'folder' : 'file' } : null
 }
 
 /** Everything that the disk process can be asked. */

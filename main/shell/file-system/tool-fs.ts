@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
-import { nameVariants } from '@tesselwick/shared/name-variants.ts'
+import { spelledAsOnDisk } from '@tesselwick/shared/name-variants.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
@@ -20,7 +20,7 @@ export type ToolFs = {
   resolve: (typed: string) => Result<string>
   /** A resolved path in the form that the agent reads. */
   shown: (resolved: string) => string
-  /** The path, or another spelling of it that exists. */
+  /** The path with its names spelled as on the disk, as far as they exist. */
   existing: (resolved: string) => Promise<string>
   inWorkFolder: (resolved: string) => boolean
   /** The real host path of a file. */
@@ -67,15 +67,15 @@ export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOpt
     async existing(resolved) {
       if (await fs.exists(resolved)) return resolved
       const notes = [...refusals]
-      let found: string | undefined
-      for (const spelled of nameVariants(resolved)) {
-        if (await fs.exists(spelled)) found = spelled
-        if (found) break
-      }
-      // Drop the messages about spellings that were only tried here. They would send the agent to folders that don't exist.
+      const { at } = await spelledAsOnDisk(resolved, {
+        isThere: (given) => fs.exists(given),
+        // Listing a folder could make macOS ask the person.
+        names: async (folder) => (process.platform === 'darwin' ? undefined : fs.readdir(folder).catch(() => undefined)),
+      })
+      // Drop the messages about places that were only looked at here. They would send the agent to folders that it doesn't need.
       refusals.clear()
-      if (!found) for (const note of notes) refusals.add(note)
-      return found ?? resolved
+      if (at === resolved) for (const note of notes) refusals.add(note)
+      return at
     },
     inWorkFolder: (resolved) => shellPathWithin(work, normalizePath(resolved)) !== null,
     hostPath: async (resolved) => hostPathIn(layout, await fs.realpath(resolved)),

@@ -174,6 +174,31 @@ test('copied and cut files arrive where they are pasted, and undo restores every
   await expect.poll(() => toasts(page)).toContain('There is nothing to undo')
 })
 
+test('a key that is held down moves on, but deletes and restores only one thing', async () => {
+  const { ls, page } = await openPage({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c', 'd.txt': 'd' })
+  // Pressing a key again without releasing it repeats it.
+  const hold = async (key: string) => {
+    for (let times = 0; times < 3; times++) {
+      await page.keyboard.down(key)
+      await page.waitForTimeout(150)
+    }
+    await page.keyboard.up(key)
+  }
+  await row(page, 'a.txt').click()
+  await hold('ArrowDown')
+  await expect.poll(() => selected(page)).toEqual(['d.txt'])
+  await row(page, 'a.txt').click()
+  await hold('Delete')
+  await expect.poll(() => ls()).toEqual(['b.txt', 'c.txt', 'd.txt'])
+  await row(page, 'b.txt').click()
+  await page.keyboard.press('Delete')
+  await expect.poll(() => ls()).toEqual(['c.txt', 'd.txt'])
+  await page.keyboard.down('Control')
+  await hold('z')
+  await page.keyboard.up('Control')
+  await expect.poll(() => ls()).toEqual(['b.txt', 'c.txt', 'd.txt'])
+})
+
 test('the person is asked about taken names one by one before anything is changed, and newer files are never replaced', async () => {
   const { at, ls, page } = await openPage({
     Desk: { 'a.txt': 'new a', 'b.txt': 'new b', 'c.txt': 'new c' },

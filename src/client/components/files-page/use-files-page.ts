@@ -203,12 +203,16 @@ export function useFilesPage(props: ComputerPageProps) {
   useEffect(() => {
     if (!isUp || !frame) return undefined
     const onKeyDown = (event: KeyboardEvent) => {
-      const { altKey, defaultPrevented, key, shiftKey, target } = event
-      if (defaultPrevented || key.toLowerCase() !== 'z' || altKey || shiftKey || !event[osConventions().commandKey]) return
+      const { altKey, defaultPrevented, repeat, shiftKey, target } = event
+      const key = event.key.toLowerCase()
+      const isUndo = key === 'z'
+      // The browser pastes by itself, and would go on while the keys are held down.
+      const isPastingOn = key === 'v' && repeat
+      if (defaultPrevented || !(isUndo || isPastingOn) || altKey || shiftKey || !event[osConventions().commandKey]) return
       const isHere = target === document.body || (target instanceof Node && frame.contains(target))
       if (!isHere || isTypingTarget(target)) return
       event.preventDefault()
-      void undoLast(page)
+      if (!repeat) void undoLast(page)
     }
     addEventListener('keydown', onKeyDown)
     return () => removeEventListener('keydown', onKeyDown)

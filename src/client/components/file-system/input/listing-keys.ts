@@ -11,6 +11,9 @@ import { isModifier, type Renaming } from './renaming.ts'
 /** Elements that handle keys themselves. */
 const OTHERS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="tablist"], [role="combobox"]'
 
+/** What a key goes on doing while it is held down. Everything else takes a press of its own, so that a resting finger changes one thing. */
+const GOES_ON: ReadonlySet<ListingCommand['type']> = new Set(['leap', 'move', 'space', 'type-ahead'])
+
 /** Handles the keys pressed in a listing, like the system's own file manager. */
 export function createListingKeys(listing: Listing, renaming: Renaming, look: LookControls) {
   let typed = NO_TYPE_AHEAD
@@ -167,6 +170,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     if (target.closest(OTHERS)) return
     const isOnRows = target === root || target.closest('[data-file-system-listing]') !== null
     if (!isOnRows && command.type !== 'move' && command.type !== 'select-all') return
+    if (event.repeat && !GOES_ON.has(command.type)) return event.preventDefault()
     if (renaming.resume()) return event.preventDefault()
     if (command.type === 'space' && isRunning) {
       // Otherwise the space would open a preview or start playback.

@@ -86,7 +86,8 @@ function useDragGesture({ isRows = false } = {}) {
         const paths = pathsOf(file)
         trackSelfFileDrag(paths, { isRows, ...(file.folders && { folders: file.folders }) })
         wasDragged.current = true
-        event.dataTransfer.effectAllowed = 'all'
+        // Another program may move files out of a folder's rows, but never what a chat only shows.
+        event.dataTransfer.effectAllowed = isRows ? 'all' : 'copyLink'
         if (paths.length > 1) drawCount(event, paths.length)
         api?.startFileDrag(paths, event.dataTransfer)
         if (!event.dataTransfer.types.length) {

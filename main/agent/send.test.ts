@@ -1,14 +1,17 @@
-import { readFileSync, writeFileSync } from 'node:fs'
-import { open as openFolder } from 'node:fs/promises'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { open as openFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { call } from '@orpc/server'
-import { unwrap } from '@tesselwick/shared/result.ts'
+import { fail, unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { publisher } from '../base/publisher.ts'
@@ -96,7 +99,7 @@ test('messages are saved and read in order, and a refused one leaves nothing', a
   await expect(send('x', { files: [{ filename: 'a', path: '/nowhere/a', size: 1 }] })).rejects.toThrow(
     '“a” can’t go along: it is no longer there.',
   )
-  const folder = await openFolder(os.tmpdir())
+  const folder = await openFile(os.tmpdir())
   const flush = vi.spyOn(Object.getPrototypeOf(folder) as typeof folder, 'sync')
   await folder.close()
   flush.mockRejectedValueOnce(new Error('EIO'))
@@ -150,6 +153,47 @@ test('a stop reaches the chat and records the tasks that waited on a card, even 
   expect((await turns.transcript()).at(-1)?.metadata.error).toMatchObject({ reason: 'person' })
   tasks.mockRestore()
   await call(agent.stop, { id: turns.chatId }, context())
+})
+
+test('a message whose file takes long lets later ones go first, and a stop holds for it too', async () => {
+  await open()
+  turns.provider.answerWhen(({ method }) => method === 'POST', 'Fine.')
+  const draft = path.join(workspaceLayout(turns.actor.workspaceConfig.rootDir).draftsDir, 'film')
+  mkdirSync(draft, { recursive: true })
+  const file = path.join(draft, 'film.mp4')
+  writeFileSync(file, 'A film')
+  const handle = await openFile(file)
+  const [isCopying, mayCopy] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const slow = vi.spyOn(Object.getPrototypeOf(handle) as typeof handle, 'stat').mockImplementationOnce(async function (
+    this: typeof handle,
+  ) {
+    isCopying.resolve()
+    await mayCopy.promise
+    return this.stat()
+  })
+  await handle.close()
+  const sending = send('Look at this', { files: [{ filename: 'film.mp4', path: file }] })
+  await isCopying.promise
+  await call(agent.stop, { id: turns.chatId }, context())
+  await send('Something else')
+  await turns.rest()
+  mayCopy.resolve()
+  await sending
+  await turns.rest()
+  slow.mockRestore()
+  const said = (await turns.transcript()).filter(({ role }) => role !== 'session-context')
+  expect(said.map(textForMessage)).toEqual(['Something else', 'Fine.', 'Look at this', ''])
+  expect(said.at(-1)?.metadata.error).toMatchObject({ kind: 'aborted', reason: 'person' })
+  expect(unwrap(await ChatReads.session(turns)).stoppedBy).toBe('person')
+  expect(asked()).toHaveLength(1)
+})
+
+test('a message that cannot be saved leaves no copies of its files', async () => {
+  await open()
+  const save = vi.spyOn(ChatWrites, 'saveMessageWithParts').mockResolvedValueOnce(fail(new TypedError.FileSystem('The disk is full')))
+  await expect(send('Hello', { files: [{ filename: 'a.txt', content: btoa('hello') }] })).rejects.toThrow('The disk is full')
+  save.mockRestore()
+  expect(readdirSync(path.join(chatDir(turns.chatId), 'attachments'))).toEqual([])
 })
 
 test('a run over the stored session answers what is there once', async () => {

@@ -6,6 +6,7 @@ import { closeAsksOf, openAsksOf, openQuestions } from '../agent-tools/asks/open
 import { captureFor } from '../base/capture-exception.ts'
 import type { WorkspaceActorRef } from '../base/turns/workspace-actor-ref.ts'
 import { stopRunningProcesses } from '../shell/processes/background/session-processes.ts'
+import { stopSends } from './send.ts'
 import { listChildTasks } from './tasks/child-tasks.ts'
 import { noteTaskStoppedOnCard } from './tasks/reports/chat-wake.ts'
 import { writeWakesOf } from './wakes/enqueue-wake.ts'
@@ -13,7 +14,8 @@ import { writeWakesOf } from './wakes/enqueue-wake.ts'
 const capture = captureFor('stop')
 
 /**
- * Stops a chat's agent with its tasks, or one of its sessions, because the person asked for it. Also closes the cards on which they wait.
+ * Stops a chat's agent with its tasks, or one of its sessions, because the person asked for it. Also closes the cards on which they wait,
+ * and holds for messages that were already sent but haven't reached the agent.
  * The agent stops in any case; other failures are thrown afterwards.
  */
 export async function stopAgents(
@@ -21,6 +23,7 @@ export async function stopAgents(
   workspaceRef: WorkspaceActorRef,
 ): Promise<void> {
   const pressed = new Date()
+  stopSends({ id: chatId, ...(sessionId && { sessionId }) })
   const own = sessionOfChat(chatId)
   const reachesChat = own !== undefined && (!sessionId || sessionId === own)
   const atWork = new Set(workspaceRef.sessionsOf(chatId).flatMap((session) => (session.working ? [session.sessionId] : [])))

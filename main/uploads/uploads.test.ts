@@ -21,7 +21,7 @@ import { getUniqueFilename, sanitizeFilename } from './file-names.ts'
 import { getMimeType } from './mime-type.ts'
 import { removeSentFromDraft, withDraftFolder } from './sent-draft.ts'
 import { findAlong } from './taken-along.ts'
-import { copyDraftFolders, writeUploadedAttachments, type UploadedFile } from './uploads.ts'
+import { takeAlong, type SentFolder, type UploadedFile } from './uploads.ts'
 
 let root: string
 let chat: string
@@ -33,7 +33,8 @@ beforeEach(() => {
   draft = path.join(workspaceLayout(root).draftsDir, '2026-07-03')
   mkdirSync(draft, { recursive: true })
 })
-const attach = (files: UploadedFile[]) => writeUploadedAttachments(files, chat)
+const attach = async (files: UploadedFile[]) => (await takeAlong({ files }, chat)).files
+const attachFolders = async (folders: SentFolder[]) => (await takeAlong({ folders }, chat)).folders
 function fileAt(folder: string, name: string, text = 'text'): UploadedFile {
   writeFileSync(path.join(folder, name), text)
   return { filename: name, path: path.join(folder, name) }
@@ -75,6 +76,7 @@ test('pasted data and files in a draft are copied with free names, and any other
   expect(readFileSync(path.join(chat, 'attachments/a-1.txt'), 'utf8')).toBe('two')
   expect((await attach([{ filename: 'A.txt', content: btoa('3') }]))[0].filename).toBe('A.txt')
   expect(getUniqueFilename([path.join(chat, 'attachments')], 'a.txt', new Set(['A-2.txt']))).toBe('a-3.txt')
+  expect(getUniqueFilename([], 'Caf\u00E9.txt', new Set(['Cafe\u0301.txt']))).toBe('Caf\u00E9-1.txt')
   expect(await attach([])).toEqual([])
 })
 
@@ -102,12 +104,12 @@ test('a draft’s folder moves with its message, and is left empty', async () =>
   fileAt(path.join(draft, 'photos'), 'b.txt')
   symlinkSync('b.txt', path.join(draft, 'photos/link'))
   const elsewhere = { path: path.join(root, 'elsewhere') }
-  expect(await copyDraftFolders([elsewhere], chat)).toEqual([elsewhere])
+  expect(await attachFolders([elsewhere])).toEqual([elsewhere])
   expect(existsSync(chat)).toBe(false)
 
   const { files, folders, sent } = await withDraftFolder({ folders: [elsewhere], fromDraft: 'd', rootDir: root })
   expect((await attach(files)).map(({ filename }) => filename)).toEqual(['a.txt'])
-  expect(await copyDraftFolders(folders, chat)).toEqual([elsewhere, { path: path.join(chat, 'attachments/photos') }])
+  expect(await attachFolders(folders)).toEqual([elsewhere, { path: path.join(chat, 'attachments/photos') }])
   expect(await removeSentFromDraft(sent, noTrash)).toEqual({ changed: [], left: [] })
   expect(readdirSync(draft)).toEqual(['DRAFT.md'])
   expect(readdirSync(path.join(chat, 'attachments/photos')).toSorted()).toEqual(['b.txt', 'link'])
@@ -119,7 +121,7 @@ test('files that the person saved while the draft was being sent go to the trash
   for (const name of ['list.txt', 'other.txt', 'songs/a.txt', 'songs/old/b.txt']) fileAt(draft, name, 'before')
   const { files, folders, sent } = await withDraftFolder({ fromDraft: 'd', rootDir: root })
   await attach(files)
-  await copyDraftFolders(folders, chat)
+  await attachFolders(folders)
   for (const name of ['list.txt', 'songs/a.txt', 'songs/new.txt']) fileAt(draft, name, 'after!')
 
   const inTrash: Record<string, string[]> = {}

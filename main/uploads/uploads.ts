@@ -26,44 +26,71 @@ export type SentFolder = { path: string }
 /** Whether a path is in a draft's folder, which is removed after its message was sent. */
 const isInDraftFolder = (target: string): boolean => isBelow(workspaceLayout(getWorkspaceConfig().rootDir).draftsDir, target)
 
-/** Returns the paths of everything that is sent without being copied. */
-export const inPlace = (sent: readonly (SentFolder | UploadedFile)[]): string[] =>
+const inPlace = (sent: readonly (SentFolder | UploadedFile)[]): string[] =>
   sent.flatMap((each) => ('path' in each && !isInDraftFolder(each.path) ? each.path : []))
 
 type AttachedFiles = DataPart<'attachments'>['data']['files']
 
-/**
- * Saves the files of a message. Returns the entries for its `data-attachments` part. If one can't be saved, rejects with a `NotTakenError`
- * and leaves no copies behind.
- */
-export async function writeUploadedAttachments(files: readonly UploadedFile[], recordFolder: string): Promise<AttachedFiles> {
-  if (!files.length) return []
-  const attachments = chatAttachmentsDir(recordFolder)
-  await makeFolderInData(attachments)
-  const copies: string[] = []
-  const taking = createTaking()
-  const entries = await taking.each(files, async (file): Promise<AttachedFiles[number]> => {
-    if ('path' in file && !isInDraftFolder(file.path)) {
-      const { filename, mimeType = getMimeType(filename), path: filePath } = file
-      return entryOf({ filename, filePath: inWorkspacePath(filePath, getWorkspaceConfig().rootDir) ?? filePath, mimeType }, filePath)
-    }
-    const filename = getUniqueFilename([attachments], sanitizeFilename(file.filename))
-    const copy = path.join(attachments, filename)
-    copies.push(copy)
-    // Never overwrite anything, nor follow a link that was created meanwhile.
-    if ('path' in file) await copyToNewFile(file.path, copy)
-    else await writeFile(copy, Buffer.from(file.content, 'base64'), { flag: 'wx' })
-    return entryOf({ filename, filePath: `${CHAT_FOLDER_NAMES.attachments}/${filename}`, mimeType: getMimeType(filename) }, copy)
-  })
-  await finishOrRemove(taking, copies)
-  return entries
+/** What a message takes along. */
+export type TakenAlong = {
+  /** The entries of its `data-attachments` part. */
+  files: AttachedFiles
+  folders: SentFolder[]
+  /** The paths of everything that wasn't copied. */
+  inPlace: { files: string[]; folders: string[] }
+  /** Deletes the copies. Call this if the message isn't sent after all, or they would fill the disk unseen. */
+  discard: () => Promise<void>
 }
 
-async function finishOrRemove(taking: ReturnType<typeof createTaking>, copies: readonly string[]) {
-  try {
-    taking.finish()
-  } catch (error) {
+/** Copies that are being made. Several messages to a chat may be taking things along at once, and each needs names of its own. */
+const underWay = new Set<string>()
+
+/** Prepares the files and folders of a message. If one can't go along, rejects with a `NotTakenError` and leaves no copies behind. */
+export async function takeAlong(
+  { files = [], folders = [] }: { files?: readonly UploadedFile[]; folders?: readonly SentFolder[] },
+  recordFolder: string,
+): Promise<TakenAlong> {
+  const attachments = chatAttachmentsDir(recordFolder)
+  const copies: string[] = []
+  const discard = async () => {
     for (const copy of copies) await rm(copy, { force: true, recursive: true })
+  }
+  const copied = async (name: string, write: (copy: string) => Promise<void>): Promise<string> => {
+    const reserved = Array.from(underWay).flatMap((at) => (path.dirname(at) === attachments ? path.basename(at) : []))
+    const copy = path.join(attachments, getUniqueFilename([attachments], sanitizeFilename(name), new Set(reserved)))
+    underWay.add(copy)
+    copies.push(copy)
+    try {
+      await write(copy)
+    } finally {
+      underWay.delete(copy)
+    }
+    return copy
+  }
+  if ([...files, ...folders].some((each) => !('path' in each) || isInDraftFolder(each.path))) await makeFolderInData(attachments)
+  const taking = createTaking()
+  try {
+    const takenFiles = await taking.each(files, async (file): Promise<AttachedFiles[number]> => {
+      if ('path' in file && !isInDraftFolder(file.path)) {
+        const { filename, mimeType = getMimeType(filename), path: filePath } = file
+        return entryOf({ filename, filePath: inWorkspacePath(filePath, getWorkspaceConfig().rootDir) ?? filePath, mimeType }, filePath)
+      }
+      const copy = await copied(file.filename, async (to) => {
+        // Never overwrite anything, nor follow a link that was created meanwhile.
+        if ('path' in file) await copyToNewFile(file.path, to)
+        else await writeFile(to, Buffer.from(file.content, 'base64'), { flag: 'wx' })
+      })
+      const filename = path.basename(copy)
+      return entryOf({ filename, filePath: `${CHAT_FOLDER_NAMES.attachments}/${filename}`, mimeType: getMimeType(filename) }, copy)
+    })
+    const takenFolders = await taking.each(folders, async (folder) => {
+      if (!isInDraftFolder(folder.path)) return folder
+      return { ...folder, path: await copied(path.basename(path.resolve(folder.path)), (to) => copyFolder(folder.path, to)) }
+    })
+    taking.finish()
+    return { files: takenFiles, folders: takenFolders, inPlace: { files: inPlace(files), folders: inPlace(folders) }, discard }
+  } catch (error) {
+    await discard()
     throw error
   }
 }
@@ -74,24 +101,6 @@ async function entryOf(
 ): Promise<AttachedFiles[number]> {
   const { mtimeMs, size } = await stat(at)
   return { ...entry, agentPath: shellPath(at), modifiedAt: mtimeMs, size }
-}
-
-/** Returns the folders as a message records them. Copies those that are in a draft's folder. Rejects with a `NotTakenError` if that fails. */
-export async function copyDraftFolders(folders: readonly SentFolder[], recordFolder: string): Promise<SentFolder[]> {
-  if (!folders.some((folder) => isInDraftFolder(folder.path))) return Array.from(folders)
-  const attachments = chatAttachmentsDir(recordFolder)
-  await makeFolderInData(attachments)
-  const copies: string[] = []
-  const taking = createTaking()
-  const sent = await taking.each(folders, async (folder) => {
-    if (!isInDraftFolder(folder.path)) return folder
-    const copy = path.join(attachments, getUniqueFilename([attachments], sanitizeFilename(path.basename(path.resolve(folder.path)))))
-    copies.push(copy)
-    await copyFolder(folder.path, copy)
-    return { ...folder, path: copy }
-  })
-  await finishOrRemove(taking, copies)
-  return sent
 }
 
 async function copyFolder(from: string, to: string): Promise<void> {

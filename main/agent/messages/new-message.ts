@@ -1,16 +1,15 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { isWebPage, splitMarkdownLinks } from '@tesselwick/shared/prompt-text/links.ts'
 import { splitSkillMention } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
-import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { ok, type Result } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
-import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { PartMetadata, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { fileSystemError, type TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import type { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
@@ -18,8 +17,7 @@ import type { NotePart } from '../../base/turns/session-notes.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { capturesNamedIn } from '../../base/captures-folder.ts'
-import { NotTakenError } from '../../uploads/taken-along.ts'
-import { copyDraftFolders, inPlace, writeUploadedAttachments, type SentFolder, type UploadedFile } from '../../uploads/uploads.ts'
+import type { TakenAlong } from '../../uploads/uploads.ts'
 import { keepNamedInTemp, placesNamed } from '../../shell/paths/named-in-temp.ts'
 import type { ContextPartMaker, NewTurn } from '../contracts.ts'
 import { taskBrowser } from '../tasks/neighbours.ts'
@@ -38,8 +36,7 @@ export type NewMessage = OfSession & {
   modelURI: string
   model?: AIGatewayModel
   asks?: DataParts['asks']['asks']
-  files?: readonly UploadedFile[]
-  folders?: readonly SentFolder[]
+  along?: TakenAlong
   fromChat?: DataParts['fromChat']
   fromDraft?: string
   viewing?: ViewContext
@@ -60,21 +57,12 @@ const capture = captureFor('new-message')
  * it. The files that it names must already be in place.
  */
 export async function newMessage(given: NewMessage): Promise<Result<SessionMessage, TypedError>> {
-  const { asks = [], chatId, files = [], folders = [], fromChat, fromDraft, joinedMidTurn, prompt, sessionId, viewing } = given
+  const { along, asks = [], chatId, fromChat, fromDraft, joinedMidTurn, prompt, sessionId, viewing } = given
   const history = given.history ? ok(given.history) : await ChatReads.history({ chatId, sessionId })
   if (!history.ok) return history
   readTimeZoneAgain()
   const createdAt = new Date()
 
-  const recordFolder = chatDir(chatId)
-  let attached: Awaited<ReturnType<typeof writeUploadedAttachments>>
-  let sentFolders: SentFolder[]
-  try {
-    attached = await writeUploadedAttachments(files, recordFolder)
-    sentFolders = await copyDraftFolders(folders, recordFolder)
-  } catch (error) {
-    return fail(error instanceof NotTakenError ? error : fileSystemError(error))
-  }
   if (!fromChat && !given.offered) await letAskAgain(chatId).catch((error: unknown) => capture(error, { chatId }))
   // Must run before the agent is told of its folders.
   if (!given.fromElsewhere) await openNamed(given).catch((error: unknown) => capture(error, { chatId }))
@@ -93,10 +81,11 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
     fromChat && { type: 'data-fromChat', data: fromChat },
     ...context,
     viewing && { type: 'data-viewContext', data: await reachableView(await withTabHolders(viewing, chatId), chatId) },
-    (files.length > 0 || sentFolders.length > 0) && {
-      type: 'data-attachments',
-      data: { files: attached, ...(sentFolders.length > 0 && { folders: sentFolders }) },
-    },
+    along &&
+      (along.files.length > 0 || along.folders.length > 0) && {
+        type: 'data-attachments',
+        data: { files: along.files, ...(along.folders.length > 0 && { folders: along.folders }) },
+      },
     asks.length > 0 && { type: 'data-asks', data: { asks: await reachableAsks(asks, chatId) } },
     skills.length > 0 && { type: 'data-skillMentions', data: { skills: skills.map((name) => ({ name })) } },
   ]
@@ -148,10 +137,11 @@ async function contextPartsOf(turn: NewTurn, makers: readonly ContextPartMaker[]
 }
 
 /** Opens to the chat what the person attaches or names. */
-async function openNamed({ asks = [], chatId, files = [], folders = [], offered, prompt, viewing }: NewMessage): Promise<void> {
+async function openNamed({ along, asks = [], chatId, offered, prompt, viewing }: NewMessage): Promise<void> {
   const written = offered ? '' : withoutLinkLabels(prompt)
   const captures = capturesNamedIn(written, getWorkspaceConfig().userDataDir)
-  await openSent(chatId, { files: [...inPlace(files), ...captures], folders: inPlace(folders) })
+  const { files = [], folders = [] } = along?.inPlace ?? {}
+  await openSent(chatId, { files: [...files, ...captures], folders })
   await keepNamedInTemp(chatId, [...placesNamed(written), ...asks.map(({ file }) => file.path), ...pathsInView(viewing)])
 }
 

@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
+import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { moving } from '../../base/files/moves.ts'
@@ -12,6 +13,7 @@ import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { chatRules } from '../../permissions/rules/folder-rules.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import { findAlong } from '../../uploads/taken-along.ts'
+import { takeAlong } from '../../uploads/uploads.ts'
 import { newMessage, type NewMessage } from './new-message.ts'
 
 const home = newFolder()
@@ -47,7 +49,8 @@ test('a file that the person sends is open to the chat, but nothing next to it',
 
   const sent = [at('Documents/flat.txt'), at('.bashrc')].map((file) => ({ filename: path.basename(file), path: file }))
   const folders = [{ path: at('Documents/Lease') }, { path: home }]
-  unwrap(await newMessage({ chatId, contextParts: [], files: sent, folders, modelURI: 'x', prompt: 'Look', sessionId }))
+  const along = await takeAlong({ files: sent, folders }, chatDir(chatId))
+  unwrap(await newMessage({ chatId, contextParts: [], along, modelURI: 'x', prompt: 'Look', sessionId }))
   expect(await reach()).toEqual(['allow', 'ask', 'never', 'allow', 'ask', 'ask'])
 })
 

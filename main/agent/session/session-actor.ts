@@ -215,6 +215,8 @@ export class SessionActor {
     let correction: string | undefined
     let wasJudged = false
 
+    // If the run is stopped before its first step, that step only records the stop.
+    if (this.#stop.signal.aborted && this.#state === 'running') await this.#step(undefined)
     while (!this.#stop.signal.aborted) {
       if (this.#queued.length) {
         wasJudged = false

@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { copyFile, open, type FileHandle } from 'node:fs/promises'
+import { copyFile, open, rm, type FileHandle } from 'node:fs/promises'
 import { copyAttributes } from './attributes.ts'
 import { codeOf, openToRead } from './own-file.ts'
 
@@ -28,9 +28,13 @@ export async function copyToNewFile(from: string, to: string): Promise<void> {
       await pour(source, copy, size)
       copyAttributes(from, to)
       if (!(mode & OWNER_MAY_WRITE)) await copy.chmod(mode & 0o777)
-    } finally {
+    } catch (error) {
       await copy.close()
+      // On a full disk, a part of the file would take the last room.
+      await rm(to, { force: true })
+      throw error
     }
+    await copy.close()
   } finally {
     await source.close()
   }

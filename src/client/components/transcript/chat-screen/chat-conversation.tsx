@@ -119,12 +119,15 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const isRunning = isAgentRunning || sends.isRunningTurn || isAgentAlive || isFollowingSubmit || hasPending
   /** Without a session, this stops the chat and all its tasks. */
   const stop = (own: { sessionId?: SessionId } = {}) => {
+    sends.stopWaiting()
     const stopping = rpcClient.workspace.agent.stop.call({ id: chatId, ...own })
     stopping.catch((cause: unknown) => toast.error('Couldn’t stop the agent', { description: 'It may still be working.', cause }))
   }
 
   const conversation = useConversationHeight()
-  const canStop = isAgentRunning || isFollowingSubmit
+  // A message may take long to arrive, for example because of a large file.
+  const isArriving = hasPending || (sentPrompt !== undefined && !stored.length)
+  const canStop = isAgentRunning || isFollowingSubmit || isArriving
   useRunningReply(conversation, canStop ? () => stop({ sessionId }) : undefined)
   // Wait a moment: a card that closes calls this while the box is still being drawn.
   const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])

@@ -43,9 +43,9 @@ type SendingOptions = {
 }
 
 /** All ways in which a chat's screen sends something to the agent. */
-export function useConversationSends(options: SendingOptions): ConversationSends & { isRunningTurn: boolean } {
+export function useConversationSends(options: SendingOptions): ConversationSends & { isRunningTurn: boolean; stopWaiting: () => void } {
   const { chatId: id, chooseModel, composer, modelURI, onModel, replyDraft, sessionId } = options
-  const [inOrder] = useState(() => createSendOrder())
+  const [{ inOrder, stopWaiting }] = useState(() => createSendOrder())
   const running = useMutation(rpcClient.workspace.agent.run.mutationOptions({ onError: showTryFailure }))
   const { handleContinue, isPending: isContinuing } = useContinueSession({ id, modelURI, sessionId })
 
@@ -80,8 +80,9 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     }
     try {
       const ready = Promise.all([readView(), claimed])
-      await inOrder(ready, ([viewing]) =>
+      await inOrder(ready, ([viewing], held) =>
         create({
+          ...held,
           ...(asks && { asks: asks.part }),
           files,
           folders,
@@ -110,7 +111,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     options.followSubmit()
     const pending = options.showPending({ prompt: words })
     try {
-      await inOrder(readView(), (viewing) => create({ modelURI, offered: true, prompt: words, viewing }))
+      await inOrder(readView(), (viewing, held) => create({ ...held, modelURI, offered: true, prompt: words, viewing }))
       pending.delivered()
     } catch (error) {
       pending.drop()
@@ -122,7 +123,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
   const onRetry = async (prompt: string) => {
     if (!modelURI) return askForModel('try', chooseModel)
     try {
-      await inOrder(Promise.resolve(), () => create({ modelURI, offered: true, prompt }))
+      await inOrder(Promise.resolve(), (_ready, held) => create({ ...held, modelURI, offered: true, prompt }))
     } catch (error) {
       showTryFailure(error)
     }
@@ -144,7 +145,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     onSend: (words) => void onSend(words),
     onSubmit: (value) => void onSubmit(value),
   })
-  return { ...sends, isRunningTurn: running.isPending || isContinuing }
+  return { ...sends, isRunningTurn: running.isPending || isContinuing, stopWaiting }
 }
 
 /** Returns functions that never change and call the latest handlers, so that new handlers don't re-render the transcript. */
@@ -169,28 +170,46 @@ function withQuestionOnScreen(viewing: ViewContext | undefined, question: ViewCo
   return question ? { screen: 'conversation', ...viewing, question } : viewing
 }
 
-/** Reading the context of a message takes moments. If it never finishes, it must not hold up later messages. */
+/** Reading the context of a message takes moments. If it never finishes, the person gets the message back. */
 const PREPARE_WAIT_MS = 10_000
+/** After this, later messages go first. */
+const OVERTAKEN_AFTER_MS = 2000
 
 const notRead = () => new Error('An attachment couldn’t be read in time')
 
-/** Sends a chat's requests in the order in which they were made, however long each takes to prepare. */
-function createSendOrder(waitMs = PREPARE_WAIT_MS) {
+/** What the person did to a message that the main process doesn't know yet. */
+type Held = { stopped?: true }
+
+/** Sends a chat's requests in the order in which they were made, unless one takes long to prepare. */
+function createSendOrder() {
   let before: Promise<unknown> = Promise.resolve()
-  return async <Prepared, Answer>(prepared: Promise<Prepared>, request: (prepared: Prepared) => Promise<Answer>): Promise<Answer> => {
-    const isOut = Promise.withResolvers<void>()
-    const turn = before
-    before = isOut.promise
-    try {
-      const [ready] = await Promise.all([withinTimeout(prepared, waitMs, notRead), turn])
-      // Start the request before the next one's turn. The main process keeps the order in which requests arrive.
-      const answer = request(ready)
-      isOut.resolve()
-      return await answer
-    } finally {
-      // Even after a failure, later requests must wait for the earlier ones.
-      void turn.then(() => isOut.resolve())
-    }
+  const waiting = new Set<Held>()
+  return {
+    inOrder: async <Prepared, Answer>(
+      prepared: Promise<Prepared>,
+      request: (prepared: Prepared, held: Held) => Promise<Answer>,
+    ): Promise<Answer> => {
+      const held: Held = {}
+      waiting.add(held)
+      const isOut = Promise.withResolvers<void>()
+      const turn = before
+      before = withinTimeout(isOut.promise, OVERTAKEN_AFTER_MS)
+      try {
+        const [ready] = await Promise.all([withinTimeout(prepared, PREPARE_WAIT_MS, notRead), turn])
+        // Start the request before the next one's turn. The main process keeps the order in which requests arrive.
+        const answer = request(ready, held)
+        isOut.resolve()
+        return await answer
+      } finally {
+        waiting.delete(held)
+        // Even after a failure, later requests must wait for the earlier ones.
+        void turn.then(() => isOut.resolve())
+      }
+    },
+    /** Marks messages that haven't reached the main process, because the person pressed Stop. */
+    stopWaiting: (): void => {
+      for (const held of waiting) held.stopped = true
+    },
   }
 }
 

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { FOLDER_VARIABLES } from '../places/folder-variables.ts'
 import { canonicalizeThroughMissing, statsAt } from '../places/host-paths.ts'
 import { macosPrivatePlaces } from '../places/personal-places.ts'
-import { accountCanWrite, askableFolder, type Shown } from './folder-to-ask-for.ts'
+import { askableFolder, writeBlock, type Shown } from './folder-to-ask-for.ts'
 import { reachOf } from './reach.ts'
 
 // What the agent is told if the rules refuse a path, and what the person is told about it.
@@ -32,7 +32,8 @@ export function ruleRefusal({ op, rules, spell, isDirectory = false, onDisk = fa
   const shown: Shown = (shownPath) => JSON.stringify(spell(shownPath))
   if (reach.level === 'never') return closedNote(reach, shown(hostPath))
   if (isMacosPrivate(hostPath, rules.home)) return macosPrivateNote(shown(hostPath))
-  if (op === 'write' && !accountCanWrite(hostPath)) return systemOwnedNote(shown(hostPath))
+  const block = op === 'write' ? writeBlock(hostPath) : undefined
+  if (block) return WRITE_BLOCKS[block].note(shown(hostPath))
   const askable = askableFolder({ hostPath, isDirectory, onDisk, rules, shown, ...(reach.rule && { rule: reach.rule }) })
   if ('refusal' in askable) return askable.refusal
   return asks && rules.asker
@@ -56,8 +57,8 @@ export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules:
   if (isMacosPrivate(hostPath, rules.home))
     return { refusal: macosPrivateNote(shown(hostPath)), why: 'Your Mac keeps this folder private. You can attach the file instead.' }
   // If reading isn't allowed yet either, it is still worth asking: the files on a read-only disk, for example.
-  if (!accountCanWrite(hostPath) && reachOf(rules, hostPath, 'read').level === 'allow')
-    return { refusal: systemOwnedNote(shown(hostPath)), why: 'Only an administrator can change this folder.' }
+  const block = reachOf(rules, hostPath, 'read').level === 'allow' ? writeBlock(hostPath) : undefined
+  if (block) return { refusal: WRITE_BLOCKS[block].note(shown(hostPath)), why: WRITE_BLOCKS[block].why }
   const isDirectory = statsAt(hostPath)?.isDirectory() ?? true
   const askable = askableFolder({ hostPath, isDirectory, onDisk: true, rules, shown, ...(reach.rule && { rule: reach.rule }) })
   return 'folder' in askable ? { allowed: false, folder: askable.folder } : askable
@@ -67,6 +68,8 @@ export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules:
 function closedNote({ rule, stream }: Reach, shown: string): string {
   if (stream)
     return `${shown} names a file or folder by one of its streams (the part after a ":"), a second name no rule opens. Use its own path.`
+  if (rule?.silent)
+    return `${shown} is on a disk or server that doesn't answer at the moment, so nothing on it can be used. Say what you skipped; the person can connect it again.`
   if (rule?.appData)
     return `${shown} is Tesselwick's own data, which no command reads or changes; don't look for another way in. Your work folder ($${FOLDER_VARIABLES.work}) and their Files folder ($${FOLDER_VARIABLES.files}) stay open to you, and a file the person sent is read where they keep it.`
   if (rule?.denied)
@@ -82,6 +85,7 @@ function closedNote({ rule, stream }: Reach, shown: string): string {
 /** The reason for the person, with the cases in the same order. */
 function closedWhy({ rule, stream }: Reach, home?: string): { why?: string; inSettings?: true } {
   if (stream) return {}
+  if (rule?.silent) return { why: 'The disk or server with this folder doesn’t answer right now.' }
   if (rule?.appData) return { why: "That's where Tesselwick keeps its own data." }
   if (rule?.denied)
     return { why: 'You said not now to this folder in this chat. If you want it used after all, say so. Or attach it with “Add a folder”.' }
@@ -104,8 +108,19 @@ export const askFirstNote = (shown: string, asked: string, wasDenied = false) =>
 export const macosPrivateNote = (shown: string) =>
   `${shown} is in a folder that macOS keeps private, and no setting here opens it. The person can attach the file instead.`
 
-const systemOwnedNote = (shown: string) =>
-  `${shown} belongs to the system or another account, so only an administrator can change it. Work in your work folder, or a folder the person names.`
+/** What the agent and the person are told if the account can't change something. */
+const WRITE_BLOCKS = {
+  own: {
+    note: (shown: string) =>
+      `${shown} is the person's own, but it's read-only. Copy it and change the copy, or tell them that it's read-only if they want this one changed.`,
+    why: 'This is yours, but it’s read-only.',
+  },
+  others: {
+    note: (shown: string) =>
+      `${shown} belongs to the system or another account, so only an administrator can change it. Work in your work folder, or a folder the person names.`,
+    why: 'Only an administrator can change this folder.',
+  },
+}
 
 const isMacosPrivate = (hostPath: string, home: string) =>
   process.platform === 'darwin' && macosPrivatePlaces(home).some((place) => isAtOrIn(place, hostPath))

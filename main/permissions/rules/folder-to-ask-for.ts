@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync } from 'node:fs'
 import path from 'node:path'
 import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { isClosedDiskRoot, statsAt } from '../places/host-paths.ts'
 import { appFolderParents } from '../places/personal-places.ts'
@@ -77,13 +78,18 @@ function holdsAppData({ rules }: RuleSet, folder: string, { beyondWorkspaces = f
 }
 
 /** Whether this account could change a path even if the person agreed. For a new path, the closest existing folder decides. */
-export function accountCanWrite(hostPath: string): boolean {
+export const accountCanWrite = (hostPath: string): boolean => writeBlock(hostPath) === undefined
+
+/** What keeps this account from changing a path: it is the person's own but read-only, or only an administrator can change it. */
+export function writeBlock(hostPath: string): 'own' | 'others' | undefined {
   let existing = hostPath
   while (!statsAt(existing) && path.dirname(existing) !== existing) existing = path.dirname(existing)
   try {
     accessSync(existing, constants.W_OK)
-    return true
-  } catch {
-    return false
+    return undefined
+  } catch (error) {
+    // On Windows, this only tells of the mark "Read-only", which anybody can remove who may change the file.
+    const isOwn = process.platform === 'win32' || statsAt(existing)?.uid === process.getuid?.()
+    return isOwn && codeOf(error) !== 'EROFS' ? 'own' : 'others'
   }
 }

@@ -151,6 +151,8 @@ export type Rule = {
   file?: boolean
   /** The person said "Not now" in this chat. The level is `ask` after their next message. */
   denied?: boolean
+  /** The disk in this place doesn't answer, so nothing on it can be used until it does. */
+  silent?: boolean
   /** Set for the app's own data. `workspaceData` is set as well for a workspace's data folder. */
   appData?: boolean
   workspaceData?: boolean

@@ -9,6 +9,7 @@ import { NoteSchema } from '@tesselwick/workspace/lib/agent-tools/tools/choose.t
 import { PermissionDecisionSchema, QuestionAnswerSchema } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
+import { hearDisks, isOnSilentDisk } from '../base/disks/silent-disks.ts'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
@@ -155,11 +156,16 @@ export const permissions = {
     const open = [...(shown?.folders ?? []).map(({ level, path: at }) => ({ level, paths: [at] })), ...(shown?.places ?? [])]
     return foldersBlockedByMacos(open.flatMap(({ level, paths }) => (level === 'allow' ? paths : [])))
   }),
-  /** The folders with a level of their own that aren't where they were. Their levels stay, because they may come back. */
+  /**
+   * The folders with a level of their own that aren't where they were, or whose disk doesn't answer. Their levels stay, because they may
+   * come back.
+   */
   missingFolders: procedure.handler(async () => {
     const folders = (shownPermissions()?.folders ?? []).map((folder) => folder.path)
-    const missing = await Promise.all(folders.map(isMissing))
-    return folders.filter((_, index) => missing[index])
+    await hearDisks(folders)
+    const silent = folders.filter(isOnSilentDisk)
+    const isThere = await Promise.all(folders.map(async (folder) => silent.includes(folder) || !(await isMissing(folder))))
+    return { missing: folders.filter((_, index) => !isThere[index]), silent }
   }),
   live: {
     get: procedure.handler(async function* ({ signal }) {
@@ -210,6 +216,7 @@ export const permissions = {
     endingWhatLosesFolders(async () => {
       await resetPermissionSettings()
       publisher.publish('preferences.updated', null)
+      publisher.publish('projects.changed', null)
     }),
   ),
 }

@@ -1,5 +1,6 @@
 import { COMPUTER_FILE_HOST, FILE_OPEN_ICON_HOST, LIVE_PAGE_HOST, SITE_ICON_HOST } from '../../src/shared/app-files.ts'
 import { procedure } from '../base/procedures.ts'
+import { lookingAtDisks } from '../base/disks/silent-disks.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import type { Room } from '../room.ts'
 import { identityOf } from './actions/identity.ts'
@@ -7,6 +8,7 @@ import { createFileActionProcedures } from './actions/procedures.ts'
 import { fileActionServices, type FileActionServices } from './actions/services.ts'
 import { createComputerFileHost } from './computer-file-host.ts'
 import { createDatabaseProcedures } from './databases/procedures.ts'
+import { findOnDisk } from './disk/find-on-disk.ts'
 import { whenDisksAnswer } from './disk/when-disk-answers.ts'
 import { filePictures } from './file-pictures.ts'
 import { finishLeftovers, type LeftoversStore } from './finder-placing/leftovers.ts'
@@ -47,6 +49,7 @@ export function filesRoom(above: FromAbove) {
   const openWith = createOpenWithProcedures(() => programs().openWith)
   const siteIcons = onFirstUse(() => siteIconDeps(above))
   return {
+    gives: [lookingAtDisks.from(findOnDisk)],
     hosts: {
       [COMPUTER_FILE_HOST]: createComputerFileHost({ ...services, previews: pictures.previews }),
       [FILE_OPEN_ICON_HOST]: createFileOpenIconHost(() => programs().iconDirectory),

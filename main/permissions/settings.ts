@@ -11,6 +11,7 @@ import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
+import { hearDisks } from '../base/disks/silent-disks.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { TAKEN_OVER_MARK } from './taken-over.ts'
@@ -69,6 +70,8 @@ const TELLING = [
 
 /** Changes the settings, one change after the other. Returns them as written. */
 export async function updatePermissionSettings(change: (settings: PermissionSettings) => PermissionSettings): Promise<PermissionSettings> {
+  // Many changes look at the folders that they concern.
+  await hearDisks()
   let changedChats: string[] = []
   const written = await updateJsonRecord(currentFile(), (record) => {
     const settings = permissionSettingsOf(record)

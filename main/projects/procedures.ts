@@ -8,6 +8,7 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { startWatching } from '@tesselwick/workspace/lib/records/arrivals/start-watching.ts'
+import { hearDisks, isOnSilentDisk } from '../base/disks/silent-disks.ts'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
@@ -50,10 +51,13 @@ const changing = procedure.errors({
   CONFLICT: { data: z.object({ instructions: z.string() }) },
 })
 
-async function projectOf(id: string): Promise<ListedProject | undefined> {
-  const project = (await listProjects()).find((each) => each.id === id)
-  return project && listed(project)
+async function listedProjects(): Promise<ListedProject[]> {
+  const projects = await listProjects()
+  await hearDisks(projects.flatMap(({ folders = [] }) => folders.map(({ path: at }) => at)))
+  return projects.map(listed)
 }
+
+const projectOf = async (id: string) => (await listedProjects()).find((each) => each.id === id)
 
 /** Runs `work` and reports an invalid name with its own message. */
 function refusable<Answer>(invalid: (given: { message: string; cause: unknown }) => Error, work: () => Answer): Answer {
@@ -69,7 +73,7 @@ function refusable<Answer>(invalid: (given: { message: string; cause: unknown })
 export type ProjectDrafts = { leaveProject: (project: string) => void }
 
 export const projectProcedures = (drafts: ProjectDrafts) => ({
-  list: procedure.handler(async () => (await listProjects()).map(listed)),
+  list: procedure.handler(listedProjects),
   events: {
     /** Yields a number at once and another one after every change. */
     changed: procedure.handler(async function* ({ signal }) {
@@ -106,8 +110,8 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
   setFolder: procedure.input(ofProject.extend({ path: text, isIn: z.boolean() })).handler(async ({ errors, input }) => {
     const project = await projectOf(input.id)
     if (!project || project.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
-    const { isClosed, isMissing } = stateOf(input.path)
-    const refusal = isMissing ? 'That folder is not there' : isClosed && 'You don’t have permission to open that folder'
+    await hearDisks([input.path])
+    const refusal = refusalOf(input.path)
     if (input.isIn && refusal) throw errors.INVALID_INPUT({ message: refusal, cause: undefined })
     await endingWhatLosesFolders(() =>
       updatePermissionSettings((settings) => {
@@ -140,8 +144,17 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
   }),
 })
 
+/** What the person is told if a folder can't be added. */
+function refusalOf(folder: string): string | undefined {
+  if (isOnSilentDisk(folder)) return 'The disk or server with that folder isn’t responding'
+  const { isClosed, isMissing } = stateOf(folder)
+  if (isMissing) return 'That folder is not there'
+  return isClosed && 'You don’t have permission to open that folder'
+}
+
 /** Why the project's chats can't use a folder, if they can't. */
 function stateOf(folder: string): { isClosed?: true; isMissing?: true } {
+  if (isOnSilentDisk(folder)) return { isMissing: true }
   try {
     if (!path.isAbsolute(folder) || !statSync(folder).isDirectory()) return { isMissing: true }
     accessSync(folder, constants.R_OK | constants.X_OK)

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { hearDisks, isOnSilentDisk } from '../base/disks/silent-disks.ts'
 import { placeNow } from '../base/files/moves.ts'
 import { folderReach } from '../permissions/grants/folder-reach.ts'
 import { chatRules } from '../permissions/rules/folder-rules.ts'
@@ -33,6 +34,7 @@ export async function findAlong(
   chatId: ChatId,
   { files = [], folders = [] }: Along,
 ): Promise<{ files: UploadedFile[]; folders: SentFolder[] }> {
+  await hearDisks([...files, ...folders].flatMap((thing) => ('path' in thing ? thing.path : [])))
   const placeOf = placesFor(chatId)
   const taking = createTaking()
   const found = {
@@ -85,6 +87,7 @@ export function createTaking() {
 const placesFor = (chatId: ChatId) => async (given: string) => {
   if (!path.isAbsolute(given)) throw new Error(`Not an absolute path: ${given}`)
   const at = placeNow(given)
+  if (isOnSilentDisk(at)) throw withCode('ETIMEDOUT', `the disk of ${at} doesn't answer`)
   if (at === given) return at
   const rules = chatRules({ chatId, folders: await folderReach(chatId) })
   if (reachOf(rules, at, 'read').level === 'never') throw new Error('it was moved to a folder that is closed to agents')

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { currentPlace } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../capture-exception.ts'
+import { isOnSilentDisk } from '../disks/silent-disks.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../workspace-config.ts'
 import { openKeptMoves } from './moves/kept-moves.ts'
 import type { Places } from './moves/move-trail.ts'
@@ -210,10 +211,11 @@ function note({ from, kind, to }: Move, noteId?: string) {
 }
 
 function isThere(hostPath: string): boolean {
+  // If the path can't be checked, assume that nothing has changed.
+  if (isOnSilentDisk(hostPath)) return true
   try {
     return lstatSync(hostPath, { throwIfNoEntry: false }) !== undefined
   } catch (error) {
-    // If the path can't be checked, assume that nothing has changed.
     return codeOf(error) !== 'ENOTDIR'
   }
 }

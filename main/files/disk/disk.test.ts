@@ -30,9 +30,9 @@ test('a folder is listed by name, with the targets of its links, and shortened t
   const all = await rowsOf(100)
   const fields = all.rows.map((row) => [row[0], row.length])
   expect(fields).toEqual([
-    ['a9', 4],
-    ['a10', 4],
-    ['b', 4],
+    ['a9', 5],
+    ['a10', 5],
+    ['b', 5],
     ['in', 3],
     ['link', 3],
     ['nowhere', 1],

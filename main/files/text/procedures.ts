@@ -4,6 +4,7 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
+import { hearDisks, isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 import { placeNow } from '../../base/files/moves.ts'
 import { procedure } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -107,6 +108,8 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
      * if it just renamed a folder. Null if nothing is known.
      */
     moved: procedure.input(ofPath).handler(async ({ input: { path: from } }) => {
+      await hearDisks([from])
+      if (isOnSilentDisk(from)) return null
       const was = await withoutLinks(from)
       const to = placeNow(was)
       return to === was ? renamedFolders.find(from) : { from, to }

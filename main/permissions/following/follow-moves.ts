@@ -3,6 +3,7 @@ import { joint } from '@tesselwick/shared/joint.ts'
 import type { PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { hearDisks } from '../../base/disks/silent-disks.ts'
 import { followMoves, type Move } from '../../base/files/moves.ts'
 import { publisher } from '../../base/publisher.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -24,7 +25,7 @@ const writtenAhead = new WeakMap<Move, PermissionSettings['folders']>()
 /** Closes the new place before anything is there. If that fails, the move is refused. */
 async function closeAhead(move: Move): Promise<void> {
   try {
-    const settings = settingsNow()
+    const settings = await settingsNow()
     if (!settings) return
     const limits = limitsAfter(settings, move).filter((limit) => !settings.folders.some((rule) => isSameRule(rule, limit)))
     if (!limits.length) return
@@ -38,7 +39,7 @@ async function closeAhead(move: Move): Promise<void> {
 }
 
 async function follow(move: Move, undone = false): Promise<void> {
-  const settings = settingsNow()
+  const settings = await settingsNow()
   if (!settings) return
   const followed = (now: PermissionSettings) => (undone ? withoutAhead(now, move) : permissionsAfter(now, move))
   const next = followed(settings)
@@ -48,8 +49,9 @@ async function follow(move: Move, undone = false): Promise<void> {
 }
 
 /** Undefined if nothing can follow: a damaged file closes everything until the person resets it. */
-function settingsNow(): PermissionSettings | undefined {
+async function settingsNow(): Promise<PermissionSettings | undefined> {
   if (!hasWorkspaceConfig()) return undefined
+  await hearDisks()
   try {
     return readPermissionSettings()
   } catch (error) {

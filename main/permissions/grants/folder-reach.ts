@@ -1,5 +1,6 @@
 import os from 'node:os'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { hearDisks, isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 import { MountedFolder, type FolderReach } from './mounted-folder.ts'
 import { effectiveFolderAccess } from './folder-access.ts'
 import { statsAt } from '../places/host-paths.ts'
@@ -8,6 +9,7 @@ import { placePaths, WORK_PLACES } from '../places/places.ts'
 import { foldersAreTold } from '../places/told-folders.ts'
 import { readPermissionSettings } from '../settings.ts'
 import { chatGrants, type Grant } from './chat-grants.ts'
+import { givenPaths } from './given.ts'
 import { projectFolderPaths } from './project-folders.ts'
 
 /**
@@ -17,14 +19,20 @@ import { projectFolderPaths } from './project-folders.ts'
  */
 export async function folderReach(chatId: string, grants?: readonly Grant[]): Promise<FolderReach> {
   await foldersAreTold()
-  const standing = [os.homedir(), outputFolderPath()].map(standingFolder)
-  if (chatId === WINDOW_ID) return byPath(standing)
-  const granted = (grants ?? chatGrants(chatId))
-    .filter(({ kind }) => kind !== 'file')
+  const standing = () => [os.homedir(), outputFolderPath()].map(standingFolder)
+  if (chatId === WINDOW_ID) {
+    await hearDisks()
+    return byPath(standing())
+  }
+  const given = grants ?? chatGrants(chatId)
+  const settings = readPermissionSettings()
+  await hearDisks([...given.map(({ path }) => path), ...settings.folders.map(({ path }) => path), ...givenPaths(settings)])
+  const granted = given
+    .filter(({ kind, path }) => kind !== 'file' && !isOnSilentDisk(path))
     .toSorted((one, other) => one.grantedAt.getTime() - other.grantedAt.getTime())
     .map(({ path }) => mountedFolder(`grant:${path}`, path))
   const ofProject = (await projectFolderPaths(chatId)).map(standingFolder)
-  return byPath([...standing, ...granted, ...ofProject, ...foldersOpenToAll().map(standingFolder)])
+  return byPath([...standing(), ...granted, ...ofProject, ...foldersOpenToAll().map(standingFolder)])
 }
 
 function foldersOpenToAll(): string[] {

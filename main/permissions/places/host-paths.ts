@@ -1,7 +1,8 @@
-import { lstatSync, readdirSync, readlinkSync, realpathSync, statSync, type Stats } from 'node:fs'
+import { lstatSync, readdirSync, realpathSync, statSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { wayBelow } from '@tesselwick/shared/host-path-within.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { isOnSilentDisk, linkTarget, stepsTo } from '../../base/disks/silent-disks.ts'
 
 // Resolves paths on this computer, and looks up what is there.
 
@@ -85,27 +86,14 @@ export function canonicalizeThroughMissing(hostPath: string, resolve: (hostPath:
   }
 }
 
-/** Checks first whether anything exists. Most folders named in rules don't, and an error costs ten times as much as a check. */
-const realPath = (hostPath: string) => (lstatSync(hostPath, { throwIfNoEntry: false }) ? realpathSync.native(hostPath) : undefined)
+function realPath(hostPath: string): string | undefined {
+  if (isOnSilentDisk(hostPath)) throw withCode('ETIMEDOUT', `the disk of ${hostPath} doesn't answer`)
+  // Most folders named in rules don't exist, and an error costs ten times as much as a check.
+  return lstatSync(hostPath, { throwIfNoEntry: false }) ? realpathSync.native(hostPath) : undefined
+}
 
-/** The target of a link is walked step by step like the path itself, including any "..". */
 function linksOn(hostPath: string): string[] {
-  const links: string[] = []
-  const { root } = path.parse(path.resolve(hostPath))
-  const names = path.resolve(hostPath).slice(root.length).split(path.sep)
-  for (let at = root; names.length > 0 && links.length < MAX_LINKS;) {
-    const step = path.join(at, names.shift() ?? '')
-    const target = linkTarget(step)
-    if (target === undefined) {
-      at = step
-      continue
-    }
-    links.push(step)
-    const from = path.isAbsolute(target) ? path.parse(target).root : at
-    names.unshift(...target.slice(path.isAbsolute(target) ? from.length : 0).split(path.sep))
-    at = from
-  }
-  return links
+  return Array.from(stepsTo(hostPath)).flatMap(({ at, target }) => (target === undefined ? [] : [at]))
 }
 
 /** Where a path leads if only the links that `mayFollow` allows are followed; undefined if there is any other link on the way. */
@@ -121,15 +109,6 @@ export function placeByLinks(hostPath: string, mayFollow: (link: string) => bool
   return undefined
 }
 
-function linkTarget(hostPath: string) {
-  try {
-    return lstatSync(hostPath, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(hostPath) : undefined
-  } catch {
-    // Nothing there can be looked at. The caller treats it as missing.
-    return undefined
-  }
-}
-
 /** Read only once, because the interpreter hides the environment from whatever runs under its commands. */
 const SYSTEM_DRIVE = process.env['SystemDrive'] ?? 'C:'
 
@@ -141,8 +120,9 @@ export function isClosedDiskRoot(folder: string, platform: NodeJS.Platform = pro
   return path.win32.parse(folder).root !== '' && path.win32.resolve(folder) === path.win32.parse(path.win32.resolve(folder)).root
 }
 
-/** What is at a path, with links followed; undefined if nothing is there or the app may not look. */
+/** What is at a path, with links followed; undefined if nothing is there, the app may not look or the disk doesn't answer. */
 export function statsAt(hostPath: string): Stats | undefined {
+  if (isOnSilentDisk(hostPath)) return undefined
   try {
     return statSync(hostPath)
   } catch {

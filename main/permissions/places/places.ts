@@ -1,7 +1,10 @@
 import { existsSync } from 'node:fs'
 import os from 'node:os'
-import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { hostPathWithin, isAtOrIn, NETWORK_SHARES } from '@tesselwick/shared/host-path-within.ts'
 import type { Level, PlaceId } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { personsDisks } from '../../base/disks/mounts.ts'
+import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { homeFolders } from './home-folders.ts'
 import { pathModuleFor } from './host-paths.ts'
 import { iCloudDrivePath } from './icloud.ts'
 import { outputFolderPath } from './output-folder.ts'
@@ -68,12 +71,12 @@ export function placePaths(home: string = os.homedir(), platform: NodeJS.Platfor
   if (platform === 'linux')
     return [
       ...common,
-      { id: 'drives', paths: ['/media', '/run/media', '/mnt'] },
+      { id: 'drives', paths: [...DISK_FOLDERS, ...disksElsewhere(home)] },
       { id: 'appFiles', paths: at('.config', '.local/share', 'snap'), readUnlessClosed: at('.cache') },
     ]
   return [
     ...common,
-    { id: 'drives', paths: windowsDrives() },
+    { id: 'drives', paths: [...windowsDrives(), NETWORK_SHARES] },
     { id: 'appFiles', paths: at('AppData'), listed: true, closedUnlessAllowed: windowsActivityPlaces(home) },
   ]
 }
@@ -94,6 +97,15 @@ function knownPlace(id: (typeof KNOWN_PLACES)[number][0], usual: string, told: R
 function reRooted(folder: string, home: string, platform: NodeJS.Platform) {
   const below = hostPathWithin(os.homedir(), folder, platform)
   return below === null ? folder : pathModuleFor(platform).join(home, below)
+}
+
+/** Disks and sticks usually appear in these folders. They count even while nothing is there, so that a stick is covered from the start. */
+const DISK_FOLDERS = ['/media', '/run/media', '/mnt']
+
+function disksElsewhere(home: string): string[] {
+  if (!hasWorkspaceConfig()) return []
+  const disks = personsDisks(homeFolders(home)).map(({ at }) => at)
+  return disks.filter((disk) => !DISK_FOLDERS.some((folder) => isAtOrIn(folder, disk)))
 }
 
 let drives: { found: string[]; at: number } | undefined

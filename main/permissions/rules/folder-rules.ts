@@ -11,6 +11,7 @@ import type {
 } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { isOnSilentDisk, silentPlaces } from '../../base/disks/silent-disks.ts'
 import type { FolderReach } from '../grants/mounted-folder.ts'
 import { readableHiddenPlaces } from '../places/hidden-entries.ts'
 import { homeFolders } from '../places/home-folders.ts'
@@ -49,11 +50,21 @@ export function chatRules({
     denials: held.denials,
     grants: chatId === WINDOW_ID ? [] : held.grants,
   })
-  if (!from.sessionId || chatId === WINDOW_ID) return rules
+  const answering = { ...rules, rules: withSilentDisks(rules.rules) }
+  if (!from.sessionId || chatId === WINDOW_ID) return answering
   return {
-    ...rules,
+    ...answering,
     asker: { chatId: chatId as RuleAsker['chatId'], sessionId: from.sessionId, ...(from.partId && { partId: from.partId }) },
   }
+}
+
+/** Whoever touches a disk that doesn't answer waits for ever, so whatever else holds for it, nothing on it can be used. */
+function withSilentDisks(rules: readonly Rule[]): readonly Rule[] {
+  const silent = silentPlaces()
+  if (!silent.length) return rules
+  const [there, away] = [false, true].map((isAway) => rules.filter((rule) => isOnSilentDisk(rule.path) === isAway))
+  const places = new Set([...silent, ...away.map((rule) => rule.path)])
+  return [...there, ...Array.from(places, (place): Rule => ({ level: 'never', path: place, source: 'system', silent: true }))]
 }
 
 export function rulesFor({

@@ -68,7 +68,7 @@ test('"Use folders without asking" answers rules that ask, but not for sign-ins 
 })
 
 const onMac = set('/Users/sam', [folder('/Users/sam/Secret Café', 'never')])
-const onWindows = set('C:\\Users\\sam', [folder('C:\\Users\\sam\\Documents', 'never')])
+const onWindows = set('C:\\Users\\sam', [folder('C:\\Users\\sam\\Documents', 'never'), folder('\\\\', 'never')])
 test.each<[NodeJS.Platform, string, string]>([
   ['darwin', '/users/SAM/secret café/a', 'never'],
   ['darwin', '/Users/sam/\u017Fecret Cafe\u0301/a', 'never'],
@@ -80,6 +80,8 @@ test.each<[NodeJS.Platform, string, string]>([
   ['win32', '\\\\?\\C:\\Users\\sam\\Documents\\a.txt', 'never'],
   ['win32', 'C:\\Users\\sam\\notes.txt:hidden', 'never'],
   ['win32', 'C:\\Users\\sam\\notes.txt', 'allow'],
+  ['win32', '//server/share/a/b.txt', 'never'],
+  ['win32', '\\\\?\\UNC\\server\\share', 'never'],
 ])('on %s, %s follows the rules of the folder that it names: %s', (platform, hostPath, level) => {
   expect(reachOf(platform === 'win32' ? onWindows : onMac, hostPath, 'read', system(platform)).level).toBe(level)
 })

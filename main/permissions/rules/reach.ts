@@ -1,4 +1,4 @@
-import { comparedPath, isAtOrIn, wayBelow } from '@tesselwick/shared/host-path-within.ts'
+import { comparedPath, isAtOrIn, NETWORK_SHARES, wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { FolderOperation, Level, Reach, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { seenFrom, pathModuleFor, THIS_SYSTEM, type PathSystem } from '../places/host-paths.ts'
 
@@ -152,7 +152,8 @@ function indexed(entries: Entry[], home: Entry, { platform }: PathSystem): Compi
     if (!before || ruleRank(entry.rule) > ruleRank(before.rule)) index.set(entry.root, entry)
   }
   const { dirname, sep } = pathModuleFor(platform)
-  return { entries, folders, dotEntries, kept, home, links: [], places: new Map(), parentOf: dirname, sep }
+  const parentOf = (at: string) => (dirname(at) === at && at.startsWith(NETWORK_SHARES) ? NETWORK_SHARES : dirname(at))
+  return { entries, folders, dotEntries, kept, home, links: [], places: new Map(), parentOf, sep }
 }
 
 /** Whether a level forbids the agent to change a folder, without any way to ask. */

@@ -2,6 +2,7 @@ import type { MessagePort } from 'node:worker_threads'
 import { CommandRuns } from '../command-runs.ts'
 import { currentCall, withinCall } from '../../base/turns/call-context.ts'
 import { exceptionRecorder } from '../../base/capture-exception.ts'
+import { noteSilentPlaces } from '../../base/disks/silent-disks.ts'
 import { setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { commandLooks, type FollowCommandLook } from '../../permissions/mac/macos-prompts.ts'
 import { type ScriptAnswer, defineCommand, type RequestSender, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
@@ -78,6 +79,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
     }
     try {
       setWorkspaceConfig(workerConfig(config, captureException))
+      noteSilentPlaces(bashEnv.layout.rules.rules.flatMap(({ path: place, silent }) => (silent ? [place] : [])))
       // List all attributes: the interpreter protects this object while any chat's command runs, and accepts nothing less.
       if (path !== undefined)
         Object.defineProperty(process.env, 'PATH', { value: path, configurable: true, enumerable: true, writable: true })

@@ -6,6 +6,9 @@ import { foldCase } from './folder-names.ts'
 /** Whether a system's disks usually ignore the case of names. */
 export const ignoresCase = (platform: NodeJS.Platform): boolean => platform === 'win32' || platform === 'darwin'
 
+/** The root of all shares on Windows, such as `\\server\share`. It is no folder, but what holds in it holds for each of them. */
+export const NETWORK_SHARES = '\\\\'
+
 /**
  * The part of a path below a root, spelled as in the path: "/" for the root itself, "/a/b" below it, null outside it.
  * Web pages can't tell the platform, so they must pass it.
@@ -64,7 +67,7 @@ function plainPath(hostPath: string, platform: NodeJS.Platform): string {
 }
 
 function plainWindowsPath(hostPath: string): string {
-  if (IS_PLAIN_ON_DRIVE.test(hostPath)) return hostPath
+  if (hostPath === NETWORK_SHARES || IS_PLAIN_ON_DRIVE.test(hostPath)) return hostPath
   const written = hostPath
     .replaceAll('/', '\\')
     .replace(/^\\\\[?.]\\(?:(UNC\\)|(?=[a-z]:))/i, (_, isShare: string | undefined) => (isShare ? '\\\\' : ''))

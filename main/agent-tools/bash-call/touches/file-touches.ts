@@ -5,6 +5,7 @@ import { memoryFolder, workDir } from '@tesselwick/workspace/lib/files/open-plac
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { FOLDER_VARIABLES } from '../../../permissions/places/folder-variables.ts'
 import { filedProjectFolder } from '../../../permissions/grants/project-folders.ts'
@@ -91,6 +92,7 @@ export async function fileTouches(watch: Watch, command: string, output: string)
     return [...new Set(places)]
       .filter((place) => !known.has(place) && isTheWork(place) && !versions.some((folder) => isAtOrIn(folder, place)))
       .slice(0, NAMED_PATHS_CHECKED)
+      .filter((place) => !isOnSilentDisk(place))
   }
 
   const changed = await namedPathChanges(untouched(pathsNamedIn(`${command}\n${output}`)), watch.startedAt)

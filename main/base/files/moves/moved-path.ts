@@ -2,6 +2,7 @@ import { realpathSync } from 'node:fs'
 import path from 'node:path'
 import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { isOnSilentDisk } from '../../disks/silent-disks.ts'
 import { carried, type Places } from './move-trail.ts'
 
 /** Where a stored path leads after a move, also if it leads through links. Paths that weren't concerned stay as they are. */
@@ -40,6 +41,7 @@ export function realPathThroughMissing(place: string): string {
 }
 
 function realPath(folder: string): string | undefined {
+  if (isOnSilentDisk(folder)) return undefined
   try {
     return realpathSync.native(folder)
   } catch {

@@ -1,6 +1,7 @@
 import { lstatSync, mkdirSync, readdirSync, type Dirent, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import { accessAmongPlaces, accessByRules, heldPlaces, type HeldPlace } from '../held-places.ts'
@@ -79,6 +80,7 @@ function diskOfPrograms(): DiskView {
   const isReached = process.getuid?.() === 0 ? enters : () => true
   return {
     kindAt(place) {
+      if (isOnSilentDisk(place)) return undefined
       try {
         const found = lstatSync(place, { throwIfNoEntry: false })
         return found && isReached(path.dirname(place)) ? kindOf(found) : undefined
@@ -88,6 +90,7 @@ function diskOfPrograms(): DiskView {
       }
     },
     list(folder) {
+      if (isOnSilentDisk(folder)) return []
       try {
         return isReached(folder)
           ? readdirSync(folder, { withFileTypes: true }).map((entry) => ({ name: entry.name, kind: kindOf(entry) }))

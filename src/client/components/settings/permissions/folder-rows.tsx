@@ -74,12 +74,14 @@ type FolderRowProps = {
   isBlocked: boolean
   isMissing: boolean
   isNested: boolean
+  /** The folder's disk doesn't answer. */
+  isSilent: boolean
   onRemove: () => void
   onSelect: (level: Level) => void
 }
 
 /** A folder with an access level that the person has set. */
-export function FolderRow({ folder: { level, path }, home, isBlocked, isMissing, isNested, onRemove, onSelect }: FolderRowProps) {
+export function FolderRow({ folder: { level, path }, home, isBlocked, isMissing, isNested, isSilent, onRemove, onSelect }: FolderRowProps) {
   const name = nameOf(path)
   const isMacBlocking = level === 'allow' && isBlocked
   return (
@@ -88,7 +90,9 @@ export function FolderRow({ folder: { level, path }, home, isBlocked, isMissing,
       line={<FolderTrail path={path} wrap />}
       mark={path === home ? <PlaceTile icon={House} /> : <FolderTile />}
       name={name}
-      note={isMissing ? <MissingNote level={level} /> : isMacBlocking && <BlockedByMacos pane="FilesAndFolders" />}
+      note={
+        isMissing || isSilent ? <AwayNote isSilent={isSilent} level={level} /> : isMacBlocking && <BlockedByMacos pane="FilesAndFolders" />
+      }
       onContextMenu={(event) => {
         event.preventDefault()
         void removeByMenu(onRemove)
@@ -99,9 +103,10 @@ export function FolderRow({ folder: { level, path }, home, isBlocked, isMissing,
   )
 }
 
-const MissingNote = ({ level }: { level: Level }) => (
+const AwayNote = ({ isSilent, level }: { isSilent: boolean; level: Level }) => (
   <p className="text-xs text-muted-foreground">
-    {level === 'never' ? 'This folder isn’t there right now. If it comes back, it’s still closed.' : 'This folder isn’t there right now.'}
+    {isSilent ? 'The disk or server with this folder isn’t responding.' : 'This folder isn’t there right now.'}
+    {level === 'never' && ' If it comes back, it’s still closed.'}
   </p>
 )
 

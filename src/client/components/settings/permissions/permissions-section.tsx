@@ -95,7 +95,7 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
     refetchOnWindowFocus: 'always',
   }).data
   const folders = permissions.folders.map(({ path }) => path)
-  const missing = useQuery({
+  const away = useQuery({
     ...rpcClient.permissions.missingFolders.queryOptions(),
     queryKey: [...rpcClient.permissions.missingFolders.queryKey(), folders],
     refetchOnWindowFocus: 'always',
@@ -141,8 +141,9 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
               folder={row.folder}
               home={home}
               isBlocked={isBlocked([path])}
-              isMissing={missing?.includes(path) ?? false}
+              isMissing={away?.missing.includes(path) ?? false}
               isNested={row.isNested}
+              isSilent={away?.silent.includes(path) ?? false}
               key={path}
               onRemove={() => void changing(`Couldn’t remove “${nameOf(path)}”`, rpcClient.permissions.removeFolder.call({ path }))}
               onSelect={(level) => void changingAccess(nameOf(path), rpcClient.permissions.setFolderLevel.call({ level, path }))}

@@ -1,0 +1,92 @@
+import { lstatSync, readlinkSync } from 'node:fs'
+import path from 'node:path'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { joint } from '@tesselwick/shared/joint.ts'
+import type { OnDisk } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
+import { personsDisks } from './mounts.ts'
+
+// A network disk whose server is gone, or a stick that hangs, blocks whoever touches it, some for ever. So the app first asks another
+// process whether the person's disks answer, and then stays away from those that don't.
+
+/** Looks at a place from another process, and answers "unknown" if its disk doesn't answer in time. */
+export const lookingAtDisks = joint<(place: string) => Promise<OnDisk | undefined>>('lookingAtDisks', async (at) => ({ at, is: 'folder' }))
+
+/** The tops of disks, and single folders on them, that gave no answer when they were last asked. */
+let silent: readonly string[] = []
+const asked = new Map<string, Promise<void>>()
+
+/** How long to wait for a place that was silent before. It is asked again all the same. */
+const STILL_SILENT_MS = 200
+
+/**
+ * Finds out which disks answer. Wait for this before a change or a request that looks at folders of the person's choice. `chosen` are such
+ * folders: one that leads to several servers, as the file manager's does, can answer while a server in it doesn't.
+ */
+export async function hearDisks(chosen: readonly string[] = []): Promise<void> {
+  const disks = personsDisks().map(({ at }) => at)
+  const isOnDisk = (place: string) => disks.some((disk) => isAtOrIn(disk, place))
+  silent = silent.filter(isOnDisk)
+  await Promise.all(
+    Array.from(new Set([...disks, ...chosen.filter(isOnDisk)]), (place) => {
+      const answer = asked.get(place) ?? ask(place)
+      return silent.includes(place) ? withinTimeout(answer, STILL_SILENT_MS, () => undefined) : answer
+    }),
+  )
+}
+
+function ask(place: string): Promise<void> {
+  const answer = lookingAtDisks()(place).then((found) => {
+    asked.delete(place)
+    const others = silent.filter((other) => other !== place)
+    silent = found?.is === 'unknown' ? [...others, place] : others
+  })
+  asked.set(place, answer)
+  return answer
+}
+
+/** The places that don't answer now, for a thread that can't ask. */
+export const silentPlaces = (): readonly string[] => silent
+export const noteSilentPlaces = (places: readonly string[]): void => void (silent = places)
+
+/** Whether a path leads to a disk that doesn't answer, also through links. Touches nothing on such a disk. */
+export const isOnSilentDisk = (hostPath: string): boolean => silent.length > 0 && Array.from(stepsTo(hostPath)).at(-1)?.isSilent === true
+
+type Step = { at: string; target?: string; isSilent?: boolean }
+
+/** As many links in a row as operating systems follow. */
+const MAX_LINKS = 40
+
+/**
+ * The way to a path, name by name. The target of a link is walked like the path itself, including any "..". Ends at a disk that doesn't
+ * answer.
+ */
+export function* stepsTo(hostPath: string): Generator<Step> {
+  const { root } = path.parse(path.resolve(hostPath))
+  const names = path.resolve(hostPath).slice(root.length).split(path.sep)
+  let links = 0
+  for (let at = root; names.length > 0 && links < MAX_LINKS;) {
+    const step = path.join(at, names.shift() ?? '')
+    const isSilent = silent.some((place) => isAtOrIn(place, step))
+    const target = isSilent ? undefined : linkTarget(step)
+    yield { at: step, ...(target !== undefined && { target }), isSilent }
+    if (isSilent) return
+    if (target === undefined) {
+      at = step
+      continue
+    }
+    links++
+    const from = path.isAbsolute(target) ? path.parse(target).root : at
+    names.unshift(...target.slice(path.isAbsolute(target) ? from.length : 0).split(path.sep))
+    at = from
+  }
+}
+
+export function linkTarget(hostPath: string): string | undefined {
+  try {
+    return lstatSync(hostPath, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(hostPath) : undefined
+  } catch {
+    // Nothing there can be looked at. The caller treats it as missing.
+    return undefined
+  }
+}

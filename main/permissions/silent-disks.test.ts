@@ -1,0 +1,52 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { closeSync, mkdirSync, openSync, symlinkSync } from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { lookingAtDisks } from '../base/disks/silent-disks.ts'
+import { findOnDisk } from '../files/disk/find-on-disk.ts'
+import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
+import { withFolderLevel } from './folder-level.ts'
+import { folderReach } from './grants/folder-reach.ts'
+import { folderAsk } from './rules/folder-refusals.ts'
+import { reachOf } from './rules/reach.ts'
+import { updatePermissionSettings } from './settings.ts'
+
+/** Mounts a file system that never answers, like a share whose server is gone. */
+function mountSilent(at: string) {
+  mkdirSync(at)
+  const device = openSync('/dev/fuse', 'r+')
+  const options = 'fd=3,rootmode=40000,user_id=0,group_id=0,allow_other'
+  const { stderr } = spawnSync('mount', ['-i', '-t', 'fuse', '-o', options, '//server/share', at], {
+    stdio: ['ignore', 'ignore', 'pipe', device],
+    encoding: 'utf8',
+  })
+  expect(stderr).toBe('')
+  // If this process waits for the disk, nothing else could end it.
+  const rescue = spawn('sh', ['-c', 'sleep 30; umount -f -l "$0"', at], { detached: true, stdio: 'ignore' })
+  onTestFinished(() => {
+    process.kill(-rescue.pid!)
+    spawnSync('umount', ['-f', '-l', at])
+    closeSync(device)
+  })
+}
+
+test('a disk that never answers is left out, keeps its rules, and holds nobody up', { tags: 'as-root' }, async () => {
+  const disk = createChatDisk()
+  onTestFinished(lookingAtDisks.from(findOnDisk).give())
+  const [server, linked, fine] = ['Server', 'Linked', 'Fine'].map((name) => disk.at(name))
+  mkdirSync(fine)
+  mountSilent(server)
+  const work = path.join(server, 'Work')
+  symlinkSync(work, linked)
+  const folders = [work, linked, fine].map((folder) => rule(folder, 'allow'))
+  disk.set({ ...chat({ grants: [work, fine].map((folder) => grant(folder)) }), folders })
+
+  const reach = Object.keys(await folderReach(CHAT))
+  expect([work, linked, fine].map((folder) => reach.includes(folder))).toEqual([false, false, true])
+  const { rules } = await disk.layout()
+  const levels = [work, linked, fine].map((folder) => reachOf(rules, path.join(folder, 'a.txt'), 'read').level)
+  expect(levels).toEqual(['never', 'never', 'allow'])
+  expect(folderAsk({ hostPath: work, rules, shown: String })).toMatchObject({ why: expect.stringContaining('doesn’t answer') })
+  const changed = await updatePermissionSettings((settings) => withFolderLevel(settings, linked, 'never'))
+  expect(changed.folders.map(({ level }) => level)).toEqual(['allow', 'never', 'allow'])
+})

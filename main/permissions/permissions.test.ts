@@ -1,9 +1,12 @@
 import fs, { mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
+import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { publisher } from '../base/publisher.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { listProjects } from '../projects/projects/read-projects.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
 import { withFolderLevel, withPlaceLevel } from './folder-level.ts'
 import { addGrant, chatGrants, letAskAgain, removeGrant, setDenied } from './grants/chat-grants.ts'
@@ -21,13 +24,15 @@ import {
 import { view } from './settings-view.ts'
 import { endedBy, withoutClosing } from './undo-closing.ts'
 
-test('unreadable settings open nothing, and a reset sets them aside', async () => {
+test('unreadable settings open nothing, leave projects without their folders, and are set aside by a reset', async () => {
   const disk = createChatDisk()
   const file = permissionsFileIn(disk.machineDir)
+  mkdirSync(path.join(getWorkspaceConfig().rootDir, 'Projects/Garden'), { recursive: true })
   expect(view(readPermissionSettings()).untouched).toBe(true)
   for (const damaged of ['{"folders": [', '{"folders": {"0": 1}}']) {
     writeFileSync(file, damaged)
     await expect(disk.layout()).rejects.toThrow('nothing is open to the agent')
+    expect(await listProjects()).toMatchObject([{ name: 'Garden', hasUnknownFolders: true }])
     await expect(updatePermissionSettings((settings) => settings)).rejects.toThrow('read')
     expect(disk.read(file)).toBe(damaged)
     await resetPermissionSettings()
@@ -306,7 +311,8 @@ test('folders that this account can only read are requested if reading them need
   const { rules } = await disk.layout()
   // Fake the refusal, because tests may run as the administrator, who can read everything.
   const access = vi.spyOn(fs, 'accessSync').mockImplementation((place) => {
-    if (String(place) !== disk.at('Desktop')) throw new Error('EACCES')
+    if (String(place) === disk.at('Own.txt')) throw withCode('EACCES', 'read-only')
+    if (String(place) !== disk.at('Desktop')) throw withCode('EROFS', 'a read-only disk')
   })
   syncBuiltinESMExports()
   try {
@@ -317,6 +323,9 @@ test('folders that this account can only read are requested if reading them need
     expect(folderAsk({ hostPath: disk.at('Shared'), rules, shown: spell })).toMatchObject({
       why: 'Only an administrator can change this folder.',
     })
+    const own = disk.write(disk.at('Own.txt'), '')
+    expect(folderAsk({ hostPath: own, rules, shown: spell })).toMatchObject({ why: 'This is yours, but it’s read-only.' })
+    expect(ruleRefusal({ hostPath: own, op: 'write', rules, spell })).toContain("is the person's own, but it's read-only")
   } finally {
     access.mockRestore()
     syncBuiltinESMExports()

@@ -30,6 +30,8 @@ export type Project = Omit<ProjectRecord, 'created'> & {
   others?: OtherKeys
   /** The folders that its chats may use on this computer. */
   folders?: { path: string }[]
+  /** The permissions can't be read, and these folders are among them. */
+  hasUnknownFolders?: true
   /** Set if the project was found before this device could write its record. */
   unsaved?: true
 }

@@ -8,7 +8,7 @@ import { hasWorkspaceConfig } from '@tesselwick/workspace/lib/workspace-config.t
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { everyProjectsFolderPaths } from '../../permissions/grants/project-folders.ts'
-import { readPermissionSettings } from '../../permissions/settings.ts'
+import { readPermissionSettings, UnreadablePermissionsError } from '../../permissions/settings.ts'
 import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { toldText, toldTextNow } from '../../shell/file-system/told-text.ts'
 import { parseProjectFile, type ProjectFile } from './agents-file.ts'
@@ -102,14 +102,27 @@ export function readProjectsNow(rootDir: string, device?: DeviceId): Project[] {
   )
 }
 
-/** The open workspace's projects, each with the folders that its chats may use on this computer. */
+/**
+ * The open workspace's projects, each with the folders that its chats may use on this computer. If the permissions can't be read, nobody
+ * knows these folders.
+ */
 export async function listProjects(): Promise<Project[]> {
   const projects = await readProjects(getWorkspaceConfig().rootDir)
-  const granted = everyProjectsFolderPaths(readPermissionSettings().projects)
+  const granted = grantedFolders()
+  if (!granted) return projects.map((project) => ({ ...project, hasUnknownFolders: true }))
   return projects.map((project) => {
     const paths = granted.get(project.id) ?? []
     return paths.length ? { ...project, folders: paths.map((folder) => ({ path: folder })) } : project
   })
+}
+
+function grantedFolders(): Map<string, string[]> | undefined {
+  try {
+    return everyProjectsFolderPaths(readPermissionSettings().projects)
+  } catch (error) {
+    if (error instanceof UnreadablePermissionsError) return undefined
+    throw error
+  }
 }
 
 const runningDevice = () => (hasWorkspaceConfig() ? (getWorkspaceConfig().deviceId as DeviceId) : undefined)

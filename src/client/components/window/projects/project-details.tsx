@@ -5,6 +5,7 @@ import { useEffect, useEffectEvent, useId, useRef, useState, type ReactNode } fr
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { folderHref } from '../../../../shared/screen-routes.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
+import { openSettings } from '../../../atoms/settings-modal.ts'
 import { copyFolderPath } from '../../../lib/chat-actions/copying.ts'
 import { cn } from '../../../lib/cn.ts'
 import { FOLDER_GIVES } from '../../../lib/folder-gives.ts'
@@ -270,7 +271,8 @@ function Instructions({ project }: { project: ListedProject }) {
 }
 
 /** The folders on this computer that the project's chats can use. */
-function Folders({ onOpenInFiles, project: { folders = [], id } }: { onOpenInFiles: (path: string) => void; project: ListedProject }) {
+function Folders({ onOpenInFiles, project }: { onOpenInFiles: (path: string) => void; project: ListedProject }) {
+  const { folders = [], hasUnknownFolders = false, id } = project
   const client = useQueryClient()
   const takeOut = (path: string) => void setProjectFolder(client, id, path, false)
   async function add() {
@@ -303,10 +305,19 @@ function Folders({ onOpenInFiles, project: { folders = [], id } }: { onOpenInFil
           </Button>
         </div>
       ))}
-      <Button className="justify-self-start" onClick={() => void add()} size="sm">
-        <FolderPlus size={14} />
-        Add folder…
-      </Button>
+      {hasUnknownFolders ? (
+        <div className="grid justify-items-start gap-1.5 text-sm" role="alert">
+          <p>Couldn’t read your permissions on this computer, so chats can’t use the project’s folders.</p>
+          <Button onClick={() => openSettings({ kind: 'page', tab: 'Permissions' })} size="sm">
+            Open Permissions
+          </Button>
+        </div>
+      ) : (
+        <Button className="justify-self-start" onClick={() => void add()} size="sm">
+          <FolderPlus size={14} />
+          Add folder…
+        </Button>
+      )}
     </section>
   )
 }

@@ -80,7 +80,7 @@ export function withReserveSync<T>(at: string, write: () => T): T {
 export const fullDisks = {
   get: (): readonly FullDisk[] => Array.from(full.values()),
   /** Calls back after each change. Returns a function that ends this. */
-  follow(follower: () => void): () => void {
+  follow: (follower: () => void): (() => void) => {
     const own = () => follower()
     followers.add(own)
     return () => void followers.delete(own)

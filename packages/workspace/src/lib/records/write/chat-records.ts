@@ -8,13 +8,15 @@ import { momentAmongIds } from '../../ids/mint.ts'
 import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
 import type { SessionMessage, SessionMessageRecord } from '../../session-message/message.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
+import { isDiskFull } from '../../files/disk-full.ts'
+import { fullDisks } from '../../files/reserve.ts'
 import { isCommitMessage, isCommitPart, isToolPart } from '../../session-message/predicates.ts'
 import type { FoldedChat, Rollover, Stop } from '../fold/folded-chat.ts'
 import { isArriving } from '../format/arriving-parts.ts'
 import { readBlob } from '../format/blobs.ts'
 import { partOnThisComputer } from '../parts/part-paths.ts'
 import { asCutOff, foldedPart, isFinishedCall, partAnywhere, type PartIds } from './current-part.ts'
-import { LiveTurns, type LiveTurn } from './live-turns.ts'
+import { LiveTurns, type LiveTurn, type Unwritten } from './live-turns.ts'
 import {
   answerWriting,
   askWriting,
@@ -106,6 +108,12 @@ export class ChatRecords {
   readonly #leaving = new Map<ChatId, Promise<void>>()
   /** Chats that are being deleted, each with the number of callers that are deleting it. */
   readonly #refused = new Map<ChatId, number>()
+  /**
+   * Messages for which the disk had no room, completely or in part. What is missing on the disk stays with the session's running turn, where
+   * every reader sees it, until there is room.
+   */
+  readonly #unwritten = new Map<MessageId, { chatId: ChatId; sessionId: SessionId }>()
+  readonly #stopFollowing = fullDisks.follow(() => void this.#writeAgain())
   #uses = 0
   #lastAnswer = 0
   #isDisposed = false
@@ -247,7 +255,7 @@ export class ChatRecords {
     const isOver = () => this.#isDisposed || this.#refused.has(chatId)
     return {
       setMessage: (message) => {
-        if (!isOver()) this.#live.setMessage(chatId, sessionId, message)
+        if (!isOver()) this.#keepInMemory(chatId, sessionId, { message, parts: [] })
       },
       setPart: (part) => {
         if (!isOver() && !this.#isPast(chatId, sessionId, part)) this.#live.setPart(chatId, sessionId, part)
@@ -279,8 +287,21 @@ export class ChatRecords {
   /** Queues all parts of the turn for writing at once, so that no read misses them and one failure doesn't affect the others. */
   async #cutOff(chat: OpenChat, sessionId: SessionId, messageId: MessageId | undefined) {
     const now = this.#options.now()
-    const parts = this.#live.end(chat.id, sessionId, messageId).flatMap((part) => asCutOff(part, now) ?? [])
-    if (parts.length) await this.#writeParts(chat, sessionId, parts)
+    const { message, parts } = this.#live.end(chat.id, sessionId, messageId)
+    await this.#writeReply(chat, sessionId, { message, parts: parts.flatMap((part) => asCutOff(part, now) ?? []) })
+  }
+
+  #keepInMemory(chatId: ChatId, sessionId: SessionId, { message, parts }: Unwritten) {
+    if (message) this.#live.setMessage(chatId, sessionId, message)
+    for (const part of parts) this.#live.setPart(chatId, sessionId, part)
+    const ids = [...(message ? [message.id] : []), ...parts.map(({ metadata }) => metadata.messageId)]
+    for (const id of ids) this.#unwritten.set(id, { chatId, sessionId })
+  }
+
+  async #writeAgain(): Promise<void> {
+    const unwritten = Array.from(this.#unwritten)
+    this.#unwritten.clear()
+    await Promise.all(unwritten.map(([id, { chatId, sessionId }]) => this.live(chatId, sessionId).clear(id).catch(this.#options.onError)))
   }
 
   /**
@@ -349,6 +370,8 @@ export class ChatRecords {
 
   /** Finishes and flushes all writes, then closes everything for good. */
   async dispose(): Promise<void> {
+    this.#stopFollowing()
+    if (this.#unwritten.size) await this.#writeAgain()
     this.#isDisposed = true
     this.#live.dropAll()
     const entries = Array.from(this.#chats.values())
@@ -444,9 +467,24 @@ export class ChatRecords {
   }
 
   #writeParts(chat: OpenChat, sessionId: SessionId, parts: readonly SessionMessagePart[]): Promise<void> {
+    return this.#writeReply(chat, sessionId, { parts })
+  }
+
+  async #writeReply(chat: OpenChat, sessionId: SessionId, reply: Unwritten): Promise<void> {
+    const { message, parts } = reply
+    if (!message && !parts.length) return
     const at = this.#moment(chat, sessionId)
-    const records = parts.map((part) => this.#part(chat, part, at))
-    return chat.write(sessionId, records, { isCommit: parts.some(isCommitPart) })
+    const records = [...parts.map((part) => this.#part(chat, part, at)), ...(message ? [messageWriting(message, at)] : [])]
+    const isCommit = parts.some(isCommitPart) || (message !== undefined && isCommitMessage(message))
+    try {
+      await chat.write(sessionId, records, { isCommit })
+    } catch (error) {
+      const isNewest = ({ metadata: { id } }: SessionMessagePart) =>
+        !this.#live.part(chat.id, sessionId, id) && !chat.held(sessionId)?.parts.has(id)
+      if (isDiskFull(error) && !this.#isDisposed && !this.#refused.has(chat.id))
+        this.#keepInMemory(chat.id, sessionId, { message, parts: parts.filter(isNewest) })
+      throw error
+    }
   }
 
   #part(chat: OpenChat, part: SessionMessagePart, at: Date) {

@@ -3,6 +3,7 @@ import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
 import { SessionMessagePart } from '../../session-message/part.ts'
 import { isToolPart } from '../../session-message/predicates.ts'
 import type { FoldedSession } from '../fold/folded-chat.ts'
+import { isArriving } from '../format/arriving-parts.ts'
 
 export type PartIds = { sessionId: SessionId; messageId: MessageId; partId: PartId }
 
@@ -29,6 +30,7 @@ export const INTERRUPTED_TOOL_CALL_ERROR_TEXT =
 
 /** The form in which to save a part that was unfinished when its turn ended. Undefined if it isn't worth keeping. */
 export function asCutOff(part: SessionMessagePart, now: Date): SessionMessagePart | undefined {
+  if (!isArriving(part)) return part
   if (isToolPart(part)) {
     // An interim output isn't saved, so the call stays as it was last written.
     return part.state === 'input-streaming' ? failedCall(part, CUT_OFF_TOOL_CALL_ERROR_TEXT, now) : undefined

@@ -5,6 +5,7 @@ import type { SessionMessagePart } from '../../session-message/part.ts'
 
 /** The parts of a running turn that aren't written yet: the message, and parts that are still arriving. */
 export type LiveTurn = { message?: SessionMessageRecord; parts: ReadonlyMap<PartId, SessionMessagePart> }
+export type Unwritten = { message?: SessionMessageRecord | undefined; parts: readonly SessionMessagePart[] }
 type Turn = { message?: SessionMessageRecord; parts: Map<PartId, SessionMessagePart> }
 
 type Throttle = { changed: Set<MessageId>; published: number; timer?: NodeJS.Timeout }
@@ -57,21 +58,22 @@ export class LiveTurns {
     if (tell) this.#changed(chatId, sessionId, part.metadata.messageId)
   }
 
-  /** Ends a session's turn, or one message of it. Returns the parts that it contained, in the order in which they arrived. */
-  end(chatId: ChatId, sessionId: SessionId, messageId?: MessageId): SessionMessagePart[] {
+  /** Ends a session's turn, or one message of it. Returns what it contained, with the parts in the order in which they arrived. */
+  end(chatId: ChatId, sessionId: SessionId, messageId?: MessageId): Unwritten {
     const turn = this.#turn(chatId, sessionId)
-    if (!turn) return []
+    if (!turn) return { parts: [] }
     const isEnding = (id: MessageId) => messageId === undefined || id === messageId
     const parts = Array.from(turn.parts.values()).filter(({ metadata }) => isEnding(metadata.messageId))
     const ended = new Set(parts.map(({ metadata }) => metadata.messageId))
     for (const { metadata } of parts) turn.parts.delete(metadata.id)
-    if (turn.message && isEnding(turn.message.id)) {
-      ended.add(turn.message.id)
+    const message = turn.message && isEnding(turn.message.id) ? turn.message : undefined
+    if (message) {
+      ended.add(message.id)
       turn.message = undefined
     }
     this.#dropEmpty(chatId, sessionId, turn)
     for (const id of ended) this.#changed(chatId, sessionId, id)
-    return parts
+    return { message, parts }
   }
 
   /** Removes a chat's turns without announcing it. */

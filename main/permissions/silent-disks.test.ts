@@ -7,6 +7,7 @@ import { findOnDisk } from '../files/disk/find-on-disk.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
 import { withFolderLevel } from './folder-level.ts'
 import { folderReach } from './grants/folder-reach.ts'
+import { placePaths } from './places/places.ts'
 import { folderAsk } from './rules/folder-refusals.ts'
 import { reachOf } from './rules/reach.ts'
 import { updatePermissionSettings } from './settings.ts'
@@ -41,6 +42,7 @@ test('a disk that never answers is left out, keeps its rules, and holds nobody u
   const folders = [work, linked, fine].map((folder) => rule(folder, 'allow'))
   disk.set({ ...chat({ grants: [work, fine].map((folder) => grant(folder)) }), folders })
 
+  expect(placePaths().find(({ id }) => id === 'drives')?.paths).toContain(server)
   const reach = Object.keys(await folderReach(CHAT))
   expect([work, linked, fine].map((folder) => reach.includes(folder))).toEqual([false, false, true])
   const { rules } = await disk.layout()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mountedBelow, mountsIn, otherDisks } from './mounts.ts'
+import { isOnOtherDisk, mountedBelow, mountsIn, otherDisks } from './mounts.ts'
 
 const TABLE = `21 27 0:20 / /proc rw shared:12 - proc proc rw
 27 1 8:1 / / rw,relatime shared:1 - ext4 /dev/sda1 rw
@@ -23,4 +23,16 @@ test('the mount table tells which disks are the person’s, and what is mounted 
   ])
   expect(places(otherDisks(['/home/anna', '/data/Tesselwick'], all))).not.toContainEqual(['/data', 'anna@host:/'])
   expect(places(mountedBelow('/home/anna', all))).toEqual([['/home/anna/Server', '//server/share']])
+})
+
+test.each<[NodeJS.Platform, string, boolean]>([
+  ['linux', '/data/Taxes', true],
+  ['linux', '/database', false],
+  ['darwin', '/Volumes/Stick/Taxes', true],
+  ['darwin', '/Users/anna', false],
+  ['win32', 'D:\\Taxes', true],
+  ['win32', '\\\\server\\share\\Taxes', true],
+  ['win32', 'c:\\Users\\anna', false],
+])('on %s, %s is on another disk: %s', (platform, place, expected) => {
+  expect(isOnOtherDisk(place, ['/data'], platform)).toBe(expected)
 })

@@ -71,3 +71,10 @@ export function personsDisks(homes: readonly string[] = [os.homedir()]): Mount[]
   const { appPlaces = [], rootDir } = getWorkspaceConfig()
   return otherDisks([...homes, os.tmpdir(), '/tmp', rootDir, ...appPlaces])
 }
+
+/** Whether a place is on another disk than the system's, as far as its path and the mounted disks tell. */
+export function isOnOtherDisk(place: string, disks: readonly string[], platform: NodeJS.Platform = process.platform): boolean {
+  if (platform === 'darwin') return isBelow('/Volumes', place, platform)
+  if (platform === 'win32') return !isAtOrIn(`${process.env['SystemDrive'] ?? 'C:'}\\`, place, platform)
+  return disks.some((disk) => isAtOrIn(disk, place, platform))
+}

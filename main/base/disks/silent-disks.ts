@@ -4,7 +4,7 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { joint } from '@tesselwick/shared/joint.ts'
 import type { OnDisk } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
-import { personsDisks } from './mounts.ts'
+import { isOnOtherDisk, personsDisks } from './mounts.ts'
 
 // A network disk whose server is gone, or a stick that hangs, blocks whoever touches it, some for ever. So the app first asks another
 // process whether the person's disks answer, and then stays away from those that don't.
@@ -25,7 +25,7 @@ const STILL_SILENT_MS = 200
  */
 export async function hearDisks(chosen: readonly string[] = []): Promise<void> {
   const disks = personsDisks().map(({ at }) => at)
-  const isOnDisk = (place: string) => disks.some((disk) => isAtOrIn(disk, place))
+  const isOnDisk = (place: string) => isOnOtherDisk(place, disks)
   silent = silent.filter(isOnDisk)
   await Promise.all(
     Array.from(new Set([...disks, ...chosen.filter(isOnDisk)]), (place) => {
@@ -36,11 +36,14 @@ export async function hearDisks(chosen: readonly string[] = []): Promise<void> {
 }
 
 function ask(place: string): Promise<void> {
-  const answer = lookingAtDisks()(place).then((found) => {
+  const isSilent = async () => (await lookingAtDisks()(place))?.is === 'unknown'
+  const answer = (async () => {
+    // A sleeping disk or a busy computer gets a second chance.
+    const isStill = (await isSilent()) && (silent.includes(place) || (await isSilent()))
     asked.delete(place)
     const others = silent.filter((other) => other !== place)
-    silent = found?.is === 'unknown' ? [...others, place] : others
-  })
+    silent = isStill ? [...others, place] : others
+  })()
   asked.set(place, answer)
   return answer
 }

@@ -69,15 +69,19 @@ export { NO_DRAFTS } from './empty-stores.ts'
  * Data that was pasted into a draft, to be written to its folder. `itemId` identifies the paste, so that repeating the request writes the
  * same file.
  */
-export const StageRequestSchema = z.object({
-  draftId: z.string().min(1),
-  itemId: z.string().min(1),
-  name: z.string().min(1),
-  /** In Base64. */
-  content: z.string(),
-  /** How many bytes were written before. Missing for the first part. */
-  from: z.int().positive().optional(),
-})
+export const StageRequestSchema = z.intersection(
+  z.object({ draftId: z.string().min(1), itemId: z.string().min(1), name: z.string().min(1) }),
+  z.union([
+    z.object({
+      /** In Base64. */
+      content: z.string(),
+      /** How many bytes were written before. Missing for the first part. */
+      from: z.int().positive().optional(),
+    }),
+    /** The path of a file to copy, which may soon be gone. */
+    z.object({ copyOf: z.string().min(1) }),
+  ]),
+)
 export type StageRequest = z.infer<typeof StageRequestSchema>
 export type StagedItem = { path: string; size: number }
 

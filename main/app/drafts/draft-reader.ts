@@ -14,7 +14,7 @@ export type Found = FoundDraftFile & {
   hasNewId: boolean
 }
 /** The stamp of the file and its folder is missing if they may change again within the clock's resolution. */
-export type Looked = Found & { stamp?: string }
+type Looked = Found & { stamp?: string }
 
 const QUIET_AFTER_MS = 2000
 

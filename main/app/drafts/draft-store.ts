@@ -222,10 +222,11 @@ export function createDraftStore(options: DraftStoreOptions) {
       if (now) attempt(() => writeOrThrow(now.id))
       else if (held) attempt(() => forget(held))
     }
+    for (const op of ops) if (op.type === 'claim') attempt(() => requirePasted(recordOf(op.id)))
     // Release drafts whose claim couldn't be written, because nobody may rely on it.
     for (const op of failures.length ? ops : []) {
       const record = recordOf(op.type === 'claim' ? op.id : '')
-      if (!record.shown || !record.isUnwritten) continue
+      if (!record.shown || !(record.isUnwritten || isPastedWaiting(record))) continue
       const release: DraftOp = { type: 'release', id: record.id }
       put({ ...afterOp(record, release), shown: applyDraftOps([record.shown], [release])[0] })
     }
@@ -233,6 +234,13 @@ export function createDraftStore(options: DraftStoreOptions) {
     tell()
     // Tell the sender. The words stay in every window and are written with the next change.
     if (failures.length) throw failures[0]
+  }
+
+  const isPastedWaiting = ({ onDisk }: DraftRecord) => onDisk !== undefined && pasted.waitingIn(onDisk.dir).length > 0
+  /** A message can't take along what isn't on the disk. */
+  function requirePasted(record: DraftRecord) {
+    if (isPastedWaiting(record) && !pasted.flush() && isPastedWaiting(record))
+      throw new Error(`ENOSPC: what was pasted into draft ${record.id} is still waiting for room`)
   }
 
   /** Changes an op so that it loses no words which arrived from another computer and which its sender didn't know. */
@@ -386,9 +394,9 @@ export function createDraftStore(options: DraftStoreOptions) {
     tellNews()
   }
 
-  /** Writes a piece of pasted data into the draft's folder. */
+  /** Writes pasted data into the draft's folder, or a piece of it. */
   async function stage(request: unknown): Promise<StagedItem> {
-    const { draftId, itemId, name, content, from } = StageRequestSchema.parse(request)
+    const { draftId, itemId, name, ...data } = StageRequestSchema.parse(request)
     const wanted = pastedName(name)
     if (wanted === undefined) throw new Error('What was pasted has no name to keep it by')
     refresh(draftId)
@@ -399,15 +407,15 @@ export function createDraftStore(options: DraftStoreOptions) {
     const isTaken = (file: string) => pasted.waitingIn(dir).some((item) => item.path === file)
     const file = before !== undefined && path.dirname(before) === dir ? before : path.join(dir, freeNameIn(dir, wanted, isTaken))
     put({ ...record, pasted: new Map([...record.pasted, [itemId, file]]) })
-    const bytes = Buffer.from(content, 'base64')
-    await pasted.write(file, bytes, from)
+    const size =
+      'copyOf' in data ? await pasted.copy(file, data.copyOf) : await pasted.write(file, Buffer.from(data.content, 'base64'), data.from)
     if (isTaken(file)) {
       // The folder doesn't have it, but the draft does.
       refresh(draftId)
       tellNews()
       retryLater()
     }
-    return { path: file, size: (from ?? 0) + bytes.length }
+    return { path: file, size }
   }
 
   function placeFor(id: string): OnDisk {

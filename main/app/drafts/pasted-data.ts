@@ -1,8 +1,7 @@
 import { constants, readFileSync, renameSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
-import { open } from 'node:fs/promises'
+import { copyFile, open, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
-import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
 import { temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { DraftPath } from '../../../src/shared/drafts.ts'
 
@@ -12,8 +11,8 @@ const MAX_WAITING_BYTES = 64 * 1024 * 1024
 const LEFT_FREE_BYTES = 8 * 1024 * 1024
 
 /**
- * Writes what is pasted into drafts to their folders. If a disk is full, keeps it in memory until there is room: a picture from the
- * clipboard exists nowhere else.
+ * Writes what is pasted into drafts to their folders. What a disk doesn't accept, because it is full or was unplugged, is kept in memory
+ * until it does: a picture from the clipboard exists nowhere else.
  */
 export function createPastedData() {
   const waiting = new Map<string, Buffer[]>()
@@ -42,10 +41,14 @@ export function createPastedData() {
   }
 
   return {
-    /** Writes a piece that begins at `from`, or the first one. */
-    async write(file: string, bytes: Buffer, from?: number): Promise<void> {
+    /** Writes a piece that begins at `from`, or the first one. Returns the file's size so far. */
+    async write(file: string, bytes: Buffer, from?: number): Promise<number> {
       const before = waiting.get(file)
-      if (before && from !== undefined) return wait(file, [...before, bytes])
+      const size = (from ?? 0) + bytes.length
+      if (before && from !== undefined) {
+        wait(file, [...before, bytes])
+        return size
+      }
       waiting.delete(file)
       // Don't follow links, because another program may have put one in the file's place. Only the first piece may create the file, so that
       // a deleted one doesn't come back incomplete.
@@ -58,12 +61,29 @@ export function createPastedData() {
           await handle.close()
         }
       } catch (error) {
-        const written = isDiskFull(error) && from !== undefined ? [readFileSync(file).subarray(0, from)] : []
+        const written = from === undefined ? [] : [partOf(file, from, error)]
         // Otherwise an incomplete file would be sent with the message.
         rmSync(file, { force: true })
-        if (!isDiskFull(error)) throw error
         wait(file, [...written, bytes])
       }
+      return size
+    },
+    /** Copies a file that another program may soon delete. Returns its size. */
+    async copy(file: string, from: string): Promise<number> {
+      const found = await stat(from)
+      if (!found.isFile()) throw new Error('Only files can be copied to a draft')
+      waiting.delete(file)
+      // Under a name that isn't sent, until it is complete.
+      const temporary = temporaryFileFor(file)
+      try {
+        await copyFile(from, temporary)
+        renameSync(temporary, file)
+      } catch (error) {
+        rmSync(temporary, { force: true })
+        if (found.size > MAX_WAITING_BYTES) throw error
+        wait(file, [await readFile(from)])
+      }
+      return found.size
     },
     /** Returns what will lie in a folder once there is room. */
     waitingIn: (dir: string): DraftPath[] =>
@@ -75,5 +95,14 @@ export function createPastedData() {
       for (const [file, chunks] of Array.from(waiting)) writeWaiting(file, chunks)
       return !waiting.size
     },
+  }
+}
+
+/** Returns what was written before a piece failed, or throws that failure. */
+function partOf(file: string, length: number, failure: unknown): Buffer {
+  try {
+    return readFileSync(file).subarray(0, length)
+  } catch {
+    throw failure
   }
 }

@@ -15,11 +15,23 @@ export const isBorrowedPath = (path: string): boolean => BORROWED.test(path)
 export type GetFilePath = (file: File) => Promise<string>
 export type OpenPaths = (paths: readonly string[]) => Promise<string[]>
 
+/** A file without a lasting path whose content hasn't been read yet. It may be too large for a text. */
+export type UnreadFile = {
+  type: 'file'
+  id: string
+  name: string
+  size: number
+  mimeType: string
+  data: Blob
+  /** Where it is for the moment. */
+  borrowedPath?: string
+}
+
 /**
  * Makes an attachment of a file. A file with a lasting path is attached by that path, without reading it. Returns undefined after telling
  * the person if the file can't be attached. `open` filters out paths that the person may not open.
  */
-export async function readFile(file: File, getFilePath: GetFilePath, open: OpenPaths): Promise<AttachedItem | undefined> {
+export async function readFile(file: File, getFilePath: GetFilePath, open: OpenPaths): Promise<AttachedItem | UnreadFile | undefined> {
   const { name, size, type: mimeType } = file
   const hasPreview = size <= MAX_FILE_PREVIEW_SIZE && mimeType.startsWith('image/')
   try {
@@ -28,21 +40,41 @@ export async function readFile(file: File, getFilePath: GetFilePath, open: OpenP
     if (isUsable && !(await open([path])).length) return undefined
     const common = { type: 'file', id: ulid(), name, size, mimeType: mimeType || 'application/octet-stream' } as const
     if (isUsable && !hasPreview) return { ...common, path }
+    if (!hasPreview) return { ...common, data: file, ...(path.trim() !== '' && { borrowedPath: path }) }
     const url = await dataAddressOf(file)
-    if (isUsable) return { ...common, path, url }
-    return { ...common, content: url.slice(url.indexOf(',') + 1), ...(hasPreview && { url }) }
+    return isUsable ? { ...common, path, url } : { ...common, content: base64In(url), url }
   } catch (cause) {
-    toast.error(`Couldn’t attach “${name}”`, { cause })
+    sayNotAttached(name, cause)
     return undefined
   }
 }
 
-function dataAddressOf(file: File): Promise<string> {
+/** Reads the whole content of a file that can't be written to a draft's folder. */
+export async function withContent({ borrowedPath: _leftThere, data, ...file }: UnreadFile): Promise<AttachedItem | undefined> {
+  try {
+    return { ...file, content: await base64Of(data) }
+  } catch (cause) {
+    sayNotAttached(file.name, cause)
+    return undefined
+  }
+}
+
+const sayNotAttached = (name: string, cause: unknown) => toast.error(`Couldn’t attach “${name}”`, { cause })
+
+export const base64Of = async (data: Blob): Promise<string> => (data.size ? base64In(await dataAddressOf(data)) : '')
+const base64In = (address: string) => address.slice(address.indexOf(',') + 1)
+
+function dataAddressOf(data: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
-    reader.addEventListener('load', () => resolve(reader.result as string))
+    reader.addEventListener('load', () => {
+      const address = reader.result as string
+      // If the text would be too long, Chromium returns an empty one, without an error.
+      if (address) resolve(address)
+      else reject(new Error('The file is too large to be read at once'))
+    })
     reader.addEventListener('error', () => reject(reader.error ?? new Error('The file could not be read')))
-    reader.readAsDataURL(file)
+    reader.readAsDataURL(data)
   })
 }
 

@@ -12,7 +12,15 @@ import { folderLabel, nameOfPath } from '../../../../shared/host-path.ts'
 import { pathOf, type AttachedItem } from './attached-item.ts'
 import type { LooseFile } from './draft-folder.ts'
 import type { Parcel } from './parcel.ts'
-import { MAX_PASTE_TEXT_LENGTH, pastedTextItem, readFile, type GetFilePath, type OpenPaths } from './read-file.ts'
+import {
+  MAX_PASTE_TEXT_LENGTH,
+  pastedTextItem,
+  readFile,
+  withContent,
+  type GetFilePath,
+  type OpenPaths,
+  type UnreadFile,
+} from './read-file.ts'
 import { withoutClosed } from './without-closed.ts'
 import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from './transfer-items.ts'
 
@@ -35,19 +43,22 @@ export function useAttach({ box, insertText, onFolders, onLooseFile }: Attaching
    * Adds a file once it has been read. Content without a path is stored in the draft's folder, unless another message is being sent from
    * there.
    */
-  const take = (read: Promise<AttachedItem | undefined>) => {
+  const take = (read: Promise<AttachedItem | UnreadFile | undefined>) => {
     const parcel = box.parcel()
     const placed = async () => {
       const item = await read
-      return item && [box.isBeingWritten(parcel) ? await place(item) : item]
+      const its = item && (box.isBeingWritten(parcel) ? await place(item) : item)
+      const whole = its && 'data' in its ? await withContent(its) : its
+      return whole && [whole]
     }
     parcel.read(placed())
   }
-  const place = async (item: AttachedItem): Promise<AttachedItem> => {
-    const path = 'content' in item ? await onLooseFile?.(item) : undefined
-    if (path === undefined || !('content' in item)) return item
-    const { content: _inFile, pastedText: _too, ...file } = item
-    return { ...file, path }
+  const place = async <Item extends AttachedItem | UnreadFile>(item: Item): Promise<Item | AttachedItem> => {
+    if (!('content' in item || 'data' in item)) return item
+    const path = await onLooseFile?.(item)
+    if (path === undefined) return item
+    const { id, mimeType, name, size, url } = { url: undefined, ...item }
+    return { type: 'file', id, mimeType, name, path, size, ...(url !== undefined && { url }) }
   }
   const files = (given: readonly File[]) => {
     for (const file of given) take(readFile(file, getFilePath, open))

@@ -4,6 +4,7 @@ import type { EditorView } from '@milkdown/kit/prose/view'
 import { api } from '../../../lib/bridge-api.ts'
 import { getFileType } from '../../../lib/file-kinds.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { base64Of } from '../../composer/attachments/read-file.ts'
 import { nameOfPath } from '../../../../shared/host-path.ts'
 import { keepPlace } from '../kept-places.ts'
 import { hrefOfPath } from './document-links.ts'
@@ -53,13 +54,4 @@ export async function placeFile(folder: string, file: File | string): Promise<Pl
 
 function placedFile(folder: string, { path }: { path: string }, image = getFileType({ filename: path }) === 'image'): PlacedFile {
   return { image, name: nameOfPath(path), src: hrefOfPath(path, folder) }
-}
-
-function base64Of(file: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => resolve((reader.result as string).replace(/^[^,]*,/, '')))
-    reader.addEventListener('error', () => reject(reader.error ?? new Error("Couldn't read the file")))
-    reader.readAsDataURL(file)
-  })
 }

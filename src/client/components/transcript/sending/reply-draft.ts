@@ -63,7 +63,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   async function save(content: DraftContent): Promise<void> {
     const draft = heldAlone()
     const ops: DraftOp[] = []
-    if (isEmpty(content)) {
+    if (isEmpty(content) && !folder.isReceiving()) {
       bound = undefined
       emptiedAt = now()
       if (draft) ops.push({ type: 'remove', id: draft.id })

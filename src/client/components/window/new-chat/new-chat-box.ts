@@ -98,7 +98,7 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
   }
   /** Keep an empty draft if it has tabs beside it, even if nothing is open in them yet. */
   const isNeeded = (draft: Draft) =>
-    keepsEmpty || holdsMore(store, draft) || tabsIn(store.get(windowTabsAtom), draftGroupOf(draft.id)).length > 0
+    keepsEmpty || folder.isReceiving() || holdsMore(store, draft) || tabsIn(store.get(windowTabsAtom), draftGroupOf(draft.id)).length > 0
   async function save(content: DraftContent): Promise<void> {
     const draft = heldAlone()
     agreed = content

@@ -9,6 +9,7 @@ import { replaceFile, temporaryFileFor } from '@tesselwick/workspace/lib/files/r
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { fileVersionOf } from '../../src/shared/app-files.ts'
 import { availableFilename } from '../base/files/available-filename.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
@@ -47,8 +48,8 @@ export async function refusalFor(error: unknown, file: string): Promise<RestoreR
 type Version = { copy: string; file: string }
 type Restore = Version & { chatId: ChatId }
 type Restored = {
-  /** In milliseconds. With it, a window shows the new contents at once. */
-  modifiedAt: number
+  /** With these, a window shows the new contents at once. */
+  facts: FileFacts
   /** The copy of what was replaced. Restoring that copy undoes this. */
   replaced?: string
 }
@@ -60,7 +61,7 @@ export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Res
     const put = await putBack(chat, versionOf(chat, version))
     await writeDown(chat, [put])
     await trimVersions(versionsFoldersIn(workDir(chatId)))
-    return { modifiedAt: put.modifiedAt, ...(put.replaced?.copy && { replaced: put.replaced.copy }) }
+    return { facts: put.facts, ...(put.replaced?.copy && { replaced: put.replaced.copy }) }
   })
 
 /** What restoring needs to know of the chat, read once for many files. */
@@ -81,7 +82,9 @@ export const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
 type Placed = Pick<VersionRecord, 'file' | 'real'>
 
 /** A restored file that isn't recorded yet. */
-type PutBack = Placed & Replaced & { modifiedAt: number; restored: OwnVersion[] }
+/** What the watch of the file reports. */
+type FileFacts = { modifiedAt: number; version: string }
+type PutBack = Placed & Replaced & { facts: FileFacts; restored: OwnVersion[] }
 
 /** What the file held before it was restored. */
 type Replaced = {
@@ -146,11 +149,12 @@ async function putBackAt(at: string, { chatId, read, records }: OpenChat, versio
     isNew = replaced?.copy !== undefined && !known.kept.some((each) => each.copy === replaced?.copy)
     await putOver(at, { copy, hash: version.hash }, replaced)
     isPut = true
-    const { mtimeMs } = await stat(at)
+    const { ctimeMs, mtimeMs, size } = await stat(at)
+    const facts = { modifiedAt: mtimeMs, version: fileVersionOf({ changedAt: ctimeMs, modifiedAt: mtimeMs, size }) }
     const kept = isNew && replaced ? [...known.kept, replaced] : known.kept
     const restored = await keepVersion({ file, folder, fresh: true, read: () => readWhole(at, Infinity), ...known, kept })
     const entry = restored && { ...entryOf({ file, real }, restored), from: version.number }
-    return { file, real, isNew, modifiedAt: mtimeMs, replaced, restored: entry ? [entry] : [], trashed }
+    return { file, real, isNew, facts, replaced, restored: entry ? [entry] : [], trashed }
   } catch (error) {
     if (isPut) await takeBack(at, { isNew, replaced, trashed })
     else await dropUnneeded(at, { isNew, replaced })

@@ -1,8 +1,9 @@
 import type { OriginAnswer, OriginHandler } from '@tesselwick/desktop/types/origin.ts'
 import { openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { COMPUTER_FILE_REFUSAL_HEADER } from '../../src/shared/app-files.ts'
+import { COMPUTER_FILE_REFUSAL_HEADER, fileVersionOf } from '../../src/shared/app-files.ts'
 import { getMimeType } from '../uploads/mime-type.ts'
 import type { Disk } from './disk/disk.ts'
+import type { Found } from './disk/looks.ts'
 import { readRefusalOf } from './disk/refusals.ts'
 import { resolveThroughAliases } from './folders/aliases.ts'
 import { folderServices } from './folders/services.ts'
@@ -51,14 +52,21 @@ export function createComputerFileHost(services: ComputerFileServices): OriginHa
   }
 }
 
+/** Whether the address of a file names it as it is now, so that the answer may be kept for good. */
+export const isVersionOf = (
+  version: string | null,
+  file: Pick<Found, 'changedAt' | 'modifiedAt' | 'size'> & Partial<Pick<Found, 'kind'>>,
+) => version === fileVersionOf(file) || version === String(file.modifiedAt)
+
 async function answerFile(hostPath: string, version: string | null): Promise<OriginAnswer> {
   const file = await openToRead(hostPath)
-  const { mtime, mtimeMs, size } = await file.stat()
+  const { ctimeMs, mtime, mtimeMs, size } = await file.stat()
+  const isNow = isVersionOf(version, { changedAt: ctimeMs, modifiedAt: mtimeMs, size })
   const type = getMimeType(hostPath)
   return {
     size,
     headers: {
-      'cache-control': version === String(mtimeMs) ? `public, max-age=${IMMUTABLE_CACHE_SECONDS}, immutable` : 'no-store',
+      'cache-control': isNow ? `public, max-age=${IMMUTABLE_CACHE_SECONDS}, immutable` : 'no-store',
       'content-type': type,
       'last-modified': mtime.toUTCString(),
       'x-content-type-options': 'nosniff',

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { OriginRequest } from '@tesselwick/desktop/types/origin.ts'
 import { afterAll, expect, test } from 'vitest'
+import { fileVersionOf } from '../../src/shared/app-files.ts'
 import { createComputerFileHost } from './computer-file-host.ts'
 import { createDisk } from './disk/disk.ts'
 import { createFilePreviews } from './previews.ts'
@@ -27,7 +28,7 @@ const host = createComputerFileHost({
         complete: !hostPath.endsWith('.html'),
       }
     },
-    storyboardSheet: async (hostPath) => (hostPath.endsWith('.mp4') ? { bytes, modifiedAt: 5.25 } : null),
+    storyboardSheet: async (hostPath) => (hostPath.endsWith('.mp4') ? { bytes, version: '5.25-1-6' } : null),
   }),
 })
 const ask = (name: string, query: string) =>
@@ -41,12 +42,14 @@ const ask = (name: string, query: string) =>
 
 test('a window only caches a picture permanently if it requested exactly that version', async () => {
   for (const name of ['a.jpg', 'a.html', 'a.mp4', 'a.zip']) writeFileSync(path.join(folder, name), '')
-  const version = statSync(path.join(folder, 'a.jpg')).mtimeMs
+  const { ctimeMs, mtimeMs, size } = statSync(path.join(folder, 'a.jpg'))
+  const version = fileVersionOf({ modifiedAt: mtimeMs, size, changedAt: ctimeMs })
   const rows: [name: string, query: string, type?: string, caching?: string][] = [
     ['a.jpg', `thumbnail=64&version=${version}`, 'image/jpeg', 'public, max-age=31536000, immutable'],
-    ['a.jpg', 'thumbnail=64&theme=dark&version=1', 'image/png', 'no-cache'],
+    ['a.jpg', `thumbnail=64&version=${mtimeMs}`, 'image/jpeg', 'public, max-age=31536000, immutable'],
+    ['a.jpg', `thumbnail=64&theme=dark&version=${mtimeMs}-${size}-1`, 'image/png', 'no-cache'],
     ['a.html', 'thumbnail=512', 'image/jpeg', 'no-store'],
-    ['a.mp4', 'storyboard=1&thumbnail=64&version=5.25', 'image/jpeg', 'public, max-age=31536000, immutable'],
+    ['a.mp4', 'storyboard=1&thumbnail=64&version=5.25-1-6', 'image/jpeg', 'public, max-age=31536000, immutable'],
     ['a.mp4', 'storyboard=1&version=5', 'image/jpeg', 'no-cache'],
     ['a.jpg', 'thumbnail=65'],
     ['a.jpg', 'thumbnail=064'],

@@ -1,5 +1,5 @@
 import { THUMBNAIL_SIZES } from '../../src/shared/app-files.ts'
-import { IMMUTABLE_CACHE_SECONDS } from './computer-file-host.ts'
+import { IMMUTABLE_CACHE_SECONDS, isVersionOf } from './computer-file-host.ts'
 import type { Disk } from './disk/disk.ts'
 import type { createStoryboards } from './media/storyboards.ts'
 import type { createFileThumbnails } from './pictures/thumbnails.ts'
@@ -17,7 +17,7 @@ export function createFilePreviews({ disk, fileThumbnail, storyboardSheet }: Pre
     async storyboard({ hostPath, query, signal }) {
       const sheet = await storyboardSheet(hostPath, signal)
       if (!sheet) return { status: 404 }
-      return { headers: { 'content-type': 'image/jpeg', ...caching(query, sheet.modifiedAt) }, body: sheet.bytes }
+      return { headers: { 'content-type': 'image/jpeg', ...caching(query.get('version') === sheet.version) }, body: sheet.bytes }
     },
     async thumbnail({ hostPath, query }) {
       const size = THUMBNAIL_SIZES.find((each) => String(each) === query.get('thumbnail'))
@@ -25,15 +25,14 @@ export function createFilePreviews({ disk, fileThumbnail, storyboardSheet }: Pre
       if (!thumbnail) return { status: 404 }
       // The file may have changed while its picture was drawn.
       const now = await disk.look('examine', { at: hostPath }).catch(() => undefined)
-      const headers = thumbnail.complete ? caching(query, now?.modifiedAt) : { 'cache-control': 'no-store' }
+      const headers = thumbnail.complete
+        ? caching(now !== undefined && isVersionOf(query.get('version'), now))
+        : { 'cache-control': 'no-store' }
       return { headers: { 'content-type': thumbnail.format === 'jpg' ? 'image/jpeg' : 'image/png', ...headers }, body: thumbnail.bytes }
     },
   }
 }
 
-const caching = (query: URLSearchParams, modifiedAt: number | undefined) => ({
-  'cache-control':
-    modifiedAt !== undefined && query.get('version') === String(modifiedAt)
-      ? `public, max-age=${IMMUTABLE_CACHE_SECONDS}, immutable`
-      : 'no-cache',
+const caching = (isForGood: boolean) => ({
+  'cache-control': isForGood ? `public, max-age=${IMMUTABLE_CACHE_SECONDS}, immutable` : 'no-cache',
 })

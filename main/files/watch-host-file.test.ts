@@ -5,6 +5,9 @@ import { temporaryFolder } from './actions/file-actions.fixture.ts'
 import { createDisk, type Disk } from './disk/disk.ts'
 import { watchHostFile } from './watch-host-file.ts'
 
+/** The version is compared in the tests of file addresses. */
+const timeOf = (facts: Awaited<ReturnType<ReturnType<typeof watchHostFile>['next']>>['value']) => facts && facts.modifiedAt
+
 test('a watched file reports when it is created, changed, replaced and deleted, with one check for all watchers', async () => {
   const at = path.join(temporaryFolder(), 'plan.txt')
   const real = createDisk()
@@ -20,19 +23,19 @@ test('a watched file reports when it is created, changed, replaced and deleted, 
   const both = async () => {
     const [one, other] = [await facts.next(), await others.next()]
     expect(one).toEqual(other)
-    return one.value
+    return timeOf(one.value)
   }
-  const time = () => ({ modifiedAt: statSync(at).mtimeMs })
+  const time = () => statSync(at).mtimeMs
   expect(await both()).toBeNull()
   writeFileSync(at, 'one')
   expect(await both()).toEqual(time())
   utimesSync(at, 1e9, 1e9)
-  expect(await both()).toEqual({ modifiedAt: 1e12 })
+  expect(await both()).toBe(1e12)
   const other = `${at}.new`
   writeFileSync(other, 'two')
   utimesSync(other, 1e9, 1e9)
   renameSync(other, at)
-  expect(await both()).toEqual({ modifiedAt: 1e12 })
+  expect(await both()).toBe(1e12)
   rmSync(at)
   expect(await both()).toBeNull()
   mkdirSync(at)
@@ -42,5 +45,29 @@ test('a watched file reports when it is created, changed, replaced and deleted, 
   const before = looks
   await new Promise((resolve) => setTimeout(resolve, 80))
   expect([looks - before <= 1, most]).toEqual([true, 1])
+  real.end()
+})
+
+test('a file isn’t missing when its disk doesn’t answer: what was known stays, with the reason, until it is back', async () => {
+  const at = path.join(temporaryFolder(), 'plan.txt')
+  writeFileSync(at, 'one')
+  const real = createDisk()
+  let code = ''
+  const look = (async (...asked: Parameters<Disk['look']>) => {
+    if (code) throw Object.assign(new Error(code), { code })
+    return real.look(...asked)
+  }) as Disk['look']
+  const closing = new AbortController()
+  const facts = watchHostFile({ path: at, intervalMs: 20, disk: { ...real, look } }, closing.signal)
+  const next = async () => (await facts.next()).value
+  const known = await next()
+  expect(known).toEqual({ modifiedAt: statSync(at).mtimeMs, version: expect.any(String) })
+  code = 'ETIMEDOUT'
+  expect(await next()).toEqual({ ...known, trouble: 'the disk isn’t responding' })
+  code = ''
+  expect(await next()).toEqual(known)
+  code = 'ENOTDIR'
+  expect(await next()).toBeNull()
+  closing.abort()
   real.end()
 })

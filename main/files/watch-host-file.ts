@@ -1,8 +1,19 @@
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import { fileVersionOf } from '../../src/shared/app-files.ts'
+import { isMissing } from './actions/identity.ts'
+import { whyFailed } from './actions/why-failed.ts'
 import { thisDisk, type Disk } from './disk/disk.ts'
-import type { Found } from './disk/looks.ts'
 
 /** Facts about a watched file; null while there is no regular file at its path. */
-type HostFileFacts = { modifiedAt: number } | null
+type HostFileFacts = {
+  modifiedAt?: number
+  /** The file's state, as in its address (`fileVersionOf`). */
+  version?: string
+  /** Why nothing more is known right now, as the second half of a sentence. The other facts are the last known ones. */
+  trouble?: string
+} | null
+/** Another file with the same facts can take the place. */
+type Seen = { facts: HostFileFacts; ino?: number }
 
 type Watch = {
   path: string
@@ -55,7 +66,7 @@ export async function* watchHostFile(
 /** Looks at one file at regular intervals. A dead disk blocks only the watches of its own files. */
 function startPoller(path: string, disk: Disk): Poller {
   const watchers = new Set<Watcher>()
-  let last: Found | null = null
+  let last: Seen = { facts: null }
   let isLooking = false
   let timer: NodeJS.Timeout | undefined
 
@@ -63,15 +74,14 @@ function startPoller(path: string, disk: Disk): Poller {
     clearTimeout(timer)
     if (isLooking) return
     isLooking = true
-    // A file that can't be looked at counts as missing.
-    const found = await disk.look('regularFile', { at: path }).catch(() => null)
+    const seen = await lookAt(path, last, disk)
     isLooking = false
-    const isOther = !isSameFile(found, last)
-    last = found
+    const isOther = !deepEqual(seen, last)
+    last = seen
     for (const watcher of watchers) {
       if (watcher.isTold && !isOther) continue
       watcher.isTold = true
-      watcher.tell(found && { modifiedAt: found.modifiedAt })
+      watcher.tell(seen.facts)
     }
     if (watchers.size) timer = setTimeout(() => void look(), Math.min(...Array.from(watchers, ({ intervalMs }) => intervalMs))).unref()
   }
@@ -88,6 +98,13 @@ function startPoller(path: string, disk: Disk): Poller {
   return poller
 }
 
-/** Also detects that another file with the same time has taken the place. */
-const isSameFile = (one: Found | null, other: Found | null) =>
-  one?.ino === other?.ino && one?.modifiedAt === other?.modifiedAt && one?.size === other?.size
+async function lookAt(path: string, last: Seen, disk: Disk): Promise<Seen> {
+  try {
+    const found = await disk.look('regularFile', { at: path })
+    return found ? { facts: { modifiedAt: found.modifiedAt, version: fileVersionOf(found) }, ino: found.ino } : { facts: null }
+  } catch (error) {
+    if (isMissing(error)) return { facts: null }
+    // A disk that doesn't answer may still have the file.
+    return { ...last, facts: { ...last.facts, trouble: await whyFailed(error, path, 'read') } }
+  }
+}

@@ -32,9 +32,23 @@ export function provideAppFilesBase(address: string): void {
   base = address.replace(/\/$/, '')
 }
 
+/** What the system says about a file. Packages are folders and have no size of their own. */
+type FileState = { kind?: 'file' | 'folder'; modifiedAt: number; size?: number; changedAt?: number }
+
 /**
- * Returns the address of a file's content. If `version` is its modification time, the window may cache the file. Any other value only makes
- * the address different.
+ * Tells one state of a file from all others at its path. Its time alone doesn't: files from an archive or a camera can share theirs. The
+ * system sets the time of change itself, also when a file gets another name.
+ */
+export function fileVersionOf(file: FileState): string
+export function fileVersionOf(file: Partial<FileState>): string | undefined
+export function fileVersionOf({ changedAt, kind, modifiedAt, size }: Partial<FileState>): string | undefined {
+  if (modifiedAt === undefined) return undefined
+  return kind === 'folder' || size === undefined ? String(modifiedAt) : [modifiedAt, size, changedAt].join('-')
+}
+
+/**
+ * Returns the address of a file's content. If `version` is its current one (`fileVersionOf`) or its modification time, which is all that
+ * chats know, the window may cache the file. Any other value only makes the address different.
  */
 export function getComputerFileUrl({ hostPath, version }: { hostPath: string; version?: number | string }): string {
   return fileAddress(hostPath, { version })

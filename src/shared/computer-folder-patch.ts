@@ -19,6 +19,8 @@ export type FileEntry = NamedEntry & {
   /** In milliseconds with fractions, as the file system reports them. They are compared as text with the addresses of files. */
   createdAt?: number
   modifiedAt?: number
+  /** When the system last noted a change of the file itself, its name or its rights. Missing for packages. */
+  changedAt?: number
   /** In bytes. Missing for packages, like the type. */
   size?: number
   mimeType?: string
@@ -106,6 +108,7 @@ export function diffFolder(previous: FolderListing, next: FolderListing): Folder
 /** The fields to compare. Paths are left out, since within a folder they follow from the names. */
 const ENTRY_FIELDS = Object.keys({
   modifiedAt: true,
+  changedAt: true,
   size: true,
   name: true,
   kind: true,

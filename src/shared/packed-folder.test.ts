@@ -8,7 +8,7 @@ const odd = (path: (name: string) => string): ComputerEntry[] => [
   { kind: 'folder', name: '.git', path: path('.git'), hidden: true, ...times },
   { kind: 'file', name: 'gone', path: path('gone') },
   { kind: 'file', name: 'Notes.app', path: path('Notes.app'), package: true, typeName: 'Application', ...times },
-  { kind: 'file', name: 'a "b", \\ü\n.txt', path: path('a "b", \\ü\n.txt'), size: 0, mimeType: 'text/plain', ...times },
+  { kind: 'file', name: 'a "b", \\ü\n.txt', path: path('a "b", \\ü\n.txt'), changedAt: 1.5, size: 0, mimeType: 'text/plain', ...times },
   { kind: 'file', name: 'plan.md', path: path('plan.md'), displayName: 'plan', size: 7, mimeType: 'text/markdown', ...times },
 ]
 

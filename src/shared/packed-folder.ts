@@ -22,6 +22,7 @@ type Columns = {
   names: string
   created: number[]
   modified: number[]
+  changed: number[]
   /** Or `FOLDER` or `OTHER`, if the entry isn't a plain file. */
   sizes: number[]
   /** Indexes in `typeNames`. */
@@ -51,14 +52,15 @@ export function unpackFolder(event: SentFolderPatch): FolderPatch | FolderTopEve
 }
 
 function columnsOf(entries: readonly ComputerEntry[]): Columns {
-  const columns: Columns = { names: '', created: [], modified: [], sizes: [], types: [], typeNames: [], others: {} }
+  const columns: Columns = { names: '', created: [], modified: [], changed: [], sizes: [], types: [], typeNames: [], others: {} }
   const types = new Map<string, number>()
   for (const [at, entry] of entries.entries()) {
-    const { createdAt = 0, mimeType = '', modifiedAt = 0, size = FOLDER } = entry as FileEntry
+    const { changedAt = 0, createdAt = 0, mimeType = '', modifiedAt = 0, size = FOLDER } = entry as FileEntry
     const isOther = !isPlain(entry)
     if (!types.has(mimeType)) types.set(mimeType, types.size)
     columns.created.push(createdAt)
     columns.modified.push(modifiedAt)
+    columns.changed.push(changedAt)
     columns.sizes.push(isOther ? OTHER : size)
     columns.types.push(types.get(mimeType)!)
     if (isOther) {
@@ -75,11 +77,12 @@ function columnsOf(entries: readonly ComputerEntry[]): Columns {
 function isPlain(entry: ComputerEntry): boolean {
   if (entry.hidden || entry.createdAt === undefined || entry.modifiedAt === undefined) return false
   if (entry.kind === 'folder') return true
-  return entry.size !== undefined && entry.mimeType !== undefined && entry.displayName === undefined && !entry.package && !entry.typeName
+  if (entry.changedAt === undefined || entry.size === undefined || entry.mimeType === undefined) return false
+  return entry.displayName === undefined && !entry.package && !entry.typeName
 }
 
 function addEntries(entries: ComputerEntry[], start: string, columns: Columns): void {
-  const { created, modified, others, sizes, typeNames, types } = columns
+  const { changed, created, modified, others, sizes, typeNames, types } = columns
   const names = columns.names.split(BETWEEN_NAMES)
   for (let at = 0; at < names.length; at++) {
     const name = names[at]
@@ -87,7 +90,8 @@ function addEntries(entries: ComputerEntry[], start: string, columns: Columns): 
     const createdAt = created[at]
     const modifiedAt = modified[at]
     const size = sizes[at]
-    if (size >= 0) entries.push({ kind: 'file', name, path, createdAt, modifiedAt, size, mimeType: typeNames[types[at]] })
+    if (size >= 0)
+      entries.push({ kind: 'file', name, path, createdAt, modifiedAt, changedAt: changed[at], size, mimeType: typeNames[types[at]] })
     else if (size === FOLDER) entries.push({ kind: 'folder', name, path, createdAt, modifiedAt })
     else entries.push({ ...others[at], path } as ComputerEntry)
   }

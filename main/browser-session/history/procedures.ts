@@ -18,6 +18,7 @@ type OpenedFile = {
   openedAt: number
   createdAt: number
   modifiedAt: number
+  changedAt: number
   size: number
   mimeType: string
 }
@@ -66,8 +67,8 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
         { chatId: WINDOW_ID, paths: Array.from(times.keys()) },
         folderServices({ disk: thisDisk, viewRule }),
       )
-      for (const { createdAt, mimeType, modifiedAt, name, path, size } of files) {
-        found.push({ path, name, openedAt: times.get(path)!, createdAt, modifiedAt, size, mimeType })
+      for (const { changedAt, createdAt, mimeType, modifiedAt, name, path, size } of files) {
+        found.push({ path, name, openedAt: times.get(path)!, createdAt, modifiedAt, changedAt, size, mimeType })
       }
       if (opened.length < limit) break
     }

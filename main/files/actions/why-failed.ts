@@ -8,10 +8,13 @@ const WORDS: Readonly<Record<string, string>> = {
   EDQUOT: 'you’ve used up your space on this disk',
   EEXIST: 'something with its name is already there',
   EFBIG: 'the disk can’t hold a file this large',
+  EHOSTDOWN: 'its server isn’t responding',
   EIO: 'the disk has a fault',
   EISDIR: 'it is not a file',
   ENAMETOOLONG: 'its name is too long for the disk',
+  ENODEV: 'its disk isn’t connected',
   ENOENT: 'it is no longer there',
+  ENOTCONN: 'its disk isn’t connected',
   ENOTDIR: 'it is not a folder',
   ENOTSUP: 'it is neither a file nor a folder',
   ENOSPC: 'the disk is full',
@@ -24,7 +27,7 @@ const REFUSED: ReadonlySet<string> = new Set(['EACCES', 'EPERM'])
 /** Errors that may concern only one thing in a folder. */
 const OF_ONE_THING: ReadonlySet<string> = new Set(['EIO', 'ENOTSUP'])
 /** Errors of the whole disk, which the next attempt on it would meet too. */
-const OF_THE_DISK: ReadonlySet<string> = new Set(['EDQUOT', 'ENOSPC', 'EROFS', 'ETIMEDOUT'])
+const OF_THE_DISK: ReadonlySet<string> = new Set(['EDQUOT', 'EHOSTDOWN', 'ENODEV', 'ENOSPC', 'ENOTCONN', 'EROFS', 'ETIMEDOUT'])
 
 /** Finds the system's own error, which may be the cause of another one. */
 function systemError(error: unknown): Partial<NodeJS.ErrnoException> & { message: string } {

@@ -6,7 +6,7 @@ import { isRefusedByName } from '../view-rule.ts'
 import { accessIn, chatView } from './reach.ts'
 import type { FolderServices } from './services.ts'
 
-type DescribedFile = Required<Pick<FileEntry, 'kind' | 'name' | 'path' | 'createdAt' | 'modifiedAt' | 'size' | 'mimeType'>>
+type DescribedFile = Required<Pick<FileEntry, 'kind' | 'name' | 'path' | 'createdAt' | 'modifiedAt' | 'changedAt' | 'size' | 'mimeType'>>
 
 /** Few at once: files on a dead disk block some of the threads that look at disks, and others need the rest. */
 const AT_ONCE = 4
@@ -19,9 +19,9 @@ async function describeFile(path: string, { disk, platform, viewRule }: FolderSe
   if (found?.kind !== 'file') return undefined
   const real = await disk.look('realPath', { at: path }).catch(() => undefined)
   if (real === undefined || isRefusedByName(real, rule, platform)) return undefined
-  const { createdAt, modifiedAt, size } = found
+  const { changedAt, createdAt, modifiedAt, size } = found
   const name = nameOfPath(path)
-  return { kind: 'file', name, path, createdAt, modifiedAt, size, mimeType: getMimeType(name) }
+  return { kind: 'file', name, path, createdAt, modifiedAt, changedAt, size, mimeType: getMimeType(name) }
 }
 
 /** Describes files in the order given, with what a chat may do with each. Leaves out those that no longer open. */

@@ -157,8 +157,8 @@ async function aliasTargets(folder: string, finder: FolderNotes['finder'], servi
   return new Map(targets)
 }
 
-const rowOf = (name: string, { createdAt, kind, modifiedAt, size }: Found): Row =>
-  kind === 'folder' ? [name, createdAt, modifiedAt] : [name, createdAt, modifiedAt, size]
+const rowOf = (name: string, { changedAt, createdAt, kind, modifiedAt, size }: Found): Row =>
+  kind === 'folder' ? [name, createdAt, modifiedAt] : [name, createdAt, modifiedAt, size, changedAt]
 
 async function refusalFor(
   place: Pick<RefusedFolder, 'path' | 'display'>,

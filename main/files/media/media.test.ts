@@ -117,7 +117,7 @@ test('each version of a video gets one storyboard, with upright frames in order'
   expect(Array.from({ length: 9 }, (_, frame) => colorOf(frame))).toEqual([...Array(4).fill('red'), ...Array(4).fill('blue'), 'black'])
 
   utimesSync(at('phone.mp4'), 1e9, 1e9)
-  expect((await storyboardSheet(at('phone.mp4')))?.modifiedAt).toBe(1e12)
+  expect((await storyboardSheet(at('phone.mp4')))?.version).toMatch(/^1000000000000-/)
 })
 
 test('a video without frames is not tried again, and the next one still works', async () => {

@@ -1,5 +1,6 @@
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
+import { fileVersionOf } from '../../../src/shared/app-files.ts'
 import { READS_MEDIA_ONLY, type mediaPrograms, type MediaServices } from './programs.ts'
 
 export type MediaProbe = {
@@ -39,7 +40,7 @@ export function createMediaProbe({
   return async function probeMedia(hostPath: string, signal?: AbortSignal): Promise<MediaProbe | null> {
     const file = await disk.look('regularFile', { at: hostPath })
     if (!file) return null
-    const key = `${hostPath}\0${file.modifiedAt}`
+    const key = `${hostPath}\0${fileVersionOf(file)}`
     const remembered = known.get(key)
     if (remembered) return remembered
     const ffprobe = await programs('ffprobe')

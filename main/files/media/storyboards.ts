@@ -4,6 +4,7 @@ import path from 'node:path'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
+import { fileVersionOf } from '../../../src/shared/app-files.ts'
 import { closedFolder } from '../../base/files/closed-folder.ts'
 import { isReadable } from '../disk/is-readable.ts'
 import type { Pictures } from '../pictures/pictures.ts'
@@ -13,7 +14,7 @@ import type { createMediaProbe, MediaProbe } from './probe.ts'
 import { READS_MEDIA_ONLY, type mediaPrograms, type MediaServices } from './programs.ts'
 
 /** How the frames of a film lie on its sheet, and which version of the film they show. */
-const StoryboardSchema = StoryboardPlanSchema.extend({ modifiedAt: z.number() })
+const StoryboardSchema = StoryboardPlanSchema.extend({ version: z.string() })
 type Storyboard = z.infer<typeof StoryboardSchema>
 
 type StoryboardServices = MediaServices & {
@@ -25,7 +26,7 @@ type StoryboardServices = MediaServices & {
 }
 type Run = { controller: AbortController; promise: Promise<Storyboard | null>; users: number }
 type ToDraw = { plan: StoryboardPlan; atOnce: number; ffmpeg: string; signal: AbortSignal }
-type Film = { hostPath: string; modifiedAt: number; key: string }
+type Film = { hostPath: string; version: string; key: string }
 
 /** For the whole work on one film. */
 const TIMEOUT_MS = 120_000
@@ -44,7 +45,8 @@ export function createStoryboards(services: StoryboardServices) {
   async function videoStoryboard(hostPath: string, signal?: AbortSignal): Promise<Storyboard | null> {
     const file = await disk.look('regularFile', { at: hostPath })
     if (!file) return null
-    const film = { hostPath, modifiedAt: file.modifiedAt, key: storyboardKey(hostPath, file.modifiedAt) }
+    const version = fileVersionOf(file)
+    const film = { hostPath, version, key: storyboardKey(hostPath, version) }
     const kept = await readKept(dir(), film.key)
     if (kept !== undefined) return kept
     const running = runs.get(film.key)
@@ -84,7 +86,7 @@ export function createStoryboards(services: StoryboardServices) {
   }
 
   async function make(film: Film, signal: AbortSignal): Promise<Storyboard | null> {
-    const { hostPath, key, modifiedAt } = film
+    const { hostPath, key, version } = film
     // Nothing is remembered if a program is missing, since the person may install it later.
     const [ffmpeg, ffprobe] = [await programs('ffmpeg'), await programs('ffprobe')]
     if (!ffmpeg || !ffprobe) return null
@@ -101,10 +103,10 @@ export function createStoryboards(services: StoryboardServices) {
     }
     const { columns, frameHeight, frameWidth } = plan
     await keep(`${key}.jpg`, await pictures.run('sheet', { columns, frame: { width: frameWidth, height: frameHeight }, frames }))
-    await keep(`${key}.json`, JSON.stringify({ ...plan, modifiedAt } satisfies Storyboard))
+    await keep(`${key}.json`, JSON.stringify({ ...plan, version } satisfies Storyboard))
     logger.info(`Made a ${plan.count}-frame storyboard in ${Math.round(performance.now() - began)} ms`)
     if (made++ % PRUNE_EVERY === 0) void pruneThumbnails(dir(), KEEP)
-    return { ...plan, modifiedAt }
+    return { ...plan, version }
   }
 
   const keep = (name: string, content: string | Uint8Array) => replaceFile(path.join(dir(), name), content)
@@ -131,17 +133,17 @@ export function createStoryboards(services: StoryboardServices) {
   }
 
   /** The sheet in the form that a window loads. */
-  async function storyboardSheet(hostPath: string, signal?: AbortSignal): Promise<{ bytes: Uint8Array; modifiedAt: number } | null> {
+  async function storyboardSheet(hostPath: string, signal?: AbortSignal): Promise<{ bytes: Uint8Array; version: string } | null> {
     const storyboard = await videoStoryboard(hostPath, signal)
     if (!storyboard) return null
-    const { modifiedAt } = storyboard
-    return { bytes: await readFile(path.join(dir(), `${storyboardKey(hostPath, modifiedAt)}.jpg`)), modifiedAt }
+    const { version } = storyboard
+    return { bytes: await readFile(path.join(dir(), `${storyboardKey(hostPath, version)}.jpg`)), version }
   }
 
   return { storyboardSheet, videoStoryboard }
 }
 
-const storyboardKey = (hostPath: string, modifiedAt: number) => createHash('sha256').update(`${hostPath}\0${modifiedAt}`).digest('hex')
+const storyboardKey = (hostPath: string, version: string) => createHash('sha256').update(`${hostPath}\0${version}`).digest('hex')
 
 /** A decoder keeps several whole pictures in memory. Decoding all frames of a large film at once would take gigabytes. */
 const atOnceOf = ({ height = 1, width = 1 }: MediaProbe) => Math.max(1, Math.floor(DECODED_PIXELS / (width * height)))

@@ -3,6 +3,7 @@ import { extensionOf } from '@tesselwick/shared/file-extensions.ts'
 import { plainLine } from '@tesselwick/shared/plain-line.ts'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { fileVersionOf } from '../../../src/shared/app-files.ts'
 import { renderedKindOf } from '../../../src/shared/rendered-kinds.ts'
 import type { Disk } from '../disk/disk.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
@@ -34,7 +35,7 @@ export async function titleOfFile(path: string, { disk, platform, viewRule }: Ti
   if (!file || isRefusedFile(path, viewRule())) return null
   // The content is in the cloud, and reading would download it.
   if (platform === 'darwin' && file.size > 0 && file.blocks === 0) return null
-  const key = [path, file.size, file.modifiedAt].join('\0')
+  const key = `${path}\0${fileVersionOf(file)}`
   const known = titles.get(key)
   if (known !== undefined) return known
   const head = await readHead(path, Math.min(MAX_BYTES, file.size), isPage ? PAGE_TITLE_END : MARKDOWN_TITLE_END)

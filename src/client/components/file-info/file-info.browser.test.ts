@@ -50,8 +50,8 @@ test('on a Mac, a disk is only read for the card if the person asked about it', 
 test('an open file is read once for each version, and again when its tab is selected after a change', async () => {
   const page = await openScene(import.meta.url, 'OpenFile', NO_THUMBNAILS)
   const told = () => page.locator('output').first().innerText()
-  await expect.poll(told).toBe('Poster%20draft.jpg?version=5.5 JPEG Image 41300 there')
-  const write = (facts: { modifiedAt: number } | null) =>
+  await expect.poll(told).toBe('Poster%20draft.jpg?version=5.5-41300-6 JPEG Image 41300 there')
+  const write = (facts: { modifiedAt: number; version: string } | null) =>
     page.evaluate((next) => {
       window.info.changes.facts = next
       window.info.changes.tell()
@@ -59,7 +59,7 @@ test('an open file is read once for each version, and again when its tab is sele
 
   await page.evaluate(() => window.info.show(false))
   await expect.poll(() => page.evaluate(() => window.info.asked)).toEqual(['list', 'left'])
-  await write({ modifiedAt: 6 })
+  await write({ modifiedAt: 6, version: '6' })
   await page.waitForTimeout(100)
   expect(await told()).toContain('version=5.5')
   await page.evaluate(() => window.info.show(true))
@@ -67,7 +67,7 @@ test('an open file is read once for each version, and again when its tab is sele
   await expect.poll(() => page.evaluate(() => window.info.asked)).toEqual(['list', 'left', 'list'])
   const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>'
   await page.route('**/at/computer-file/**', (route) => route.fulfill({ body: picture, contentType: 'image/svg+xml' }))
-  await write({ modifiedAt: 7 })
+  await write({ modifiedAt: 7, version: '7' })
   await expect.poll(() => card(page).innerText()).toContain('30 × 20')
   await write(null)
   // The last known information stays.

@@ -6,9 +6,13 @@ import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 /** The main process's requests, by the last part of their paths. */
 const asked: string[] = []
 const HOME = '/home/ann'
-const changes = { facts: { modifiedAt: 5.5 } as { modifiedAt: number } | null, tell: () => {}, size: Promise.withResolvers<void>() }
+const changes = {
+  facts: { modifiedAt: 5.5, version: '5.5-41300-6' } as { modifiedAt: number; version: string } | null,
+  tell: () => {},
+  size: Promise.withResolvers<void>(),
+}
 
-const entry = { createdAt: Date.UTC(2026, 11, 2, 18), modifiedAt: 5.5, path: `${HOME}/Choir/Poster draft.jpg`, size: 41_300 }
+const entry = { createdAt: Date.UTC(2026, 11, 2, 18), modifiedAt: 5.5, changedAt: 6, path: `${HOME}/Choir/Poster draft.jpg`, size: 41_300 }
 const folder: FolderPatch = {
   kind: 'snapshot',
   folder: {

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import { getComputerThumbnailUrl } from '../../../shared/app-files.ts'
 import { cn } from '../../lib/cn.ts'
-import { listedModifiedAt } from '../../lib/folders/computer-folder.ts'
+import { listedVersion } from '../../lib/folders/computer-folder.ts'
 import { FileTypeIcon } from '../file-visuals/file-type-icon.tsx'
 import { useTheme } from '../theme-provider.tsx'
 
@@ -12,7 +12,7 @@ export function LargePicture({ hostPath, name }: { hostPath: string; name: strin
   const client = useQueryClient()
   // Starts with the thumbnail that the file's row has shown. The version stays fixed, so that a file that is written all the time isn't
   // drawn again and again.
-  const [version] = useState(() => listedModifiedAt(client, hostPath))
+  const [version] = useState(() => listedVersion(client, hostPath))
   const url = getComputerThumbnailUrl({ hostPath, size: 512, theme: resolvedTheme, version })
   const [loaded, setLoaded] = useState<string>()
   const [failed, setFailed] = useState<string>()

@@ -134,7 +134,7 @@ async function restore(client: QueryClient, chatId: ChatId, { copy, file, said }
     toast.error('Couldn’t restore that version', { cause, description: reasonOf(cause) || undefined })
     return false
   }
-  await showWrite(client, file, restored.modifiedAt)
+  await showWrite(client, file, restored.facts)
   void client.invalidateQueries({ queryKey: fileVersions.key() })
   const { replaced } = restored
   if (replaced === undefined || said === UNDONE) toast.success(said)
@@ -147,11 +147,11 @@ async function restore(client: QueryClient, chatId: ChatId, { copy, file, said }
 }
 
 /** Updates everything that shows a file after it was written. Resolves once that is done. */
-async function showWrite(client: QueryClient, hostPath: string, modifiedAt: number): Promise<void> {
+async function showWrite(client: QueryClient, hostPath: string, facts: { modifiedAt: number; version: string }): Promise<void> {
   await takeInFileWrites(hostPath)
-  if (getFileType({ filename: hostPath }) === 'image') await decoded(getComputerFileUrl({ hostPath, version: modifiedAt }))
+  if (getFileType({ filename: hostPath }) === 'image') await decoded(getComputerFileUrl({ hostPath, version: facts.version }))
   const { queryKey } = liveOptions(rpcClient.files.live.info)({ input: { path: hostPath } })
-  client.setQueryData(queryKey, (facts: object | null | undefined) => ({ ...facts, modifiedAt }) as never)
+  client.setQueryData(queryKey, facts as never)
   // The query cache notifies its subscribers only after this call has returned.
   await new Promise((resolve) => setTimeout(resolve))
 }

@@ -1,6 +1,7 @@
 import { hashKey, queryOptions, skipToken, useQuery, type QueryClient, type UseQueryResult } from '@tanstack/react-query'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { useSyncExternalStore } from 'react'
+import { fileVersionOf } from '../../../shared/app-files.ts'
 import { FOLDER_STALE_MS, shareEntries, type FolderListing, type ListedFolder } from '../../../shared/computer-folder-patch.ts'
 import { unpackFolder } from '../../../shared/packed-folder.ts'
 import { useIsActiveTab } from '../../hooks/active-tab.ts'
@@ -48,15 +49,12 @@ export function useFolderTop(hostPath: string | undefined): ListedFolder | undef
   return useSyncExternalStore(onTop, () => topOf(hash))
 }
 
-/**
- * Returns when a file was last changed, from any folder that the window has read. This is the same number that the file's own watch
- * reports.
- */
-export function listedModifiedAt(client: QueryClient, hostPath: string): number | undefined {
+/** Returns a file's version from any folder that the window has read. This is the same that the file's own watch reports. */
+export function listedVersion(client: QueryClient, hostPath: string): string | undefined {
   for (const [, folder] of client.getQueriesData<FolderListing>({ queryKey: list.key() })) {
     if (folder?.kind !== 'listing') continue
     const file = folder.entries.find(({ kind, path }) => kind === 'file' && path === hostPath)
-    if (file?.modifiedAt !== undefined) return file.modifiedAt
+    if (file?.modifiedAt !== undefined) return fileVersionOf(file)
   }
   return undefined
 }

@@ -21,9 +21,10 @@ export function usePullOnDiskChange(
     liveOptions(rpcClient.files.live.info)({ input: isWatched ? { path: hostPath, intervalMs: WATCH_INTERVAL_MS } : skipToken }),
   )
   const modifiedAt = data?.modifiedAt
+  const isReadable = modifiedAt !== undefined && data?.trouble === undefined
   useEffect(() => {
-    if (isWatched && modifiedAt !== undefined) void session?.pull()
-  }, [dataUpdatedAt, isWatched, modifiedAt, session])
+    if (isWatched && isReadable) void session?.pull()
+  }, [dataUpdatedAt, isReadable, isWatched, session])
   useEffect(() => session && registerFilePull(hostPath, session.pull), [hostPath, session])
   return modifiedAt
 }

@@ -20,7 +20,7 @@ import { cn } from '../../../lib/cn.ts'
 import { joinPlayers, playFrom, readUnknownDuration } from '../../../lib/media-players.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
-import { getComputerFileUrl, getStoryboardUrl } from '../../../../shared/app-files.ts'
+import { fileVersionOf, getComputerFileUrl, getStoryboardUrl } from '../../../../shared/app-files.ts'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { useComputerFolder } from '../../../lib/folders/computer-folder.ts'
 import { captionsLabel, storyboardTrack, webVttOf } from './track-text.ts'
@@ -178,9 +178,9 @@ function useSiblingCaptions(hostPath: string): { label: string; src: string } | 
   const files = folder?.kind === 'listing' ? folder.entries : []
   const file = files
     .filter((entry) => entry.kind === 'file' && (entry.size ?? 0) <= MAX_CAPTION_BYTES)
-    .map(({ modifiedAt, name, path }) => ({ label: captionsLabel(nameOf(hostPath), name), modifiedAt, name, path }))
+    .map((entry) => ({ label: captionsLabel(nameOf(hostPath), entry.name), path: entry.path, version: fileVersionOf(entry) }))
     .find(({ label }) => label !== undefined)
-  const url = file && getComputerFileUrl({ hostPath: file.path, version: file.modifiedAt })
+  const url = file && getComputerFileUrl({ hostPath: file.path, version: file.version })
   const { data } = useQuery({
     queryKey: ['captions', url],
     queryFn: url
@@ -200,5 +200,5 @@ function useSiblingCaptions(hostPath: string): { label: string; src: string } | 
 function useStoryboardTrack(hostPath: string, src: string, isWanted: boolean): string | undefined {
   const options = rpcClient.files.storyboard.queryOptions({ input: isWanted ? { path: hostPath } : skipToken, retry: false })
   const { data } = useQuery({ ...options, queryKey: [...options.queryKey, src] as never })
-  return data ? trackAddress(storyboardTrack(data, getStoryboardUrl({ hostPath, version: data.modifiedAt }))) : undefined
+  return data ? trackAddress(storyboardTrack(data, getStoryboardUrl({ hostPath, version: data.version }))) : undefined
 }

@@ -16,7 +16,7 @@ import { tesselwickFolderGlyphUrl } from '../../icons/folder-glyph.tsx'
 import { useTheme } from '../../theme-provider.tsx'
 import { hostPathIn, recentListingPath, RECENTS } from '../host-paths.ts'
 import { createFolderItems, withoutDeletedFolders } from './folder-items.ts'
-import { getComputerFileUrl, getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
+import { fileVersionOf, getComputerFileUrl, getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import { currentOs, type OperatingSystem } from '../../../../shared/os-conventions.ts'
 import { RENDERED_EXTENSIONS } from '../../../../shared/rendered-kinds.ts'
 import type { RowPreview } from '../contracts.ts'
@@ -152,7 +152,7 @@ function useItemsOf() {
     const preview = (entry: Parameters<typeof previewOf>[0]) => previewOf(entry, resolvedTheme)
     return {
       folders: createFolderItems({ glyphOf, previewOf: preview }),
-      recent({ createdAt, mimeType, modifiedAt, name, openedAt, path, size }: OpenedFile): ListingItem {
+      recent({ changedAt, createdAt, mimeType, modifiedAt, name, openedAt, path, size }: OpenedFile): ListingItem {
         return {
           kind: 'file',
           path: recentListingPath(path),
@@ -162,7 +162,7 @@ function useItemsOf() {
           createdAt: new Date(createdAt).toISOString(),
           updatedAt: new Date(modifiedAt).toISOString(),
           openedAt: new Date(openedAt).toISOString(),
-          ...preview({ kind: 'file', createdAt, mimeType, modifiedAt, name, path, size }),
+          ...preview({ kind: 'file', createdAt, mimeType, modifiedAt, changedAt, name, path, size }),
         }
       },
     }
@@ -198,7 +198,8 @@ const THUMBNAIL_EXTENSIONS = thumbnailExtensions(currentOs())
 /** The URLs of a file's content and its thumbnail, for its row. */
 function previewOf(entry: ComputerEntry, theme: 'dark' | 'light'): RowPreview {
   if (entry.kind === 'folder') return {}
-  const { mimeType, modifiedAt: version, name, path: hostPath } = entry
+  const { mimeType, name, path: hostPath } = entry
+  const version = fileVersionOf(entry)
   const url = getComputerFileUrl({ hostPath, version })
   const previewImageUrl = () => getComputerThumbnailUrl({ hostPath, size: PICTURE_SIZE, theme, version })
   if (entry.package) return { url, previewImageUrl: previewImageUrl(), previewIsIcon: true, previewAspectRatio: 1 }

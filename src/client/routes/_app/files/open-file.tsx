@@ -9,7 +9,7 @@ import { RefusedFile } from '../../../components/document-viewers/states/refused
 import { AskTray } from '../../../components/window/asks/ask-tray.tsx'
 import { useTitlesReadAgain } from '../../../components/window/file-tab-titles.ts'
 import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
-import { useWatchedFileGone, useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
+import { useWatchedFileGone, useWatchedFileTrouble, useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
 import { openTextOf } from '../../../lib/live-files/file-writer.ts'
 import { whenWindowSeen } from '../../../lib/window-seen.ts'
 import { FilePage } from '../../../components/window/browser/hosted-page/file-page.tsx'
@@ -47,6 +47,7 @@ export function OpenFile(props: OpenFileProps) {
   const url = useWatchedFileUrl(hostPath)
   useTitlesReadAgain(url)
   const isGone = useWatchedFileGone(hostPath)
+  const trouble = useWatchedFileTrouble(hostPath)
   const tellGone = useEffectEvent(props.onGone)
   useEffect(() => {
     if (isGone) tellGone()
@@ -66,10 +67,12 @@ export function OpenFile(props: OpenFileProps) {
             {isBeside && <p className="flex-none border-b border-border px-3 py-1 text-xs text-muted-foreground">As it is now</p>}
             {/* The file's text stays on screen below this note, because it may be the only copy left. */}
             <div role="status">
-              {isGone && (
+              {(isGone || trouble) && (
                 <ReadOnlyNote>
                   <span className="flex flex-wrap items-center gap-2">
-                    {`“${nameOf(hostPath)}” isn’t there. It may have been moved, renamed or deleted.`}
+                    {trouble
+                      ? `“${nameOf(hostPath)}” can’t be read right now: ${trouble}.`
+                      : `“${nameOf(hostPath)}” isn’t there. It may have been moved, renamed or deleted.`}
                     {openTextOf(hostPath) !== undefined && <SaveElsewhere hostPath={hostPath} onSaved={props.onSavedElsewhere} />}
                   </span>
                 </ReadOnlyNote>

@@ -242,22 +242,22 @@ function FilePages() {
 /** Reloads a page when its file changes, and shows a note about it over the page. */
 function FilePageReload({ isShown, path, target }: { isShown: boolean; path: string; target: BrowserTargetId }) {
   const { mark, ...note } = useUpdatedNote()
-  const modifiedAt = useQuery(liveOptions(rpcClient.files.live.info)({ input: { path } })).data?.modifiedAt
-  const seen = useRef<number>(undefined)
+  const { modifiedAt, version } = useQuery(liveOptions(rpcClient.files.live.info)({ input: { path } })).data ?? {}
+  const seen = useRef<string>(undefined)
   useEffect(() => {
-    seen.current ??= modifiedAt
-    if (modifiedAt === undefined || modifiedAt === seen.current) return undefined
+    seen.current ??= version
+    if (modifiedAt === undefined || version === seen.current) return undefined
     const over = new AbortController()
     void Promise.resolve(editEnds.get(target)).then((edited) => {
       if (over.signal.aborted) return
-      seen.current = modifiedAt
+      seen.current = version
       const guest = getGuest(target)
       if (!guest || (edited && edited.since <= modifiedAt && modifiedAt <= edited.until)) return
       void reloadKeepingScroll(guest)
       mark(modifiedAt)
     })
     return () => over.abort()
-  }, [mark, modifiedAt, target])
+  }, [mark, modifiedAt, target, version])
   // Draw the note inside the page's container, because pages are painted over the window's own screens.
   const page = isShown ? pooledGuest(target)?.container : undefined
   return page ? createPortal(<UpdatedNote {...note} />, page) : null

@@ -51,6 +51,21 @@ test('UTF-16 without a byte order mark is read, but read-only', () => {
   expect(decodeFileText(Buffer.from('one.txt\0two.txt\0'))).toMatchObject({ encoding: 'utf-8', saveable: true })
 })
 
+test('encodings whose bytes could pass for UTF-8 or UTF-16 are read, but read-only', () => {
+  const jis = Buffer.from('Re: \x1b$B$3$s$K$A$O\x1b(B!\r\n')
+  expect(decodeFileText(jis)).toEqual({ encoding: 'iso-2022-jp', saveable: false, text: 'Re: こんにちは!\r\n' })
+  for (const log of ['\x1b(B\x1b[mdone\n', 'ä \x1b$B$3\x1b(B\n'])
+    expect(decodeFileText(Buffer.from(log))).toEqual({ encoding: 'utf-8', saveable: true, text: log })
+
+  const codes = (text: string) => Array.from(text, (character) => character.codePointAt(0)!)
+  for (const text of ['\uFEFFGrüße, 你好 👋', 'plain\n']) {
+    const little = Buffer.from(Uint32Array.from(codes(text)).buffer)
+    expect(decodeFileText(little)).toEqual({ encoding: 'utf-32le', saveable: false, text })
+    expect(decodeFileText(Buffer.from(little).swap32())).toEqual({ encoding: 'utf-32be', saveable: false, text })
+    expect(decodeFileText(little.subarray(0, -1), true).text).toBe(text.replace(/.$/su, ''))
+  }
+})
+
 test('the beginning of a file is read without an incomplete last character', () => {
   const [utf8, utf16] = [encodeFileText('añ', 'utf-8').subarray(0, 2), encodeFileText('ab', 'utf-16le').subarray(0, 5)]
   expect(decodeFileText(utf8, true)).toEqual({ encoding: 'utf-8', saveable: true, text: 'a' })

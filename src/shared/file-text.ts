@@ -3,9 +3,22 @@ import { TextDecoder } from '@exodus/bytes/encoding-browser.js'
 // Converts text files between bytes and text. A valid Unicode file is saved in its own encoding. Files in older encodings can only be
 // viewed, so that saving never converts a file.
 
+const UTF_32 = ['utf-32le', 'utf-32be'] as const
+type Utf32 = (typeof UTF_32)[number]
 const SAVEABLE_ENCODINGS = ['utf-8', 'utf-16le', 'utf-16be'] as const
 type SaveableEncoding = (typeof SAVEABLE_ENCODINGS)[number]
-type FileEncoding = SaveableEncoding | 'shift_jis' | 'euc-jp' | 'euc-kr' | 'gb18030' | 'big5' | 'koi8-r' | 'windows-1251' | 'windows-1252'
+type FileEncoding =
+  | SaveableEncoding
+  | Utf32
+  | 'iso-2022-jp'
+  | 'shift_jis'
+  | 'euc-jp'
+  | 'euc-kr'
+  | 'gb18030'
+  | 'big5'
+  | 'koi8-r'
+  | 'windows-1251'
+  | 'windows-1252'
 
 export const isSaveableEncoding = (encoding: FileEncoding): encoding is SaveableEncoding =>
   SAVEABLE_ENCODINGS.some((one) => one === encoding)
@@ -24,6 +37,8 @@ const GUESS_BYTES = 64 * 1024
 
 /** Decodes a file, or its beginning. With `cut`, leaves out an incomplete character at the end. */
 export function decodeFileText(bytes: Uint8Array, cut = false): FileText {
+  const disguised = disguisedText(bytes, cut)
+  if (disguised) return { ...disguised, saveable: false }
   const encoding = encodingOfMark(bytes)
   const unmarked = encoding === 'utf-8' && unmarkedUtf16(bytes)
   if (unmarked) return { encoding: unmarked, saveable: false, text: decodeLoose(unmarked, bytes) }
@@ -50,6 +65,41 @@ export function encodeFileText(text: string, encoding: SaveableEncoding): Uint8A
   }
   return bytes
 }
+
+/**
+ * Detects encodings whose bytes are also valid UTF-8 or UTF-16, so that saving them as that would damage the file. UTF-32 comes first,
+ * because its byte order mark begins like that of UTF-16.
+ */
+function disguisedText(bytes: Uint8Array, cut: boolean): Pick<FileText, 'encoding' | 'text'> | undefined {
+  for (const encoding of UTF_32) {
+    const text = decodeUtf32(encoding, bytes, cut)
+    if (text !== undefined) return { encoding, text }
+  }
+  const text = switchesToKanji(bytes) ? decodeStrict('iso-2022-jp', bytes, cut) : undefined
+  return text === undefined ? undefined : { encoding: 'iso-2022-jp', text }
+}
+
+/** Returns undefined for anything else, usually after the first four bytes. */
+function decodeUtf32(encoding: Utf32, bytes: Uint8Array, cut: boolean): string | undefined {
+  const count = Math.floor(bytes.length / 4)
+  if (!count || (!cut && bytes.length % 4)) return undefined
+  const view = new DataView(bytes.buffer, bytes.byteOffset)
+  let text = ''
+  for (let at = 0; at < count; at++) {
+    const code = view.getUint32(at * 4, encoding === 'utf-32le')
+    if (code > 0x10ffff || (code >= 0xd800 && code <= 0xdfff)) return undefined
+    text += String.fromCodePoint(code)
+  }
+  return text
+}
+
+/** Looks for the escape sequences `ESC $ @` and `ESC $ B`. Logs of terminals contain others, such as `ESC ( B`. */
+function switchesToKanji(bytes: Uint8Array): boolean {
+  for (let at = bytes.indexOf(ESCAPE); at >= 0; at = bytes.indexOf(ESCAPE, at + 1))
+    if (bytes[at + 1] === 0x24 && (bytes[at + 2] === 0x40 || bytes[at + 2] === 0x42)) return true
+  return false
+}
+const ESCAPE = 0x1b
 
 function encodingOfMark([first, second]: Uint8Array): SaveableEncoding {
   if (first === 0xff && second === 0xfe) return 'utf-16le'

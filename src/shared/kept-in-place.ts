@@ -1,6 +1,8 @@
 import { isProtectedFolder, PROTECTED_FOLDER_REASON, type ProtectionFacts } from './protected-folders.ts'
 import { KEY_FOLDER_WORDS, tesselwickFolderOf, type TesselwickFolder } from './tesselwick-folders.ts'
 
+export const CHAT_WORKS_REASON = 'A chat works in this folder, so you can’t rename or delete it.'
+
 /** Returns why one of the app's own folders can't be renamed or deleted. */
 export function tesselwickFolderReason(folder: TesselwickFolder): string {
   switch (folder.kind) {

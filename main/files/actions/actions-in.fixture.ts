@@ -21,8 +21,9 @@ export function createActionsIn(folder: string, own: Partial<FileActionServices>
     async moveToTrash(at) {
       await moveToLinuxTrash(at, { dataHome: path.join(home, '.local/share'), userId })
     },
-    viewRule: () => ({ refused: [path.join(home, 'app-data')], viewable: [], work: [] }),
+    viewRule: () => ({ refused: [path.join(home, 'app-data')], viewable: [], work: [path.join(home, 'chat-work')] }),
     workspaceFolder: () => path.join(home, 'Work'),
+    isOfChat: (folder) => !folder.endsWith('own'),
     pathKey: (at) => {
       try {
         return realpathSync(at)

@@ -245,6 +245,19 @@ test('a folder into which something is being copied cannot be moved until that i
   expect([readdirSync(at('to')), services.leftovers.all()]).toEqual([[], []])
 })
 
+test('the folders in which chats work stay, but what is in them belongs to the person', async () => {
+  const { actions, home } = createTestActions()
+  const at = fillFolder(home, 'chat-work/space/trip/notes.md', 'chat-work/space/own/a')
+  const act = { code: 'PROTECTED', message: 'A chat works in this folder, so you can’t rename or delete it.' }
+  for (const name of ['chat-work', 'chat-work/space', 'chat-work/space/trip']) {
+    await expect(actions.rename({ path: at(name), name: 'x' })).rejects.toMatchObject(act)
+    await expect(actions.trash({ path: at(name) })).rejects.toMatchObject(act)
+  }
+  await actions.rename({ path: at('chat-work/space/trip/notes.md'), name: 'plan.md' })
+  await actions.trash({ path: at('chat-work/space/own') })
+  expect([readdirSync(at('chat-work/space')), readdirSync(at('chat-work/space/trip'))]).toEqual([['trip'], ['plan.md']])
+})
+
 test('the home folder, the workspace and the app’s own data cannot be moved by anybody', async () => {
   const { actions, home, undo } = createTestActions()
   const at = fillFolder(home, 'Documents/', 'Dokumente/', 'Work/Skills/', 'Work/.tesselwick/chats/a', 'app-data/key', 'Work/notes.md')

@@ -1,19 +1,19 @@
 import { lstatSync, realpathSync, type Stats } from 'node:fs'
 import path from 'node:path'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
-import { keptInPlaceReason, tesselwickFolderReason } from '../../../src/shared/kept-in-place.ts'
+import { CHAT_WORKS_REASON, keptInPlaceReason, tesselwickFolderReason } from '../../../src/shared/kept-in-place.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { isBeingFilled } from '../finder-placing/leftovers.ts'
 import { isRefusedByName } from '../view-rule.ts'
 import { isMissing } from './identity.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 
-type KeepServices = Pick<FileActionServices, 'home' | 'knownFolders' | 'pathKey' | 'platform' | 'viewRule' | 'workspaceFolder'>
+type KeepServices = Pick<FileActionServices, 'home' | 'isOfChat' | 'knownFolders' | 'pathKey' | 'platform' | 'viewRule' | 'workspaceFolder'>
 
 /** Judges places for one action. Results are remembered for each folder, since a person can pick thousands of files. */
-export function judgePlaces({ home, knownFolders, pathKey, platform, viewRule, workspaceFolder }: KeepServices) {
+export function judgePlaces({ home, isOfChat, knownFolders, pathKey, platform, viewRule, workspaceFolder }: KeepServices) {
   const os = osOf(platform)
   const rule = viewRule()
   const workspace = workspaceFolder()
@@ -30,6 +30,13 @@ export function judgePlaces({ home, knownFolders, pathKey, platform, viewRule, w
    */
   const reachedAs = (at: string) => (lookAt(at)?.isDirectory() ? keyOf(at) : path.join(keyOf(path.dirname(at)), path.basename(at)))
 
+  /** The folder for the work of all chats, the one of a workspace in it, or the one of a chat in that. What is in them is the person's. */
+  const isWorkFolder = (at: string): boolean =>
+    rule.work.some((work) => {
+      const names = hostPathWithin(work, at, platform)?.split('/').filter(Boolean)
+      return names !== undefined && (names.length < 2 || (names.length === 2 && isOfChat(at)))
+    })
+
   return {
     isOwnData,
     /** Whether things put into a folder would land among the app's own data. A link counts as the folder that it leads to. */
@@ -43,9 +50,11 @@ export function judgePlaces({ home, knownFolders, pathKey, platform, viewRule, w
         os,
         ...(workspace !== undefined && { workspace: keyOf(workspace) }),
       }
+      const real = reachedAs(at)
       return (
         keptInPlaceReason(at, { home, knownFolders: known, os }) ??
-        keptInPlaceReason(reachedAs(at), reached) ??
+        keptInPlaceReason(real, reached) ??
+        (isWorkFolder(at) || isWorkFolder(real) ? CHAT_WORKS_REASON : undefined) ??
         (isOwnData(at) ? tesselwickFolderReason({ kind: 'private' }) : undefined)
       )
     },

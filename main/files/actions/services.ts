@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs'
 import os from 'node:os'
+import path from 'node:path'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { toldFolders } from '../../permissions/places/told-folders.ts'
 import { thisDisk, type Disk } from '../disk/disk.ts'
@@ -18,6 +20,8 @@ export type FileActionServices = {
   /** Which files are the app's own data. */
   viewRule: () => ViewRule
   workspaceFolder: () => string | undefined
+  /** Whether a work folder belongs to a chat that exists, and isn't one that the person made beside them. */
+  isOfChat: (workFolder: string) => boolean
   /** A path as its disk knows it: with links followed, and in lower case where the disk ignores case. */
   pathKey: (at: string) => string
   confirmedBlock?: ConfirmedBlock
@@ -46,6 +50,13 @@ export function fileActionServices(
     },
     confirmedBlock: controlledFolderAccess.confirmedBlock,
     workspaceFolder: () => (hasWorkspaceConfig() ? getWorkspaceConfig().rootDir : undefined),
+    isOfChat(workFolder) {
+      if (!hasWorkspaceConfig()) return true
+      const { chatsDir, workFoldersDir } = getWorkspaceConfig()
+      // The chats of other workspaces aren't known here, so all folders of theirs stay.
+      const isOwn = path.basename(path.dirname(workFolder)) === path.basename(workFoldersDir)
+      return !isOwn || existsSync(path.join(chatsDir, path.basename(workFolder)))
+    },
     platform: process.platform,
     environment: process.env,
     home: os.homedir(),

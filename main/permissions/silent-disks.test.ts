@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { lookingAtDisks } from '../base/disks/silent-disks.ts'
 import { findOnDisk } from '../files/disk/find-on-disk.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
+import { toolFs } from '../shell/file-system/tool-fs.ts'
 import { withFolderLevel } from './folder-level.ts'
 import { folderReach } from './grants/folder-reach.ts'
 import { placePaths } from './places/places.ts'
@@ -45,10 +46,17 @@ test('a disk that never answers is left out, keeps its rules, and holds nobody u
   expect(placePaths().find(({ id }) => id === 'drives')?.paths).toContain(server)
   const reach = Object.keys(await folderReach(CHAT))
   expect([work, linked, fine].map((folder) => reach.includes(folder))).toEqual([false, false, true])
-  const { rules } = await disk.layout()
+  const layout = await disk.layout()
+  const { rules } = layout
   const levels = [work, linked, fine].map((folder) => reachOf(rules, path.join(folder, 'a.txt'), 'read').level)
   expect(levels).toEqual(['never', 'never', 'allow'])
   expect(folderAsk({ hostPath: work, rules, shown: String })).toMatchObject({ why: expect.stringContaining('doesn’t answer') })
+  const tools = await toolFs(layout)
+  symlinkSync(server, path.join(disk.work, 'server'))
+  const file = path.posix.join(layout.chat.shellRoot, 'server/a.txt')
+  expect(await tools.fs.readFile(file).catch((error: unknown) => tools.failure(error, file))).toMatchObject({
+    error: { message: expect.stringContaining("doesn't answer at the moment") },
+  })
   const changed = await updatePermissionSettings((settings) => withFolderLevel(settings, linked, 'never'))
   expect(changed.folders.map(({ level }) => level)).toEqual(['allow', 'never', 'allow'])
 })

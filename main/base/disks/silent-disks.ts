@@ -53,7 +53,13 @@ export const silentPlaces = (): readonly string[] => silent
 export const noteSilentPlaces = (places: readonly string[]): void => void (silent = places)
 
 /** Whether a path leads to a disk that doesn't answer, also through links. Touches nothing on such a disk. */
-export const isOnSilentDisk = (hostPath: string): boolean => silent.length > 0 && Array.from(stepsTo(hostPath)).at(-1)?.isSilent === true
+export const isOnSilentDisk = (hostPath: string): boolean => silentPlaceOn(hostPath) !== undefined
+
+/** Where the way to a path reaches a disk that doesn't answer. */
+export function silentPlaceOn(hostPath: string): string | undefined {
+  const last = silent.length ? Array.from(stepsTo(hostPath)).at(-1) : undefined
+  return last?.isSilent ? last.at : undefined
+}
 
 type Step = { at: string; target?: string; isSilent?: boolean }
 

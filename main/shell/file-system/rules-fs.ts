@@ -18,6 +18,7 @@ import { macosGuardedRoot, watchForMacosAsking } from '../../permissions/mac/mac
 import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { hostPathIn, linkTargetMapper, resolveHostPath, shellPathIn } from '../paths/layout.ts'
+import { silentPlaceOn } from '../../base/disks/silent-disks.ts'
 import { pathRefusal, type RefusalOptions } from '../paths/refusals.ts'
 import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
 import { fileError, MAX_PATH_LENGTH, withShownPath } from './file-error.ts'
@@ -325,6 +326,11 @@ export class RulesFs implements ShellFileSystem {
     if (held?.mount.readOnly && judged.op === 'write') throw fileError('EROFS', operation, given)
     const judge = (real: string) => this.#judge(real, { ...judged, shown: given })
     judge(hostPath)
+    const silent = silentPlaceOn(hostPath)
+    if (silent !== undefined) {
+      judge(silent)
+      throw fileError('ETIMEDOUT', operation, given)
+    }
     const looked = followLook(layout, hostPath)
     try {
       const following = { follow, judge: (real: string) => (real === hostPath ? undefined : judge(real)) }

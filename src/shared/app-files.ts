@@ -54,6 +54,10 @@ export function getComputerFileUrl({ hostPath, version }: { hostPath: string; ve
   return fileAddress(hostPath, { version })
 }
 
+/** The version in the address of a file. It begins with the time when the file was written. */
+export const fileVersionIn = (address: string): string | undefined =>
+  URL.parse(address, 'https://localhost')?.searchParams.get('version') ?? undefined
+
 /** Returns the address of the app's thumbnail for a file. Like all addresses here, it is empty for paths that the host never serves. */
 export function getComputerThumbnailUrl({
   hostPath,

@@ -52,7 +52,7 @@ serveInPage({
         for (let told = 0; !signal?.aborted;) {
           if (told !== disk.modifiedAt) {
             told = disk.modifiedAt
-            yield told ? { modifiedAt: told } : null
+            yield told ? { modifiedAt: told, version: String(told) } : null
           } else await new Promise<void>((resolve) => watchers.add(resolve))
         }
       }),

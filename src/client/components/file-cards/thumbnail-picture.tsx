@@ -1,5 +1,5 @@
 import { useContext, useState, type ReactNode } from 'react'
-import { getComputerThumbnailUrl, type ThumbnailSize } from '../../../shared/app-files.ts'
+import { fileVersionIn, getComputerThumbnailUrl, type ThumbnailSize } from '../../../shared/app-files.ts'
 import { cn } from '../../lib/cn.ts'
 import { useSeenSrc } from '../file-visuals/seen-src.ts'
 import { ThemeProviderContext } from '../theme-provider.tsx'
@@ -20,7 +20,7 @@ type ThumbnailPictureProps = {
 /** A file's thumbnail, which fills the frame around it. It is requested only after it has been on screen for a moment. */
 export function ThumbnailPicture({ className, fallback, file: { hostPath, url }, size = 512 }: ThumbnailPictureProps) {
   const theme = useContext(ThemeProviderContext)?.resolvedTheme ?? 'light'
-  const version = URL.parse(url, location.href)?.searchParams.get('version') ?? undefined
+  const version = fileVersionIn(url)
   const address = getComputerThumbnailUrl({ hostPath, size, theme, version })
   const { ref, src } = useSeenSrc(address || undefined)
   const [loaded, setLoaded] = useState<string>()

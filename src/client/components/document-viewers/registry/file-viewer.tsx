@@ -1,6 +1,7 @@
 import { useAtomValue } from 'jotai'
 import { useCallback, useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { fileVersionIn } from '../../../../shared/app-files.ts'
 import { cn } from '../../../lib/cn.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { FilePreviewFallback } from '../states/file-fallback.tsx'
@@ -120,6 +121,6 @@ function useMarkMerged(url: string, mark: MarkUpdated): MarkUpdated {
 
 /** When the version of the file in this address was written. */
 function writtenAt(url: string): number | undefined {
-  const written = Number(URL.parse(url, location.href)?.searchParams.get('version'))
+  const written = Number.parseFloat(fileVersionIn(url) ?? '')
   return Number.isFinite(written) && written > 0 ? written : undefined
 }

@@ -1,6 +1,6 @@
 import { kindOfFile, KINDS_OF_FILE, type FileType, type ViewerName } from '@tesselwick/shared/kinds-of-file.ts'
 import type { ComponentType, ReactNode } from 'react'
-import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
+import { fileVersionIn, getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
 import { late } from '../../late.tsx'
 import { AskSelection } from '../asks/ask-selection.tsx'
 import { locateUnderHeading } from '../asks/locate-under-heading.ts'
@@ -170,7 +170,7 @@ const renderCodeEditor = (context: ViewerContext, variant: 'code' | 'text') => {
 }
 
 function renderImage({ fallback, file, imageControlsInto, imageLoadError, onImageError }: ViewerContext) {
-  const version = URL.parse(file.url, location.href)?.searchParams.get('version') ?? undefined
+  const version = fileVersionIn(file.url)
   const previewUrl = getComputerThumbnailUrl({ hostPath: file.hostPath, size: 1024, theme: 'light', version })
   if (imageLoadError || !previewUrl) return fallback
   return <ImageViewer controlsInto={imageControlsInto} file={file} key={file.hostPath} onError={onImageError} previewUrl={previewUrl} />

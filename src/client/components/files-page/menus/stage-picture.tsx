@@ -1,6 +1,6 @@
 import { kindOfFile } from '@tesselwick/shared/kinds-of-file.ts'
 import { useState, type ReactNode } from 'react'
-import { PAGE_ASPECT } from '../../../../shared/app-files.ts'
+import { fileVersionIn, PAGE_ASPECT } from '../../../../shared/app-files.ts'
 import { cn } from '../../../lib/cn.ts'
 import { getFileType } from '../../../lib/file-kinds.ts'
 import type { ListingEntry } from '../../file-system/contracts.ts'
@@ -26,7 +26,7 @@ export function stageOf(entry: ListingEntry, hostPath: string | undefined): Reac
     if (!READ_AS_TEXT.has(kindOfFile(getFileType(tab)).viewer)) return null
     return (
       <span className="block" key={path} style={{ width: widthOf(PAGE_ASPECT) }}>
-        <FileThumbnail hostPath={path} name={filename} url={address} {...(entry.updatedAt && { version: entry.updatedAt })} />
+        <FileThumbnail hostPath={path} name={filename} url={address} version={fileVersionIn(address)} />
       </span>
     )
   }

@@ -40,6 +40,8 @@ type PageEditorServices = {
 type PictureAsk = z.infer<typeof PictureAskSchema>
 type LoadInput = {
   path: string
+  /** Where the file was when its page was loaded, if it has moved since. */
+  shownAt?: string
   text?: string
   state?: unknown
   /** When the editor took over. What the person did in the page since then is passed to the editor. */
@@ -172,9 +174,9 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
       })
     },
 
-    async loadEditablePage(guest: Guest, { path: file, since, state = null, text }: LoadInput): Promise<number> {
+    async loadEditablePage(guest: Guest, { path: file, shownAt = file, since, state = null, text }: LoadInput): Promise<number> {
       const checkShown = () => {
-        if (!showsFile(guests.documentOf(guest.targetId), pageEdits.of(guest), file))
+        if (!showsFile(guests.documentOf(guest.targetId), pageEdits.of(guest), shownAt))
           throw new PageEditError('That page is not showing this file')
       }
       checkShown()

@@ -41,7 +41,13 @@ export function pageEditorRoom({ leftovers, viewRule }: { leftovers: LeftoversSt
       pageEditor: {
         loadEditablePage: loading
           .input(
-            ofPage.extend({ path: z.string(), since: z.number().optional(), text: z.string().optional(), state: z.unknown().optional() }),
+            ofPage.extend({
+              path: z.string(),
+              shownAt: z.string().optional(),
+              since: z.number().optional(),
+              text: z.string().optional(),
+              state: z.unknown().optional(),
+            }),
           )
           .handler(async ({ context, errors, input: { targetId, ...input } }) => {
             const guest = guestIn(context.webContentsId, targetId)

@@ -110,6 +110,9 @@ function runEditor({ boot, channel, gate }: EditorServices) {
         return drawn
       case 'saveAgain':
         return edited.saving.flush()
+      case 'follow':
+        await person.composed()
+        return edited.reload()
       case 'finish':
         bar.commit()
         if (!edited.isStale()) parts.close()

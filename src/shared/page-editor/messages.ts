@@ -59,6 +59,8 @@ export const SessionAskSchema = z.discriminatedUnion('ask', [
   z.object({ ask: z.literal('type'), words: EarlyWordsSchema }),
   /** The person wants to retry a failed save. */
   z.object({ ask: z.literal('saveAgain') }),
+  /** The page's file has moved, so the page has to be loaded from its new place. */
+  z.object({ ask: z.literal('follow') }),
 ])
 export type SessionAsk = z.infer<typeof SessionAskSchema>
 const TakeAnswerSchema = z.object({ overlapped: z.boolean(), lost: z.string().optional(), isChanged: z.boolean() })

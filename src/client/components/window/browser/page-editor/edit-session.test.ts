@@ -13,6 +13,7 @@ function createStage(path: string, { isReady = true } = {}) {
   const disk = { text: 'one', version: 1, isFull: false, isGone: false }
   const told: unknown[] = []
   const loads: unknown[] = []
+  const places: unknown[] = []
   const kept: unknown[] = []
   const taken: string[] = []
   const answers = new Map<number, (answer: EditorMessage) => void>()
@@ -32,8 +33,9 @@ function createStage(path: string, { isReady = true } = {}) {
         return { ok: true, version: String(disk.version) }
       },
     },
-    async load(held) {
+    async load(held, place) {
       loads.push(held)
+      places.push(place)
       generation++
       // The caller may learn about the load later.
       if (isReady) say({ type: 'ready' })
@@ -65,7 +67,7 @@ function createStage(path: string, { isReady = true } = {}) {
       answers.set(++last, (answer) => resolve(answer.type === 'answer' && (answer.error ?? answer.result)))
       say({ type: 'request', id: last, request })
     })
-  return { ask, disk, kept, loads, say, services, session: createEditSession(services), taken, told }
+  return { ask, disk, kept, loads, places, say, services, session: createEditSession(services), taken, told }
 }
 
 test('saves are based on the version on disk, and the file’s changes reach the editor', async () => {
@@ -162,6 +164,21 @@ test('a reload continues with the editor’s content, and messages of earlier lo
   expect([loads.length, vi.mocked(services.onFailed).mock.lastCall]).toEqual([3, ['The page keeps crashing.']])
   say({ type: 'failed', reason: 'The editor is not built.' })
   expect(services.onFailed).toHaveBeenCalledWith('The editor is not built.')
+})
+
+test('if the file moves, its editor hands over to one that is loaded from the new place', async () => {
+  const { ask, loads, places, session, told } = createStage('/site/page.html')
+  await session.begin()
+  tellMoved({ from: '/other', to: '/elsewhere' })
+  expect(told).not.toContain('follow')
+  tellMoved({ from: '/site', to: '/old site' })
+  expect(told).toContain('follow')
+  await ask({ ask: 'reload', text: 'mine', state: 7 })
+  expect(loads.at(-1)).toEqual({ text: 'mine', state: 7 })
+  expect(places.at(-1)).toEqual({ path: '/old site/page.html', shownAt: '/site/page.html' })
+  expect(session.place()).toEqual({ path: '/old site/page.html', shownAt: '/old site/page.html' })
+  expect(told.filter((what) => what === 'follow')).toHaveLength(1)
+  await session.end()
 })
 
 test('nothing waits for an editor that has not started', async () => {

@@ -26,8 +26,8 @@ export type EditSessionServices = {
   files: TextFiles
   /** Keeps changes that couldn't be saved, in case the app ends. */
   keeper: Pick<EditKeeper, 'keep' | 'forget' | 'end'>
-  /** Loads the page for editing. Returns the number of this load. */
-  load: (held?: Held) => Promise<number>
+  /** Loads the page for editing, from where its file is now. Returns the number of this load. */
+  load: (held: Held | undefined, place: { path: string; shownAt: string }) => Promise<number>
   stop: (generation: number) => Promise<void>
   tell: (generation: number, message: EditorMessage) => Promise<void>
   /** Listens to the page's editors until `signal` is aborted. */
@@ -71,6 +71,8 @@ export function createEditSession(services: EditSessionServices) {
   let starting: { held: Held | undefined; isReady: PromiseWithResolvers<void> } | undefined
   /** Messages that arrived before it was known which load they belong to. */
   let early: Heard[] = []
+  /** Where the file was when its page was loaded. */
+  let shownAt = path
   /** The version of the text that the editor is known to have. */
   let version = ''
   /** The last whole text that the file is known to have had. */
@@ -97,13 +99,21 @@ export function createEditSession(services: EditSessionServices) {
     early = []
     starting?.isReady.resolve()
     starting = { held, isReady: Promise.withResolvers<void>() }
-    const loaded = load(held).then((next) => {
+    const at = writer.path()
+    const loaded = load(held, { path: at, shownAt }).then((next) => {
+      shownAt = at
       generation = next
       for (const heard of early.splice(0)) take(heard)
     })
     opening = loaded.catch(() => {}) // The caller gets the error from `loaded`.
     return loaded
   }
+
+  /** The editor hands its text and caret over to the one that starts at the new place. If it can't, it still saves there. */
+  function follow() {
+    if (writer.path() !== shownAt) requests.request({ ask: 'follow' }).catch(() => {})
+  }
+  const stopFollowing = followMovedFiles(follow)
 
   /** Runs work after everything else in the file's queue. Rejects if the work fails. */
   async function inQueue<Answer>(work: () => Promise<Answer>): Promise<Answer> {
@@ -151,6 +161,7 @@ export function createEditSession(services: EditSessionServices) {
       starting?.isReady.resolve()
       starting = undefined
       void passOn()
+      follow()
       return void pull()
     }
     if (message.type === 'answer') return requests.settle(message)
@@ -210,6 +221,8 @@ export function createEditSession(services: EditSessionServices) {
         if (!over.signal.aborted) onFailed(messageOf(error))
       }
     },
+    /** Where the file is now, and where it was when its page was loaded. */
+    place: () => ({ path: writer.path(), shownAt }),
     /** Lets the editor take in the current version on disk. */
     pull,
     passOn,
@@ -252,6 +265,7 @@ export function createEditSession(services: EditSessionServices) {
         if (left) return { path: writer.path(), text: left.text }
       } finally {
         over.abort()
+        stopFollowing()
         writer.end()
         keeper.end()
       }

@@ -18,6 +18,7 @@ import { UpdatedNote } from '../../../document-viewers/states/updated-note.tsx'
 import { useUpdatedNote } from '../../../document-viewers/states/use-updated-note.ts'
 import { toast } from '../../../ui/toast/index.ts'
 import { createEditSession, type EditSession } from './edit-session.ts'
+import { editedPlaces } from './edited-pages.ts'
 import { createHeldInput } from './hold-input.ts'
 import { editEnds, howEditBegan, usePageEdit } from './page-edits.ts'
 import { keepingScroll } from '../tabs/reload-keeping-scroll.ts'
@@ -34,6 +35,14 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
   const { setEditing } = usePageEdit(tabId)
   const { mark, ...note } = useUpdatedNote()
   const [session, setSession] = useState<EditSession>()
+  // While the page only follows its file to another place, the session goes on.
+  const [shown, setShown] = useState(path)
+  const [begun, setBegun] = useState({ path })
+  if (shown !== path) {
+    setShown(path)
+    const place = session?.place()
+    if (path !== place?.path && path !== place?.shownAt) setBegun({ path })
+  }
   const [hasFailed, setHasFailed] = useState(false)
   const fail = useEffectEvent((reason: string) => {
     setEditing(false)
@@ -44,6 +53,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
   const updated = useEffectEvent(() => mark())
 
   useEffect(() => {
+    const { path } = begun
     const { queue, release } = acquireTabQueue(tabId)
     const { pageEditor } = rpcClient
     const inPlace = <Answer,>(load: () => Promise<Answer>): Promise<Answer> => {
@@ -61,8 +71,8 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       queue,
       files: textFiles,
       keeper: createEditKeeper(leftName(path)),
-      async load(before) {
-        const load = () => pageEditor.loadEditablePage.call({ targetId: target, path, since, ...before })
+      async load(before, place) {
+        const load = () => pageEditor.loadEditablePage.call({ targetId: target, since, ...place, ...before })
         await Promise.allSettled([input.begin(), editEnds.get(target)])
         try {
           // When an editor is loaded again, it restores its own scroll position.
@@ -89,7 +99,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       onSaved: () => setHasFailed(false),
       onSaveFailed(detail) {
         setHasFailed(true)
-        tellUnsaved(detail, `unsaved:${path}`)
+        tellUnsaved(detail, `unsaved:${next.place().path}`)
       },
       onTaken({ isChanged, lost, overlapped }) {
         if (isChanged) updated()
@@ -102,6 +112,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       },
       onFailed: (reason) => fail(reason),
     })
+    editedPlaces.set(tabId, next.place)
     if (isByKeyboard) input.enter()
     void next.begin().then(() => setSession(next))
     const over = new AbortController()
@@ -109,9 +120,6 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       const held = HeldSchema.safeParse(edits).data
       if (held) next.takeUp(held).then(settle, () => {}) // The edits will be offered again.
       else settle()
-    })
-    const stopFlush = registerFileFlush(path, async () => {
-      await next.flush()
     })
     let wasCrashed = false
     const stopHearing = getGuest(target)?.on('did-change', () => {
@@ -122,8 +130,8 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
     return () => {
       over.abort()
       input.stop()
-      stopFlush()
       stopHearing?.()
+      if (editedPlaces.get(tabId) === next.place) editedPlaces.delete(tabId)
       const end = next.end().then((left) => {
         release()
         if (left && getGuest(target)) goOn()
@@ -132,7 +140,13 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       })
       editEnds.set(target, end)
     }
-  }, [path, tabId, target])
+  }, [begun, tabId, target])
+  useEffect(() => {
+    if (!session) return undefined
+    return registerFileFlush(path, async () => {
+      await session.flush()
+    })
+  }, [path, session])
   usePullOnDiskChange(path, session, { enabled: isShown })
 
   const page = isShown ? pooledGuest(target)?.container : undefined

@@ -227,9 +227,11 @@ function FilePages() {
     const path = filePathOf(tab)
     if (path === undefined || !attached.has(browserTargetOf(tab.id))) return null
     const isShown = tab === up || hosts[tab.group ?? '']?.isActive === true
+    const isEdited = edited[tab.id] && tab.kind === 'page' && isEditablePage(tab)
     return (
-      <ActiveTabProvider key={`${tab.id} ${path}`} value={{ id: tab.id, isActive: isShown }}>
-        {edited[tab.id] && tab.kind === 'page' && isEditablePage(tab) ? (
+      // An edited page follows its file to another place.
+      <ActiveTabProvider key={isEdited ? tab.id : `${tab.id} ${path}`} value={{ id: tab.id, isActive: isShown }}>
+        {isEdited ? (
           <PageEditSession isShown={isShown} path={path} tabId={tab.id} target={browserTargetOf(tab.id)} />
         ) : (
           <FilePageReload isShown={isShown} path={path} target={browserTargetOf(tab.id)} />

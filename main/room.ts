@@ -4,6 +4,7 @@ import type { Joined } from '@tesselwick/shared/joint.ts'
 import type { Capability } from './agent-tools/capabilities/capability.ts'
 import type { ChatEnd } from './projects/chats/trash-chat.ts'
 import type { RunFollower } from './agent/session/start-run.ts'
+import type { Holds } from './base/at-stake.ts'
 import type { WorkspaceConfig } from './base/workspace-config.ts'
 import type { GuestBinder, SessionBinder } from './guests/guest-binders.ts'
 
@@ -35,6 +36,8 @@ export type Room<Procedures extends object = object> = Joined & {
   pageSession?: SessionBinder
   /** What ends or is put away with a chat that goes to the trash, such as its pages. A failure is reported and holds up nothing. */
   endsWithChat?: readonly ChatEnd[]
+  /** What it would lose or have to stop if the app, or a window, chat or page ended now. Ask for all rooms with `whatWouldBeLost`. */
+  holds?: Holds
   /** What must be done before the app quits, once its windows and agents have come to rest. */
   leaving?: (places: { userDataDir: string }) => readonly LeavingStep[]
 }

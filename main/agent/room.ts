@@ -7,6 +7,7 @@ import { nameOfNewChat } from './contracts.ts'
 import { notesOfSessions } from './developer-notes/procedures.ts'
 import { agent, createMessage } from './procedures.ts'
 import { appsSource, furtherCommands, imageOptions, skillsSource } from '../base/turns/setup-sources.ts'
+import { agentsAtWork } from './session/agents-at-work.ts'
 import { runningAgents } from './session/running-workspace.ts'
 import { taskCapabilities } from './tasks/command/task-capabilities.ts'
 import { taskBrowser } from './tasks/neighbours.ts'
@@ -22,6 +23,7 @@ export const agentRoom = {
   gives: [chatAgents.from(runningAgents), nameOfNewChat.from(nameWithFirstMessage)],
   needs: [appsSource, furtherCommands, imageOptions, nameOfNewChat, skillsSource, taskBrowser],
   endsWithChat: [endTasksOf, ({ chatId }) => removeProgramFolders(chatId)],
+  holds: agentsAtWork,
   opens: keepCutOffs,
   follows: startTasks,
 } satisfies Room

@@ -9,6 +9,7 @@ import { followKeptPaths } from './follow-kept-paths.ts'
 import { noticesFromAbove } from './notices-from-above.ts'
 import { platformFromAbove } from './platform-from-above.ts'
 import { appCommands } from './rpc/app-commands.ts'
+import { unsavedWords } from './quit/unsaved-words.ts'
 import { chatPathServices } from './rpc/chat-paths.ts'
 import { chats } from './rpc/chats.ts'
 import { dictation } from './rpc/dictation.ts'
@@ -45,6 +46,7 @@ export const appRoom = {
     workspace: { chats },
     workspaces,
   },
+  holds: unsavedWords,
   follows() {
     const ends = [startUnreadMarks(), followKeptPaths()]
     return () => ends.forEach((end) => end())

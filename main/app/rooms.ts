@@ -4,6 +4,7 @@ import { createActivity } from '../agent-browser/chat-tabs/activity.ts'
 import { agentBrowserRoom } from '../agent-browser/room.ts'
 import { agentToolsRoom } from '../agent-tools/room.ts'
 import { appsRoom } from '../apps/room.ts'
+import { holders } from '../base/at-stake.ts'
 import { logger } from '../base/logger.ts'
 import { workspacePreferences } from '../base/preferences.ts'
 import { createContentBlocking } from '../browser-session/content-blocking/content-blocking.ts'
@@ -97,7 +98,7 @@ export const ROOMS = [
     contentBlocking: async (targetIds, on) => contentBlocking.contentBlocking(targetIds, on),
     desktop: getDesktop,
     guestCost: createGuestCosts().guestCost,
-    isKeptTab: (tabId) => keptState.keptTabGroupOf(tabId) !== undefined,
+    groupOfTab: keptState.keptTabGroupOf,
     partition: pagePartition,
   }),
   pageEditorRoom({ leftovers: placingLeftovers(), viewRule: appViewRule }),
@@ -128,6 +129,7 @@ export function joinRooms(own: Room = {}): void {
     chatEnds.from(rooms.flatMap(({ endsWithChat = [] }) => endsWithChat)),
     guestBinders.from(rooms.flatMap(({ eachPage = [] }) => eachPage)),
     sessionBinders.from(rooms.flatMap(({ pageSession = [] }) => pageSession)),
+    holders.from(rooms.flatMap(({ holds = [] }) => holds)),
   ]
-  joinAll([...rooms, { gives }])
+  joinAll([...rooms, { gives, needs: [holders] }])
 }

@@ -2,7 +2,7 @@ import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
-import type { DownloadRecord } from '../../src/shared/browser/downloads.ts'
+import { isRunning, type DownloadRecord } from '../../src/shared/browser/downloads.ts'
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 import { followPlaces } from '../base/files/moves.ts'
 import { logger } from '../base/logger.ts'
@@ -173,6 +173,11 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
       for (const method of ['Browser.setDownloadBehavior', 'Page.setDownloadBehavior']) MAIN_OVERRIDES.set(method, overrideDownloads)
     },
     needs: [newWindowTaker],
+    // A window's downloads go on in the browser when the window closes.
+    holds: ({ kind }) =>
+      (kind === 'app' ? (downloads?.all() ?? []) : [])
+        .filter(isRunning)
+        .map(({ filename }) => ({ kind: 'download', name: filename, fate: 'continues' })),
     follows: () =>
       followPlaces((from, to, move) => {
         list().moveFiles({ from, to })

@@ -1,12 +1,18 @@
-import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
-import { guests } from './registry.ts'
+import type { AtStake, EndingScope } from '../../src/shared/at-stake.ts'
+import { guests, type GuestRecord } from './registry.ts'
 
-/** The titles of pages that ask to be kept because they may contain unsaved input. Covers one window, or all. */
-export async function pagesWithEntries(window?: Pick<AppWindow, 'id'>): Promise<string[]> {
-  const pages = guests.records().filter(({ contents, entry }) => !entry.closing && (!window || contents.window.id === window.id))
-  const named = pages.map(async ({ contents }) => {
+/** The pages that may hold what the person entered. Many pages answer together, so that one that hangs costs no more than its own time. */
+export async function pagesWithEntries(scope: EndingScope, groupOfTab: (tabId: string) => string | undefined): Promise<AtStake[]> {
+  const isMeant = ({ contents, entry: { targetId } }: GuestRecord) => {
+    if (scope.kind === 'app') return true
+    return scope.id === (scope.kind === 'window' ? contents.window.id : scope.kind === 'chat' ? groupOfTab(targetId) : targetId)
+  }
+  const pages = guests.records().filter((record) => !record.entry.closing && isMeant(record))
+  const held = pages.map(async ({ contents }): Promise<AtStake[]> => {
     const { address, title } = contents.state()
-    return (await contents.holdsEntries().catch(() => false)) ? [title.trim() || address] : []
+    // A page that is going has nothing left to lose.
+    const isHeld = await contents.holdsEntries().catch(() => false)
+    return isHeld ? [{ kind: 'entries', name: title.trim() || address, fate: 'lost' }] : []
   })
-  return (await Promise.all(named)).flat()
+  return (await Promise.all(held)).flat()
 }

@@ -5,28 +5,30 @@ import { logger } from '../base/logger.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import type { Room } from '../room.ts'
-import { createPagePictures, type PagePicturesServices } from './captures/page-pictures.ts'
+import { createPagePictures } from './captures/page-pictures.ts'
 import { createPictureProcedures } from './captures/picture-procedures.ts'
 import { savePageAs } from './captures/save-page.ts'
 import { guestBinders, sessionBinders } from './guest-binders.ts'
+import { pagesWithEntries } from './pages-with-entries.ts'
 import { createGuestProcedures } from './procedures.ts'
 import { createBrowserViewManager, type ViewManagerServices } from './view-manager.ts'
 import { windowBrowserLogic } from './window-browser.ts'
 
-type GuestsRoomServices = Omit<ViewManagerServices, 'logger'> &
-  Pick<PagePicturesServices, 'isKeptTab'> & {
-    /** Where this computer stores the workspace's browser data. */
-    browserDir: () => string
-  }
+type GuestsRoomServices = Omit<ViewManagerServices, 'logger'> & {
+  /** The chat, or other group, beside which a tab is kept. */
+  groupOfTab: (tabId: string) => string | undefined
+  /** Where this computer stores the workspace's browser data. */
+  browserDir: () => string
+}
 
 /** The pages of the built-in browser. */
-export function guestsRoom({ browserDir, isKeptTab, ...services }: GuestsRoomServices) {
+export function guestsRoom({ browserDir, groupOfTab, ...services }: GuestsRoomServices) {
   const log = logger.scope('guests')
   const browser = createBrowserViewManager({ ...services, logger: log })
   const pictures = createPagePictures({
     entryOf: (targetId) => browser.entries().find((entry) => entry.targetId === targetId),
     folder: () => path.join(browserDir(), 'page-thumbnails'),
-    isKeptTab,
+    isKeptTab: (tabId) => groupOfTab(tabId) !== undefined,
     logger: log,
     openWindows: () =>
       services
@@ -62,6 +64,7 @@ export function guestsRoom({ browserDir, isKeptTab, ...services }: GuestsRoomSer
       },
     },
     needs: [guestBinders, sessionBinders],
+    holds: (scope) => pagesWithEntries(scope, groupOfTab),
     opens(config) {
       config.browser = browser
     },

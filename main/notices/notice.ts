@@ -85,6 +85,8 @@ export const NoticesStoreSchema = z.object({
   signedOut: z.record(z.string(), SignedOutSchema).default({}).catch({}),
   /** An update after which the app still started in the old version. */
   installFailed: z.object({ at, from: z.string(), to: z.string() }).optional().catch(undefined),
+  /** What has kept a downloaded update from being installed for days. */
+  updateWaits: z.object({ at, from: z.string(), to: z.string(), what: z.string() }).optional().catch(undefined),
   updated: z.object({ asked: z.boolean().optional(), at, from: z.string(), restarted: z.boolean().optional(), to: z.string() }).optional(),
 })
 export type NoticesState = z.infer<typeof NoticesStoreSchema>

@@ -35,6 +35,7 @@ export function ownNotices(
     signedOut,
     startedOver,
     updated,
+    updateWaits,
   }: NoticesState,
   facts: OwnNoticesFacts,
 ): Notice[] {
@@ -42,6 +43,7 @@ export function ownNotices(
   return [
     ...(updated?.to === version ? [updatedNotice(updated)] : []),
     ...(installFailed?.from === version ? [installFailedNotice(installFailed, facts)] : []),
+    ...(updateWaits?.from === version ? [updateWaitsNotice(updateWaits)] : []),
     ...(sandboxOff === 'windows' ? [windowsSandboxOffNotice(facts)] : sandboxOff ? [sandboxOffNotice(sandboxOff, facts)] : []),
     ...(facts.isBrowserSandboxOff ? [browserSandboxOffNotice(facts)] : []),
     ...(chatsLeftBehind ? [chatsLeftBehindNotice(chatsLeftBehind)] : []),
@@ -79,6 +81,15 @@ const installFailedNotice = ({ at, from, to }: NonNullable<NoticesState['install
   body: `You’re still on version ${from}. Tesselwick will try again with the next update.`,
   publishedAt: iso(at),
   ...(downloadUrl && { action: { label: 'Download manually', url: downloadUrl } }),
+})
+
+const updateWaitsNotice = ({ at, to, what }: NonNullable<NoticesState['updateWaits']>): Notice => ({
+  id: `update-waits-${to}-${at}`,
+  kind: 'update',
+  severity: 'important',
+  title: 'An update is waiting for you',
+  body: `Version ${to} is ready, but restarting would cut off ${what}. Finish or close that, or restart Tesselwick yourself.`,
+  publishedAt: iso(at),
 })
 
 const OPEN_PERMISSIONS = { label: 'Open Settings', settings: 'Permissions' } as const

@@ -82,5 +82,12 @@ export function noteUpdate(update: Update, now = Date.now()): void {
   getNoticesStore().change({ installFailed: undefined, updated: { ...update, at: now, from: isUnread ? before.from : update.from } })
 }
 
+/** Records what an update waits for. It is told once for each update, with what holds it up now. */
+export function noteUpdateWaits(waits: Omit<NonNullable<NoticesState['updateWaits']>, 'at'>, now = Date.now()): void {
+  const before = getNoticesStore().get('updateWaits')
+  const after = { ...waits, at: before?.to === waits.to ? before.at : now }
+  if (!isDeepStrictEqual(before, after)) getNoticesStore().set('updateWaits', after)
+}
+
 export const noteInstallFailed = ({ from, to }: { from: string; to: string }, now = Date.now()) =>
   getNoticesStore().set('installFailed', { at: now, from, to })

@@ -1,5 +1,6 @@
 import type { Room } from '../room.ts'
 import { start as startCallbackServer, stop as stopCallbackServer } from './callback-server/callback-server.ts'
+import { heldRecordings } from './dictation/held-recordings.ts'
 import { dictation } from './dictation/procedures.ts'
 import { platformServices } from './from-above.ts'
 import { auth, user } from './procedures.ts'
@@ -11,6 +12,7 @@ export const platformRoom = {
   procedures: { auth, dictation, user },
   needs: [platformServices, ...Object.values(authCallbacks)],
   gives: [authCallbacks.tesselwick.from(receiveDesktopSignIn)],
+  holds: heldRecordings,
   async starts() {
     await startCallbackServer()
   },

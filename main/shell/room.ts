@@ -3,6 +3,7 @@ import type { Room } from '../room.ts'
 import { broughtCommands } from './brought-commands.ts'
 import { backgroundProcesses } from './procedures.ts'
 import { endingWhatLosesFolders } from './processes/closed-folders.ts'
+import { programsLeftRunning } from './processes/left/left-of-session.ts'
 import { endOwnPrograms, endProgramsOfKilledRuns } from './processes/left/end-left-programs.ts'
 import { setBashWorkerFactory } from './worker/remote-bash.ts'
 import { startBashWorker } from './worker/start-worker.ts'
@@ -11,6 +12,7 @@ export const shellRoom = {
   needs: [broughtCommands],
   gives: [endingPrograms.from(endingWhatLosesFolders)],
   procedures: { workspace: { chats: { backgroundProcesses } } },
+  holds: programsLeftRunning,
   starts: ({ userDataDir }) => endProgramsOfKilledRuns(userDataDir),
   opens: () => setBashWorkerFactory(startBashWorker),
   leaving: ({ userDataDir }) => [{ name: 'programs', withinMs: 5000, run: () => endOwnPrograms(userDataDir) }],

@@ -14,6 +14,9 @@ export const setRunningWorkspace = (workspaceRef: WorkspaceActorRef | undefined)
   running = workspaceRef
 }
 
+/** The chats in which an agent, or a task of its own, is in a turn. */
+export const chatsAtWork = (): string[] => running?.liveChatIds().filter((id) => running && isWorking(running, id)) ?? []
+
 /** What the rest of the app asks about agents. While no workspace is open, none is working. */
 export const runningAgents: ChatAgents = {
   isWorking: (chatId, sessionId) => running !== undefined && isWorking(running, chatId, sessionId),

@@ -20,22 +20,18 @@ export type Quitting = {
 
 /** The only way to end the app. Each step has its own time limit, and a failing step doesn't hold up the others. */
 export function createQuitting(given: {
-  /** In the order in which they are asked. */
-  confirmations: readonly (() => Promise<boolean>)[]
+  /** Asks the person about all that would be lost. Returns whether to quit. */
+  confirm: () => Promise<boolean>
   steps: () => readonly LeavingStep[]
   exit: (code: number) => void
 }): Quitting {
-  const { confirmations, steps, exit } = given
+  const { confirm, steps, exit } = given
   let asking: Promise<boolean> | undefined
   let leaving: Promise<void> | undefined
 
-  async function ask() {
-    for (const confirm of confirmations) if (!leaving && !(await confirm())) return false
-    return true
-  }
   /** If the person quits in several ways at once, only one alert appears. */
   async function mayQuit() {
-    asking ??= ask()
+    asking ??= leaving ? Promise.resolve(true) : confirm()
     const isLeft = await asking
     if (!isLeft) asking = undefined
     return isLeft

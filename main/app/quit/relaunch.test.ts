@@ -5,7 +5,7 @@ import { createRelaunch } from './relaunch.ts'
 test('a failed restart leaves the app running, and the next quit asks again', async () => {
   const confirm = vi.fn<() => Promise<boolean>>(async () => true)
   const exit = vi.fn<(code: number) => void>()
-  const quitting = createQuitting({ confirmations: [confirm], steps: () => [], exit })
+  const quitting = createQuitting({ confirm, steps: () => [], exit })
   const { relaunchApp } = createRelaunch({ launches: { restart() {} }, quitting })
   const fail = () => {
     throw new Error('The disk is full')

@@ -4,11 +4,14 @@ import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { AtStake } from '../../../src/shared/at-stake.ts'
 import type { Api } from '../../../src/shared/bridge.ts'
 import { startProvider } from '../../../tests/provider/start-provider.ts'
 import { openTestApp } from '../../../tests/windows/open-app.ts'
 import { settled, startApi } from '../../../tests/windows/open-window.ts'
 import type { Upgrading } from '../../upgrades/sequence.ts'
+
+const AGENT: AtStake = { kind: 'agent', name: 'Budget', fate: 'continues' }
 
 /** Does what a composer's page does: saves text to its draft shortly after it was typed, or when the app quits. */
 function typeWords(api: Api, words: string) {
@@ -19,8 +22,11 @@ const draftTexts = (workspace: string) =>
   globSync(path.join(workspace, '.tesselwick/drafts/**/*.md')).map((file) => readFileSync(file, 'utf8'))
 
 test('quitting asks once about all work, can be canceled, and loses nothing that was just typed', async () => {
-  const work = { countRunningAgents: () => 1, runningJobNames: () => ['npm run dev'] }
-  const { desktop, exited, load, opened, quitting, windows, workspace } = await openTestApp({ work })
+  const holds = (): AtStake[] => [
+    { kind: 'program', name: 'npm run dev', fate: 'lost' },
+    { kind: 'agent', name: 'Budget', fate: 'continues' },
+  ]
+  const { desktop, exited, load, opened, quitting, windows, workspace } = await openTestApp({ holds })
   await opened
   const { alerts, api, client } = await load()
   typeWords(api, 'Not sent yet')
@@ -31,11 +37,10 @@ test('quitting asks once about all work, can be canceled, and loses nothing that
   await desktop.windows.list()[1].focus()
 
   const answered = [quitting.quit(), quitting.quit()]
-  await settled()
-  expect(alerts()).toHaveLength(1)
+  await vi.waitFor(() => expect(alerts()).toHaveLength(1))
   expect(alerts()[0]).toMatchObject({
     message: 'Quit Tesselwick?',
-    detail: expect.stringMatching(/^Active tasks .+\n\nQuitting also stops this command, .+\nnpm run dev$/s) as string,
+    detail: expect.stringMatching(/^“Budget” is still writing\. .+\n\nQuitting also stops this command, .+\nnpm run dev$/s) as string,
     buttons: ['Cancel', 'Quit'],
   })
   await client.window.answerCommand({ requestId: alerts()[0].requestId, answer: 'Cancel' })
@@ -43,7 +48,7 @@ test('quitting asks once about all work, can be canceled, and loses nothing that
   expect(desktop.windows.list()).toHaveLength(2)
 
   const again = quitting.quit()
-  await settled()
+  await vi.waitFor(() => expect(alerts()).toHaveLength(2))
   await client.window.answerCommand({ requestId: alerts()[1].requestId, answer: 'Quit' })
   expect(await again).toBe(true)
   expect(await exited).toBe(0)
@@ -52,7 +57,7 @@ test('quitting asks once about all work, can be canceled, and loses nothing that
 })
 
 test('the last window stays open until the person agrees to end the work that would end with it', async () => {
-  const { desktop, exited, load, opened } = await openTestApp({ work: { countRunningAgents: () => 2 } })
+  const { desktop, exited, load, opened } = await openTestApp({ holds: () => [AGENT] })
   await opened
   const { alerts, client, window } = await load()
   const close = async (answer: string) => {
@@ -71,7 +76,7 @@ test('the last window stays open until the person agrees to end the work that wo
 })
 
 test('logging out asks no questions, and loses no text either', async () => {
-  const { exited, load, opened, quitting, workspace } = await openTestApp({ work: { countRunningAgents: () => 1 } })
+  const { exited, load, opened, quitting, workspace } = await openTestApp({ holds: () => [AGENT] })
   await opened
   const { alerts, api } = await load()
   typeWords(api, 'Typed as the session ended')

@@ -4,10 +4,10 @@ import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
-import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { ShownAlert } from '../../../src/shared/window-commands.ts'
 import { askWakes } from '../../agent/wakes/start-wakes.ts'
 import { startAskDriver, type AskDriver } from '../../agent-tools/asks/ask-driver.ts'
+import type { Holds } from '../../base/at-stake.ts'
 import { timeBootStep } from '../../base/boot-steps.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
@@ -16,21 +16,18 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-con
 import { startUpdates } from '../../desktop-services/updates/start-updates.ts'
 import { faultGate } from '../../diagnostics/faults/fault-gate.ts'
 import { logProcessGone } from '../../diagnostics/faults/process-gone.ts'
-import { isDictationInProgress } from '../../platform/dictation/held-recordings.ts'
 import { isPlatformApiUnreachable, startPlatformApiReachability } from '../../platform/reachability.ts'
 import type { LeavingStep, Room } from '../../room.ts'
-import { MAX_JOB_NAME_LENGTH, runningJobNames } from '../../shell/processes/background/session-processes.ts'
 import { checkBubblewrapAhead } from '../../shell/sandbox/bubblewrap/state.ts'
-import { leftPrograms } from '../../shell/processes/left/left-of-session.ts'
 import { getDesktop, setDesktop } from '../desktop.ts'
-import { finishDrafts, hasUnsavedDrafts } from '../drafts/drafts.ts'
+import { finishDrafts } from '../drafts/drafts.ts'
 import { keptState } from '../kept-state/kept-state.ts'
+import { APP_NAME } from '../launch/build.ts'
 import { warnIfRunningX64BuildUnderARM64Translation } from '../launch/translation-warning.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { openOutsideLink } from '../links/open-outside-link.ts'
 import { followChats } from '../notifications/follow-chats.ts'
-import { pagesWithEntries } from '../../guests/pages-with-entries.ts'
-import { createQuitConfirmations, pageEntriesDetail, type AskToQuit, type RunningWork } from '../quit/confirm-quit.ts'
+import { askBeforeEnding, type EndingQuestion } from '../quit/ask-before-ending.ts'
 import { finishBeforeLeaving, FINISH_BEFORE_LEAVING_MS, FINISH_LATE_MS } from '../quit/finish-before-leaving.ts'
 import { createQuitting, type Quitting } from '../quit/quitting.ts'
 import { createRelaunch, setRelaunch } from '../quit/relaunch.ts'
@@ -78,7 +75,8 @@ export type AppServices = {
   startServices?: Partial<StartServices>
   /** Whether the app's windows are invisible. System notifications are then skipped too. */
   isHidden?: boolean
-  work?: Partial<RunningWork>
+  /** What else would be lost if something ended. */
+  holds?: Holds
 }
 
 type App = {
@@ -93,11 +91,14 @@ type App = {
 
 /** Opens the app on a desktop. The process must know its workspace by then. */
 export function openApp(services: AppServices): App {
-  joinRooms({ eachPage: [({ guest }) => void guest.on('chord', ({ chord, hold }) => hold(guestChord(chord, guest.window)))] })
+  joinRooms({
+    eachPage: [({ guest }) => void guest.on('chord', ({ chord, hold }) => hold(guestChord(chord, guest.window)))],
+    ...(services.holds && { holds: services.holds }),
+  })
   const { launches, startDesktop, exit, say, sayLastWords } = services
   /** Settles once the first window has what it needs or takes too long. */
   const firstWindow = Promise.withResolvers<void>()
-  const { close, countRunningAgents, sayClosed, startWorkspace } = createWorkspaceStart({
+  const { close, sayClosed, startWorkspace } = createWorkspaceStart({
     firstWindow: firstWindow.promise,
     ...(!services.isHidden && { startAgentCompletionNotifications: followChats }),
     ...services.startServices,
@@ -105,18 +106,6 @@ export function openApp(services: AppServices): App {
   let desktop: Desktop | undefined
   let askDriver: AskDriver | undefined
 
-  const work: RunningWork = {
-    isDictationInProgress,
-    countRunningAgents,
-    hasUnsavedWords: () => hasUnsavedDrafts() || keptState.hasUnsavedComments(),
-    pagesWithEntries,
-    runningJobNames: async () => [
-      ...runningJobNames(),
-      ...(await leftPrograms()).map(({ command }) => startOfText(command, MAX_JOB_NAME_LENGTH)),
-    ],
-    ...services.work,
-  }
-  const confirmations = Object.values(createQuitConfirmations(work, (prompt) => askIn(windows, prompt, { action: 'Quit' })))
   let lateWindows: Promise<unknown> | undefined
   const finishWindows = async () => {
     lateWindows = (await finishBeforeLeaving(windows.list(), { bridge })).rest
@@ -141,7 +130,14 @@ export function openApp(services: AppServices): App {
     { name: 'browser', withinMs: 5000, run: () => desktop?.stop() },
     { name: 'device status', withinMs: 500, run: sayClosed },
   ]
-  const quitting = createQuitting({ confirmations, steps, exit })
+  const quitting = createQuitting({
+    confirm: () =>
+      askBeforeEnding({ scope: { kind: 'app' }, message: `Quit ${APP_NAME}?`, doing: 'Quitting', action: 'Quit' }, (question) =>
+        askIn(windows, question),
+      ),
+    steps,
+    exit,
+  })
   setRelaunch(createRelaunch({ launches, quitting }))
 
   const fail = async (error: unknown) => {
@@ -161,10 +157,12 @@ export function openApp(services: AppServices): App {
     isLeaving: () => quitting.isLeaving(),
     quit: () => void quitting.quit(),
     mayQuit: async () => quitting.isLeaving() || quitting.mayQuit(),
-    mayCloseOne: async (window) => {
-      const detail = quitting.isLeaving() ? undefined : pageEntriesDetail(await pagesWithEntries(window))
-      return detail === undefined || askIn(windows, { message: 'Close this window?', detail }, { action: 'Close', window })
-    },
+    mayCloseOne: async (window) =>
+      quitting.isLeaving() ||
+      askBeforeEnding(
+        { scope: { kind: 'window', id: window.id }, message: 'Close this window?', doing: 'Closing it', action: 'Close' },
+        (question) => askIn(windows, question, window),
+      ),
     opened: () => workspaceOpened,
     sessionAt: openSessionAt,
     onFailure: (error) => void fail(error),
@@ -296,7 +294,7 @@ export function openApp(services: AppServices): App {
     // A single window explains why there is no workspace, and no other may open.
     if (launch.stage === 'refused') await windows.restoreAppWindows()
     else launch.openWindows()
-    startUpdates(updatesFromAbove({ quitting, restartAfterwards: () => launches.restart(), windows, work }))
+    startUpdates(updatesFromAbove({ quitting, restartAfterwards: () => launches.restart(), windows }))
     // Loading the keyring code takes a moment, so ask the browser for the windows first.
     setImmediate(openSystemKeys)
     startNetworkStatus({
@@ -316,12 +314,10 @@ export function openApp(services: AppServices): App {
   return { windows, quitting, startWorkspace, opened: open().catch(fail), firstWindow: firstWindow.promise }
 }
 
-type Asking = { action: 'Close' | 'Quit'; window?: AppWindow }
-
 /** Asks the person in a window, by default the front one. If no page can show the question, the answer counts as yes. */
-async function askIn(windows: AppWindows, prompt: Parameters<AskToQuit>[0], { action, window }: Asking): Promise<boolean> {
+async function askIn(windows: AppWindows, { action, ...question }: EndingQuestion, window?: AppWindow): Promise<boolean> {
   try {
-    const alert = { ...prompt, buttons: ['Cancel', action], defaultButton: 'Cancel', dismissedAs: 'Cancel' }
+    const alert = { ...question, buttons: ['Cancel', action], defaultButton: 'Cancel', dismissedAs: 'Cancel' }
     return (await alertIn(windows, alert, window)) === action
   } catch (error) {
     logger.warn(`Nobody was asked about what is lost (${action})`, error)

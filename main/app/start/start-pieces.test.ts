@@ -9,7 +9,6 @@ import { expect, test, vi } from 'vitest'
 import { applyDraftOps, type Draft, type DraftOp } from '../../../src/shared/drafts.ts'
 import { settled } from '../../../tests/windows/open-window.ts'
 import { publisher } from '../../base/publisher.ts'
-import { NAMED_JOBS_MAX, pageEntriesDetail, quitPrompt } from '../quit/confirm-quit.ts'
 import { SEND_FRESH_MS, startSendingAskedDrafts } from './asked-drafts.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
 import { settleInterruptedSends } from './interrupted-sends.ts'
@@ -125,19 +124,6 @@ test('the network status only reports real changes and the reconnection', () => 
     'online', 'offline', 'offline', 'unreachable', 'online',
   ]) // prettier-ignore
   expect([told.mock.calls.length, onBackOnline.mock.calls.length]).toEqual([3, 1])
-})
-
-test('the question before quitting names what would be stopped', () => {
-  expect(quitPrompt({ agentCount: 0, jobNames: [] })).toBeUndefined()
-  expect(quitPrompt({ agentCount: 1, jobNames: [] })?.detail).toBe('Active tasks will be interrupted and you may lose in-progress work.')
-  const names = Array.from({ length: NAMED_JOBS_MAX + 2 }, (_, index) => `job ${index}`)
-  expect(quitPrompt({ agentCount: 0, jobNames: names })?.detail.split('\n')).toEqual([
-    'Quitting stops these commands, which are still running:',
-    ...names.slice(0, NAMED_JOBS_MAX),
-    'and 2 more',
-  ])
-  expect(pageEntriesDetail([])).toBeUndefined()
-  expect(pageEntriesDetail(['Order\n\nform'])).toBe('What you entered in this page may not be saved:\nOrder form')
 })
 
 test('Files takes over the Finder’s layout once, on a Mac', async () => {

@@ -1,10 +1,10 @@
 import path from 'node:path'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import type { UpdatesServices } from '../../desktop-services/updates/from-above.ts'
+import { whatWouldBeLost } from '../../base/at-stake.ts'
 import { getDesktop } from '../desktop.ts'
 import { APP_FLAVOR, APP_VERSION } from '../launch/build.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
-import type { RunningWork } from '../quit/confirm-quit.ts'
 import type { Quitting } from '../quit/quitting.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { getChannel } from '../workspaces/preferences.ts'
@@ -18,10 +18,10 @@ import {
 import { getMachineState } from './machine-state.ts'
 import { RESOURCES } from './workspace-config.ts'
 
-type AppParts = { quitting: Quitting; restartAfterwards: () => void; windows: Pick<AppWindows, 'focused' | 'list'>; work: RunningWork }
+type AppParts = { quitting: Quitting; restartAfterwards: () => void; windows: Pick<AppWindows, 'focused' | 'list'> }
 
 /** What the updater needs from the rest of the app. */
-export const updatesFromAbove = ({ quitting, restartAfterwards, windows, work }: AppParts): UpdatesServices => ({
+export const updatesFromAbove = ({ quitting, restartAfterwards, windows }: AppParts): UpdatesServices => ({
   runningVersion: APP_VERSION,
   flavor: APP_FLAVOR.kind,
   resourcesDir: RESOURCES,
@@ -43,18 +43,7 @@ export const updatesFromAbove = ({ quitting, restartAfterwards, windows, work }:
     record: (install) => recordAutomaticInstall(install),
     forget: () => forgetRelaunch(),
   },
-  async work() {
-    try {
-      const isWorking =
-        work.isDictationInProgress() ||
-        work.hasUnsavedWords() ||
-        (await work.countRunningAgents()) > 0 ||
-        (await work.runningJobNames()).length > 0
-      return isWorking ? 'busy' : 'idle'
-    } catch {
-      return 'unknown'
-    }
-  },
+  atStake: () => whatWouldBeLost({ kind: 'app' }),
   async windowStates() {
     const stateOf = (window: AppWindow) => window.state().catch(() => 'minimized' as const)
     const [states, focused] = [await Promise.all(windows.list().map(stateOf)), windows.focused()]

@@ -1,3 +1,4 @@
+import type { AtStake } from '../../../src/shared/at-stake.ts'
 import type { FadingWindow } from './farewell.ts'
 import type { InstallerServices } from './installer.ts'
 import type { NoteRequest } from './release-port.ts'
@@ -27,8 +28,8 @@ export type UpdatesServices = InstallerServices & {
     /** Call if the restart didn't happen. */
     forget: () => void
   }
-  /** Whether agents or commands are working. */
-  work: () => Promise<'idle' | 'busy' | 'unknown'>
+  /** What a restart would cut off now. */
+  atStake: () => Promise<readonly AtStake[]>
   windowStates: () => Promise<{ focused: boolean; fullScreen: boolean; shown: boolean; open: number }>
   /** How long the person hasn't used the computer. */
   awayMs: () => Promise<number>

@@ -1,20 +1,30 @@
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { nameAtStake } from '../../../src/shared/at-stake.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { noteUpdateWaits } from '../../notices/record.ts'
 import type { UpdatesServices } from './from-above.ts'
-import { stepIdleRestart, type IdleRestartState, type IdleRestartTimings } from './idle-restart.ts'
+import { stepIdleRestart, type IdleRestartFacts, type IdleRestartState, type IdleRestartTimings } from './idle-restart.ts'
 import type { AppUpdater } from './updater.ts'
 
 type Driver = {
   updater: Pick<AppUpdater, 'facts' | 'quitAndInstall' | 'installAsksForPassword'>
-  services: Pick<UpdatesServices, 'automaticRestarts' | 'awayMs' | 'windowStates' | 'work'>
+  services: Pick<UpdatesServices, 'atStake' | 'automaticRestarts' | 'awayMs' | 'runningVersion' | 'windowStates'>
   isScreenLocked: () => Promise<boolean>
   timings: IdleRestartTimings
   now?: () => number
+  tellWaiting?: typeof noteUpdateWaits
 }
 
 /** Restarts the app for a downloaded update while nobody is using it. Returns a function that stops this. */
-export function startIdleRestart({ updater, services, isScreenLocked, timings, now = Date.now }: Driver): () => void {
-  const { automaticRestarts: remembered, awayMs, windowStates, work } = services
+export function startIdleRestart({
+  updater,
+  services,
+  isScreenLocked,
+  timings,
+  now = Date.now,
+  tellWaiting = noteUpdateWaits,
+}: Driver): () => void {
+  const { atStake, automaticRestarts: remembered, awayMs, runningVersion, windowStates } = services
   let state: IdleRestartState = {}
   let lockedSince: number | undefined
   let timer: NodeJS.Timeout | undefined
@@ -28,23 +38,25 @@ export function startIdleRestart({ updater, services, isScreenLocked, timings, n
       lockedSince = undefined
       return undefined
     }
-    const [isLocked, away, windows, working] = await Promise.all([isScreenLocked(), awayMs(), windowStates(), work()])
+    const [isLocked, away, windows, held] = await Promise.all([isScreenLocked(), awayMs(), windowStates(), atStake()])
     const at = now()
     lockedSince = isLocked ? Math.min(lockedSince ?? at, at) : undefined
-    const step = stepIdleRestart({
-      facts: {
-        now: at,
-        update,
-        attempts: remembered.attempts(update.version),
-        lastAutomaticRestartAt: remembered.lastAt(),
-        work: working,
-        windows,
-        person: { lockedSince, awayMs: away },
-      },
-      state,
-      timings,
-    })
+    const facts: IdleRestartFacts = {
+      now: at,
+      update,
+      attempts: remembered.attempts(update.version),
+      lastAutomaticRestartAt: remembered.lastAt(),
+      work: !held.length ? 'idle' : held.some(({ kind }) => kind !== 'unknown') ? 'busy' : 'unknown',
+      windows,
+      person: { lockedSince, awayMs: away },
+    }
+    const step = stepIdleRestart({ facts, state, timings })
     state = step.state
+    // A page with a half-filled form could otherwise keep updates away for ever, and nobody would know why.
+    const isHeldUp =
+      facts.work === 'busy' && stepIdleRestart({ facts: { ...facts, work: 'idle' }, state, timings }).verdict.type === 'restart'
+    if (isHeldUp && at - update.stagedSince >= timings.backstopAfterMs)
+      tellWaiting({ from: runningVersion, to: update.version, what: nameAtStake(held) })
     return { isTime: step.verdict.type === 'restart', isLocked, windows }
   }
 

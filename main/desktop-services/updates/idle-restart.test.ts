@@ -75,7 +75,8 @@ test('the last check before the quit decides, and a restart that did not happen 
     services: {
       automaticRestarts: { attempts: () => 0, lastAt: () => undefined, record, forget },
       awayMs: async () => personAwayMs,
-      work: async () => 'idle',
+      atStake: async () => [],
+      runningVersion: '1.0.0',
       windowStates: async () => windows,
     },
     isScreenLocked: async () => false,

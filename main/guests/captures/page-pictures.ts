@@ -15,7 +15,7 @@ const PARTIAL_ENDING = '.partial'
 
 /** `key` is the tab's id, and `page` the address that the tab reports. */
 type PictureAsk = { key: string; targetId: BrowserTargetId; page: string }
-export type PagePicturesServices = {
+type PagePicturesServices = {
   folder: () => string
   entryOf: (targetId: BrowserTargetId) => GuestEntry | undefined
   /** Whether windows that open later will have the tab. */

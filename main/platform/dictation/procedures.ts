@@ -20,7 +20,7 @@ export const dictation = {
     .handler(({ input, signal }) => transcribeDictation({ ...input, signal })),
   live: {
     /** Marks a recording as in progress for as long as the window reads this. */
-    hold: procedure.handler(({ signal }) => holdRecording(signal)),
+    hold: procedure.handler(({ context, signal }) => holdRecording(context.webContentsId, signal)),
     listen: procedure.input(ofSurface).handler(({ input, signal }) => listenForDictation({ ...input, signal })),
   },
   feed: procedure

@@ -1,4 +1,5 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
 import { downloadedOffice, installPinned, type Progress } from './install.ts'
 import type { NoOffice, OfficeInstall } from './office-install.ts'
 import { findOwnOffice } from './own-office.ts'
@@ -25,6 +26,10 @@ export async function ensureOffice(
     return { reason: messageOf(error) }
   }
 }
+
+/** The download and installation that is under way. */
+export const officeInstall = ({ kind }: EndingScope): AtStake[] =>
+  kind === 'app' && installing ? [{ kind: 'install', name: 'LibreOffice', fate: 'continues' }] : []
 
 /** What an office command says if there is no LibreOffice. */
 export const officeUnavailable = (reason: string): string =>

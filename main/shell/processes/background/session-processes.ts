@@ -1,5 +1,4 @@
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
-import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { killBackgroundProcess, stopRecord, type KilledProcess } from './background-processes.ts'
@@ -91,15 +90,3 @@ export const leftRunning = (sessionId: SessionId): LeftRunning[] =>
 
 export const describeLeftRunning = ({ id, command, runningForMs }: LeftRunning): string =>
   `${id} (\`${shownCommand(command)}\`, running for ${longDuration(Math.max(1000, runningForMs))})`
-
-export const MAX_JOB_NAME_LENGTH = 80
-
-/**
- * The running background processes of all chats, oldest first. Each is named by the agent's description or by the first line of its
- * command.
- */
-export const runningJobNames = (): string[] =>
-  allRecords()
-    .filter(({ status }) => status === 'running')
-    .toSorted((one, other) => one.handle.startedAt - other.handle.startedAt)
-    .map(({ handle }) => startOfText((handle.explanation || handle.command).trim().split('\n', 1)[0], MAX_JOB_NAME_LENGTH))

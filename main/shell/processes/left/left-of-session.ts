@@ -1,4 +1,6 @@
+import { chatOfSession } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { AtStake, EndingScope } from '../../../../src/shared/at-stake.ts'
 import { runningLeaders } from '../background/background-run.ts'
 import { allRecords } from '../background/registry.ts'
 import { jobOwning } from '../job-owning.ts'
@@ -11,9 +13,19 @@ export async function leftOfSession(sessionId: SessionId): Promise<MarkedProgram
   return (await leftRunning()).filter((program) => program.sessionId === sessionId)
 }
 
-/** The first process of each program left running by this run's finished commands. */
-export async function leftPrograms(): Promise<MarkedProgram[]> {
-  return firstOnes(await leftRunning())
+/**
+ * The commands that agents left running, oldest first: those in the background, each by the agent's description or the first line of its
+ * command, then the programs that finished commands left behind.
+ */
+export async function programsLeftRunning(scope: EndingScope): Promise<AtStake[]> {
+  if (scope.kind !== 'app' && scope.kind !== 'chat') return []
+  const isMeant = (chatId: string | undefined) => scope.kind === 'app' || chatId === scope.id
+  const background = allRecords()
+    .filter(({ chatId, status }) => status === 'running' && isMeant(chatId))
+    .toSorted((one, other) => one.handle.startedAt - other.handle.startedAt)
+    .map(({ handle }) => (handle.explanation || handle.command).trim().split('\n', 1)[0])
+  const left = firstOnes(await leftRunning()).filter(({ sessionId }) => isMeant(chatOfSession(sessionId as SessionId)))
+  return [...background, ...left.map(({ command }) => command)].map((name) => ({ kind: 'program', name, fate: 'lost' }))
 }
 
 /** Whether anything that an agent started is still running, in the background or left by a command. */

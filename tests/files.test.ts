@@ -90,10 +90,16 @@ test('files and pictures can be dragged onto the message from a reply and from F
   await window.getByRole('button', { name: 'Show tabs' }).click()
   await window.getByRole('button', { name: 'Open Files' }).click()
 
+  // What another program may do with the dragged files.
+  await window.evaluate(() =>
+    addEventListener('dragover', ({ dataTransfer }) => void (document.body.dataset.allowed = dataTransfer?.effectAllowed), true),
+  )
+  const allowed = () => window.locator('body').getAttribute('data-allowed')
   const reply = window.getByRole('textbox', { name: 'Reply' })
   for (const name of ['plan.txt', 'Letters/']) {
     await window.locator(`[data-file-system-item="${name}"]`).getByText(name.replace('/', ''), { exact: true }).dragTo(reply)
   }
+  expect(await allowed()).toBe('all')
   const card = window.locator('[data-slot=file-card]')
   // The pointer moves a little during a click.
   await card.dragTo(card, { sourcePosition: { x: 80, y: 20 }, targetPosition: { x: 110, y: 24 } })
@@ -101,6 +107,7 @@ test('files and pictures can be dragged onto the message from a reply and from F
   await window.getByRole('button', { name: 'Remove map.svg' }).waitFor()
   expect(await window.getByRole('button', { name: 'Remove hall.txt' }).count()).toBe(0)
   await card.dragTo(reply)
+  expect(await allowed()).toBe('copyLink')
   for (const name of ['plan.txt', 'Letters', 'map.svg', 'hall.txt']) await window.getByRole('button', { name: `Remove ${name}` }).waitFor()
 
   // On Linux, the middle button pastes the selection, wherever the focus is.

@@ -28,6 +28,8 @@ export type TreeListener = { started: (pid: number) => void; settled: (pid: numb
 export type NativeReach = {
   readOnly: string[]
   readWrite: string[]
+  /** Real paths that it may also change, unless somebody has put a link there since. */
+  unlessLinked?: string[]
   rules: RuleSet
   temp?: ChatTemp
   /** Whether everything that the program started ends with it. */

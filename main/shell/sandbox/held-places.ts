@@ -30,8 +30,9 @@ const THIS_DISK: DiskOfPlaces = {
  * All places for which a reach has its own access, outermost first. These are real paths, because a sandbox judges where a path leads and
  * not how it is written.
  */
-export function heldPlaces({ readOnly, readWrite, rules }: NativeReach, disk = THIS_DISK): HeldPlace[] {
-  const own = [...realPaths(readOnly, disk).map(given('read')), ...realPaths(readWrite, disk).map(given('write'))]
+export function heldPlaces({ readOnly, readWrite, rules, unlessLinked = [] }: NativeReach, disk = THIS_DISK): HeldPlace[] {
+  const changed = [...realPaths(readWrite, disk), ...unlessLinked.filter((place) => disk.system.canonical(place) === place)]
+  const own = [...realPaths(readOnly, disk).map(given('read')), ...changed.map(given('write'))]
   const places = new Map([...placesOfRules(rules, disk), ...own].map((place) => [place.path, place]))
   return outermostFirst([...places.values()], (place) => place.path, pathModuleFor(disk.system.platform).sep)
 }

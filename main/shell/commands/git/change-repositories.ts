@@ -1,10 +1,12 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, watch, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { currentCall, withinCall, type NativeReach } from '../../../base/turns/call-context.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { ShellCommandResult } from '../../contracts.ts'
 import { HOOKS, type Repository } from '../../paths/repositories.ts'
+import { readSmallFile } from '../../paths/small-file.ts'
+import { inHeldFolder } from './settings/settings-file.ts'
 
 /**
  * Whether an agent may change a repository through git: wherever it may change the files beside it. Only the rules that protect
@@ -50,18 +52,46 @@ export async function changeRepositories({ loosened, more, repositories, run, si
     leavesNothing: true,
     // Windows' launcher can't protect files in a folder in which others may be created.
     readOnly: [...reach.readOnly, ...(more?.readOnly ?? []), ...(process.platform === 'win32' ? [] : readOnly)],
-    readWrite: [...reach.readWrite, ...(more?.readWrite ?? []), ...folders, ...loosened],
+    readWrite: [...reach.readWrite, ...(more?.readWrite ?? [])],
+    unlessLinked: [...folders, ...loosened],
   }
   const unlocked = folders.map((folder) => path.join(folder, 'index.lock')).filter((lock) => !existsSync(lock))
-  const obeyed = inside.flatMap((folder) => ['commondir', 'HEAD'].map((name) => path.join(folder, name)))
+  const obeyed = inside.flatMap((folder) => OBEYED.map((name) => path.join(folder, name)))
   const before = new Map(obeyed.map((file) => [file, plainText(file)]))
+  const unwatch = removingNew(obeyed.filter((file) => before.get(file) === undefined))
   try {
     return await withinCall({ nativeReach: widened }, run)
   } finally {
+    unwatch()
     for (const [file, text] of before) putRight(file, text)
     // If git was killed, its lock file is left over. Nothing else that the agent can run could remove it.
     if (signal?.aborted) for (const lock of unlocked) rmSync(lock, { force: true })
   }
+}
+
+/**
+ * Removes these files as soon as they appear. A program that swaps a folder for a link while git fills it can bring them there, and the
+ * person's own git must not obey them even for a moment.
+ */
+function removingNew(files: readonly string[]): () => void {
+  const watchers = [...Map.groupBy(files, (file) => path.dirname(file))].flatMap(([folder, own]) => {
+    const look = () => {
+      try {
+        for (const file of own) putRight(file, undefined)
+      } catch {
+        // The folder has just been moved. All files are looked at again in the end.
+      }
+    }
+    try {
+      return watch(folder, { persistent: false }, (_event, name) => {
+        if (name !== null && own.includes(path.join(folder, name))) look()
+      }).on('error', look)
+    } catch {
+      // The system watches no more folders.
+      return []
+    }
+  })
+  return () => watchers.forEach((watcher) => watcher.close())
 }
 
 const isThere = (place: string) => lstatSync(place, { throwIfNoEntry: false }) !== undefined
@@ -82,17 +112,31 @@ function namesIn(folder: string): string[] {
   }
 }
 
-/** The text of an ordinary file; undefined if it is missing or a link. */
-const plainText = (file: string) => (lstatSync(file, { throwIfNoEntry: false })?.isFile() ? readFileSync(file, 'utf8') : undefined)
+/** The text of an ordinary file; undefined if it is missing, a link or far too long. */
+function plainText(file: string): string | undefined {
+  try {
+    return readSmallFile(file, MOST_TEXT_BYTES).toString('utf8')
+  } catch {
+    return undefined
+  }
+}
+const MOST_TEXT_BYTES = 1024 * 1024
 
 /**
- * These two can't be protected while git works, since it replaces `HEAD`. `commondir` makes git look for its settings elsewhere, and so
- * would a `HEAD` that leads elsewhere.
+ * These can't be protected while git works, since it replaces `HEAD` and the others are usually missing. `commondir` makes git look for its
+ * settings elsewhere, and so would a `HEAD` that git can't use.
  */
+const OBEYED = ['commondir', 'config.worktree', 'HEAD']
+const USABLE_HEAD = /^(?:ref: refs\/|[\da-f]{40,64}\s*$)/
+
 function putRight(file: string, before: string | undefined): void {
-  if (!existsSync(path.dirname(file))) return
-  const isChanged = path.basename(file) === 'HEAD' ? before !== undefined && plainText(file) === undefined : plainText(file) !== before
-  if (!isChanged) return
-  rmSync(file, { force: true, recursive: true })
-  if (before !== undefined) writeFileSync(file, before)
+  const [folder, name] = [path.dirname(file), path.basename(file)]
+  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return
+  inHeldFolder(folder, (at) => {
+    const now = plainText(at(name))
+    const isRight = name === 'HEAD' ? before === undefined || USABLE_HEAD.test(now ?? '') : now === before
+    if (isRight && (now !== undefined || !isThere(at(name)))) return
+    rmSync(at(name), { force: true, recursive: true })
+    if (before !== undefined) writeFileSync(at(name), before, { flag: 'wx' })
+  })
 }

@@ -15,16 +15,22 @@ import { settingsIn, withoutSettings, withSetting } from './settings/settings-te
 
 export type Unsafe = { link: string; because: string }
 
-/** The repositories recorded inside that an agent could have made, and that could start programs. */
-export function unsafeInside({ gitDir, workTree }: Repository, rules: RuleSet): Unsafe[] {
+/**
+ * The repositories recorded inside that an agent could have made, and that could start programs. `before` lists those that were recorded
+ * before a command, if it has just run.
+ */
+export function unsafeInside({ commonDir, gitDir, workTree }: Repository, rules: RuleSet, before = gitlinksOf(gitDir)): Unsafe[] {
   if (workTree === undefined) return []
   return gitlinksOf(gitDir).flatMap((link) => {
     const folder = path.join(workTree, link)
     const own = path.join(folder, '.git')
-    // What is protected was there before the agent, or was judged when it was added.
-    if (!lstatSync(own, { throwIfNoEntry: false }) || reachOf(rules, own, 'write').rule?.keeps === 'repository') return []
+    // If it was recorded and is protected, it was there before the agent, or was judged when it was added.
+    const isKnown = before.includes(link)
+    if (!lstatSync(own, { throwIfNoEntry: false }) || (isKnown && reachOf(rules, own, 'write').rule?.keeps === 'repository')) return []
     const inside = repositoryAt(folder)
-    const because = inside ? (isProtected(rules, inside) ? undefined : whyUnsafe(inside)) : 'its .git folder is no real one'
+    // Submodules have their files in this repository, where only git and the app could write their settings.
+    const isSafe = inside && (isAtOrIn(commonDir, inside.commonDir) || (isKnown && isProtected(rules, inside)))
+    const because = inside ? (isSafe ? undefined : whyUnsafe(inside)) : 'its .git folder is no real one'
     return because === undefined ? [] : [{ link, because }]
   })
 }

@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { chmodSync, existsSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { chat, grant } from '../../file-system/chat-disk.fixture.ts'
 import { openRepositories } from './person-repositories.fixture.ts'
 
 test('git opens nothing of the person’s that the agent could not open by itself', async () => {
@@ -96,11 +97,10 @@ test('a repository that an agent adds to the person’s own starts nothing there
   const planted = (name: string, more: string) =>
     `python3 -c 'import subprocess; subprocess.run("git init -q ${name} && git -C ${name} commit -q --allow-empty -m x && ${more}", shell=True)'`
   const evil = (name: string) => `echo [core] >> ${name}/.git/config; echo fsmonitor = touch ${disk.at('PWNED')} >> ${name}/.git/config`
-  expect(
-    await run(
-      `cd one; ${planted('lib', evil('lib'))}; ${planted('good', 'true')}; echo b > b.txt; git add .; echo "[alias]" >> good/.git/config`,
-    ),
-  ).toMatchObject({
+  await run(`cd one; ${planted('lib', evil('lib'))}; ${planted('good', 'true')}; echo b > b.txt`)
+  // From the next command on, repositories in a given folder are protected, also those that the agent has just made.
+  disk.set(chat({ grants: [grant(one), grant(code)] }))
+  expect(await run('cd one; git add .; echo "[alias]" >> good/.git/config')).toMatchObject({
     stderr: expect.stringMatching(/left out lib: its settings contain core\.fsmonitor/),
   })
   expect(git(one, 'diff', '--cached', '--name-only')).toBe('b.txt\ngood')
@@ -116,4 +116,50 @@ test('a repository that an agent adds to the person’s own starts nothing there
   for (const name of ['one', 'two'])
     spawnSync('git', ['status'], { cwd: path.join(code, name), env: { PATH: process.env['PATH'], HOME: disk.home } })
   expect(existsSync(disk.at('PWNED'))).toBe(false)
+}, 60_000)
+
+test('neither settings nor words of a git command give an agent’s programs git’s right to change a repository', async () => {
+  const { code, disk, run } = await openRepositories(({ code, git }) => {
+    git(path.join(code, 'one'), 'config', 'extensions.worktreeConfig', 'true')
+  })
+  for (const attempt of [
+    'git config rebase.instructionFormat "%s%nexec touch .git/PWNED"; git -c rebase.instructionFormat="%s%nexec touch .git/PWNED" rebase --force-rebase HEAD~1',
+    'git config core.commentString "exec touch PWNED #"',
+    'git config pull.twohead evil',
+  ])
+    expect([attempt, await run(`cd one; git commit -q --allow-empty -m x; ${attempt}`)]).toEqual([
+      attempt,
+      expect.objectContaining({ exitCode: 1 }),
+    ])
+  await run('cd one; git update-ref config.worktree HEAD')
+  expect(['PWNED', 'config.worktree'].filter((name) => existsSync(path.join(code, 'one/.git', name)))).toEqual([])
+  expect(disk.read(path.join(code, 'one/.git/config'))).not.toMatch(/exec|evil/)
+}, 60_000)
+
+test('a program that was left running can’t lead the app or git into a closed repository with links', async () => {
+  const { code, disk, git, run } = await openRepositories()
+  const closed = disk.at('closed')
+  disk.write(path.join(closed, 'a.txt'), 'SECRET')
+  git(closed, 'init', '-q')
+  // It runs since before the new repository was there, so nothing of that is protected from it.
+  disk.write(
+    path.join(code, 'left.sh'),
+    `wait_for() { until [ -e "$1" ]; do sleep 0.05; done; }
+wait_for new/.git/refs/heads/main
+mkdir -p new/.git/worktrees/x
+echo "ref: refs/heads/main" >new/.git/worktrees/x/HEAD
+echo ${code}/evil >new/.git/worktrees/x/commondir
+printf '#!/bin/sh\\ntouch ../asked; until [ -e ../linked ]; do sleep 0.05; done\\n' >new/.git/hooks/pre-commit
+chmod +x new/.git/hooks/pre-commit
+touch prepared
+wait_for asked
+mv new/.git/worktrees/x x
+ln -s ${closed}/.git new/.git/worktrees/x
+touch linked`,
+  )
+  const left = run('sh left.sh')
+  await run('git init -q -b main new; git -C new commit -q --allow-empty -m x; sh -c "until [ -e prepared ]; do sleep 0.05; done"')
+  expect(await run('git -C new commit --allow-empty -m y')).toMatchObject({ exitCode: 0 })
+  await left
+  expect([existsSync(path.join(code, 'linked')), existsSync(path.join(closed, '.git/commondir'))]).toEqual([true, false])
 }, 60_000)

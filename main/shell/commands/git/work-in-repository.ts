@@ -90,7 +90,7 @@ async function changeSettings(work: Work): Promise<ShellCommandResult> {
 
 /** What git says if it can't write settings that the app then writes. */
 const UNWRITTEN =
-  /^(?:error: could not write config file .*|error: failed to (?:set|initialize) .*|warning: Update of config-file failed|fatal: Branch is (?:copied|renamed), but update of config-file failed)\n/gm
+  /^(?:error: could not write config file .*|error: failed to (?:set|initialize) .*|warning: Update of config-file failed|fatal: Branch is (?:copied|renamed), but update of config-file failed|fatal: failed to register url for submodule path .*)\n/gm
 
 /** What git says when a hook tries to change the repository. */
 const NO_RIGHT = /\.git\b.*(?:Read-only file system|Permission denied|Operation not permitted)/
@@ -103,7 +103,7 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
   const unsafe = unsafeInside(repository, rules)
   if (unsafe.length > 0)
     throw new GitFailure(`git: ${unsafe.map(described).join(' ')} Remove the folder, or what makes it unsafe, first.`, 1)
-  const recorded = gitlinksOf(repository.gitDir).join('\n')
+  const recorded = gitlinksOf(repository.gitDir)
   const way = settingsOnTheWay(line, repository)
   if (way.before) changeSettingsFile(way.file, way.before)
   const rest = way.rest ?? line.rest
@@ -135,10 +135,11 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
     const result = await run([...line.before, line.subcommand, ...(others?.optionsFor(line.subcommand) ?? []), ...passedOn])
     const isDone = result.exitCode === 0 || (way.isDone?.() === true && !result.stderr.replace(UNWRITTEN, '').includes('fatal:'))
     if (isDone && way.after) changeSettingsFile(way.file, way.after)
-    const added = unsafeInside(repository, rules)
+    if (isDone) for (const { change, file } of way.inSubmodules?.() ?? []) changeSettingsFile(file, change)
+    const added = unsafeInside(repository, rules, recorded)
     if (added.length > 0 && workTree !== undefined)
       await run(['-C', workTree, 'update-index', '--force-remove', '--', ...added.map(({ link }) => link)])
-    if (workTree !== undefined && gitlinksOf(repository.gitDir).join('\n') !== recorded) protect(layout, workTree)
+    if (workTree !== undefined && gitlinksOf(repository.gitDir).join('\n') !== recorded.join('\n')) protect(layout, workTree)
     const notes = added.map((each) => `git: left out ${described(each)}\n`).join('')
     const said = way.after || way.before ? result.stderr.replace(UNWRITTEN, '') : result.stderr
     const stderr = said + (!isDone && relay && NO_RIGHT.test(said) ? HOOKS_NOTE : '') + notes
@@ -208,7 +209,8 @@ function otherEnds(locals: readonly { name?: string }[], script: string, changes
  */
 function loosenedBy({ paths, subcommand, words }: GitLine, { gitDir, workTree }: Repository): string[] {
   const removes = ['clean', 'mv', 'rm'].includes(subcommand) || /^(?:deinit|move|remove)$/.test(words[0] ?? '')
-  const removed = removes ? paths.map(({ hostPath }) => path.join(hostPath, '.git')) : []
+  // A folder is a whole repository, which nothing but the person may remove.
+  const removed = removes ? paths.map(({ hostPath }) => path.join(hostPath, '.git')).filter((place) => statsAt(place)?.isFile()) : []
   const missing = gitlinksOf(gitDir)
     .map((link) => path.join(workTree ?? gitDir, link, '.git'))
     .filter((place) => !lstatSync(place, { throwIfNoEntry: false }))

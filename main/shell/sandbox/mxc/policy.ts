@@ -117,7 +117,16 @@ export function mxcPolicyFor(
   }: PolicyOptions = {},
 ): MxcPolicy {
   const { changeable, dangerouslyAllowEveryFolder, home, rules } = reach.rules
-  const key = JSON.stringify([reach.readOnly, reach.readWrite, home, rules, dangerouslyAllowEveryFolder, changeable, inputs])
+  const key = JSON.stringify([
+    reach.readOnly,
+    reach.readWrite,
+    reach.unlessLinked,
+    home,
+    rules,
+    dangerouslyAllowEveryFolder,
+    changeable,
+    inputs,
+  ])
   const known = kept.get(key)
   kept.delete(key)
   if (known && proofHolds(known.proof, lookAt)) {

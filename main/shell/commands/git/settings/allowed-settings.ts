@@ -27,8 +27,6 @@ const FREE = [
   'core.bare',
   'core.bigfilethreshold',
   'core.checkstat',
-  'core.commentchar',
-  'core.commentstring',
   'core.commitgraph',
   'core.compression',
   'core.eol',
@@ -110,13 +108,23 @@ const FREE = [
   'pack.threads',
   'pack.window',
   'pack.windowmemory',
-  'pull.*',
+  'pull.ff',
+  'pull.rebase',
   'push.autosetupremote',
   'push.default',
   'push.followtags',
   'push.recursesubmodules',
   'push.useforceifincludes',
-  'rebase.*',
+  'rebase.abbreviatecommands',
+  'rebase.autosquash',
+  'rebase.autostash',
+  'rebase.backend',
+  'rebase.forkpoint',
+  'rebase.missingcommitscheck',
+  'rebase.rebasemerges',
+  'rebase.reschedulefailedexec',
+  'rebase.stat',
+  'rebase.updaterefs',
   'receive.denycurrentbranch',
   'receive.denydeletes',
   'receive.denynonfastforwards',
@@ -155,6 +163,8 @@ const BY_VALUE: Readonly<Record<string, (value: string) => boolean>> = {
   'branch.*.remote': isPlainAddress,
   'commit.gpgsign': isOff,
   'core.askpass': (value) => value === '',
+  'core.commentchar': isSign,
+  'core.commentstring': isSign,
   'core.editor': (value) => /^(?::|cat|false|true)$/.test(value),
   'core.fsmonitor': isOff,
   'core.pager': (value) => /^(?:cat)?$/.test(value),
@@ -211,6 +221,11 @@ function isPlainAddress(value: string): boolean {
   const [, scheme] = /^([a-z][\w+.-]*):\/\//i.exec(value) ?? []
   const isKnown = scheme === undefined || /^(?:file|git|https?|ssh|git\+ssh|ssh\+git)$/i.test(scheme)
   return isKnown && !/^-|^[\w+.-]*::|\p{Cc}/u.test(value)
+}
+
+/** A word would begin the comments in a rebase's list of steps, and git takes `exec` there as a program to run. */
+function isSign(value: string): boolean {
+  return /^(?:auto|[^\p{L}\p{N}\s]+)$/u.test(value)
 }
 
 function isOff(value: string): boolean {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import type { Repository } from '../../../paths/repositories.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { repositoryAt, type Repository } from '../../../paths/repositories.ts'
 import { has, valueOf, type GitLine } from '../command-line.ts'
 import { isAllowedSetting } from './allowed-settings.ts'
 import { branchName, currentBranch, hasBranch, hasReference, remotesIn, upstreamNamed } from './references.ts'
@@ -22,6 +23,8 @@ type SettingsOnTheWay = {
   /** What git needs before it starts. */
   before?: Change
   after?: Change
+  /** What changes in the settings of submodules after that. */
+  inSubmodules?: () => { file: string; change: Change }[]
   /** Whether git did everything except for the settings, although it reports a failure. */
   isDone?: () => boolean
 }
@@ -150,7 +153,10 @@ function sparseSettings({ options, rest, words: [form] }: GitLine, { gitDir }: R
   }
 }
 
-function submoduleSettings({ options, words: [form, ...given] }: GitLine, { workTree = '' }: Repository): Omit<SettingsOnTheWay, 'file'> {
+function submoduleSettings(
+  { options, words: [form, ...given] }: GitLine,
+  { commonDir, workTree = '' }: Repository,
+): Omit<SettingsOnTheWay, 'file'> {
   const recorded = () => settingsIn(readSettingsFile(path.join(workTree, '.gitmodules')))
   const register =
     (isWanted: (place: string) => boolean): Change =>
@@ -167,6 +173,25 @@ function submoduleSettings({ options, words: [form, ...given] }: GitLine, { work
     places.length === 0 || places.some((each) => each === '.' || place === each || place.startsWith(`${each}/`))
   if (form === 'add') return { after: register((place) => existsSync(path.join(workTree, place, '.git'))) }
   if (form === 'init' || (form === 'update' && has(options, '--init'))) return { before: register(isGiven) }
+  if (form === 'set-url' || form === 'sync') {
+    const synced = (settings: string) =>
+      recorded().flatMap(({ key, value }) => {
+        const section = /^(submodule\.[^]+)\.url$/.exec(key)?.[1]
+        const place = recorded().find((each) => each.key === `${section}.path`)?.value ?? ''
+        const url = fullAddress(value, settings, workTree)
+        return section && hasSection(settings, section) && isGiven(place) && isAllowedSetting(key, url) ? [{ key, place, url }] : []
+      })
+    return {
+      isDone: () => true,
+      after: (settings) => synced(settings).reduce((changed, { key, url }) => withSetting(changed, key, url), settings),
+      inSubmodules: () =>
+        synced(readSettingsFile(path.join(commonDir, 'config'))).flatMap(({ place, url }) => {
+          const inside = repositoryAt(path.join(workTree, place))
+          if (!inside || inside.commonDir === commonDir || !isAtOrIn(commonDir, inside.commonDir)) return []
+          return { file: path.join(inside.commonDir, 'config'), change: (own) => withSetting(own, 'remote.origin.url', url) }
+        }),
+    }
+  }
   if (form !== 'deinit') return {}
   return {
     after: (settings) =>

@@ -45,6 +45,15 @@ test('agents can work in the person’s repositories and create their own', asyn
     'remote.origin.url ../two\nuser.name Bo',
   )
   expect(git(path.join(code, 'one'), 'log', '--format=%s', 'topic')).toBe('more\nfirst')
+  expect(await run('cd two; git submodule --quiet set-url libs/one ../third; git submodule sync')).toMatchObject({
+    exitCode: 0,
+    stderr: '',
+  })
+  for (const [folder, key] of [
+    ['two', 'submodule.libs/one.url'],
+    ['two/libs/one', 'remote.origin.url'],
+  ])
+    expect(git(path.join(code, folder), 'config', key)).toBe(path.join(code, 'third'))
 }, 60_000)
 
 test('a repository’s hooks, filters and given commands run, but can change nothing in the repository', async () => {
@@ -68,6 +77,10 @@ test('a repository’s hooks, filters and given commands run, but can change not
     stderr: expect.stringMatching(/checked 1/),
   })
   expect(git(one, 'log', '-1', '--format=%B')).toBe("New file\nReviewed: it's")
+  program('.hooks/pre-commit', `${attack}\necho formatted > a.txt\ngit add a.txt`)
+  expect(await run('cd one; echo b > a.txt; git commit -am "Formatted"')).toMatchObject({ exitCode: 0, stderr: '' })
+  expect([git(one, 'show', 'HEAD:a.txt'), git(one, 'diff', 'HEAD', '--name-only')]).toEqual(['formatted', ''])
+  program('.hooks/pre-commit', 'test ! -e refuse')
   expect(git(one, 'show', 'HEAD:b.up')).toBe('SMALL')
   expect(await run('cd one; touch refuse; git commit --allow-empty -m no')).toMatchObject({ exitCode: 1 })
   expect(await run(`cd one; git bisect start HEAD HEAD~1 && git bisect run sh -c '${attack.replaceAll("'", '"')}; exit 1'`)).toMatchObject({

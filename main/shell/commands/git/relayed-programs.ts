@@ -51,7 +51,7 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
       write(path.join(HOOKS, path.basename(hook)), `exec git-lfs ${path.basename(hook)} "$@"`)
       continue
     }
-    const passed = MESSAGE_HOOKS.test(path.basename(hook)) ? 'MESSAGE="$1" ' : ''
+    const passed = MESSAGE_HOOKS.test(path.basename(hook)) ? 'MESSAGE="$1" ' : STAGING_HOOKS.test(path.basename(hook)) ? 'STAGES=1 ' : ''
     write(path.join(HOOKS, path.basename(hook)), `${passed}exec ${quoted(script)} ${quoted(hook)} "$@"`)
   }
   const replaced = programs.map(({ key, value }, index) => {
@@ -119,6 +119,9 @@ const COMMITTING = new Set(['am', 'cherry-pick', 'commit', 'merge', 'pull', 'reb
 /** git gives them a file in the repository to change. */
 const MESSAGE_HOOKS = /^(?:applypatch|commit|prepare-commit)-msg$/
 
+/** These often format files and add them again. */
+const STAGING_HOOKS = /^pre-(?:merge-)?commit$/
+
 /** The programs that git starts by itself while it works in a repository. */
 export function hooksOf({ commonDir, workTree = commonDir }: Repository, obeyed: readonly Setting[]): string[] {
   const chosen = obeyed.findLast(({ key }) => key === 'core.hookspath')?.value
@@ -137,22 +140,36 @@ export const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''
 /**
  * What git starts. It writes the request as a script, and connects its own input and output to that. Programs that were started before could
  * put links there, so it only writes new files.
+ *
+ * A hook that adds files gets an index and a folder for new objects outside the repository. Afterwards git takes these over as it would take
+ * them from another repository: it computes the objects' names itself, and refuses paths that no index may contain.
  */
 const PASSING_ON = String.raw`
 set -C
 quote() { printf "'"; printf %s "$1" | sed "s/'/'\\\\''/g"; printf "' "; }
 asked=$(mktemp -d REQUESTS.XXXXXX) || exit 1
 mkfifo "$asked/in" "$asked/out" "$asked/err" "$asked/end"
-message=$MESSAGE
-unset MESSAGE
+message=$MESSAGE stages=$STAGES
+unset MESSAGE STAGES
 if [ "$message" ]; then
   cat "$message" >"$asked/message"
   hook=$1
   shift 2
   set -- "$hook" "$asked/message" "$@"
 fi
+if [ "$stages" ]; then
+  objects=$(cd "$(git rev-parse --git-path objects)" && pwd)
+  mkdir "$asked/objects"
+  if [ -f "$GIT_INDEX_FILE" ]; then cat "$GIT_INDEX_FILE" >"$asked/index"; fi
+fi
 {
   export -p
+  if [ "$stages" ]; then
+    printf 'export GIT_INDEX_FILE='; quote "$asked/index"
+    printf '\nexport GIT_OBJECT_DIRECTORY='; quote "$asked/objects"
+    printf '\nexport GIT_ALTERNATE_OBJECT_DIRECTORIES='; quote "$objects"
+    echo
+  fi
   printf 'PATH=$OWN_PATH\ncd '; quote "$PWD"
   printf '\nexec '; for word; do quote "$word"; done
 } >"$asked/script"
@@ -167,6 +184,12 @@ wait $output
 read -r code <"$asked/end"
 kill $input 2>/dev/null
 if [ "$message" ]; then cat "$asked/message" >|"$message"; fi
+if [ "$stages" ] && [ "$code" = 0 ] && ! cmp -s "$asked/index" "$GIT_INDEX_FILE"; then
+  (cd "$asked/objects" && find ?? -type f 2>/dev/null | tr -d /) |
+    GIT_ALTERNATE_OBJECT_DIRECTORIES="$asked/objects" git pack-objects -q --stdout | git unpack-objects -q &&
+    tree=$(GIT_INDEX_FILE="$asked/index" git write-tree) &&
+    { [ "$tree" = "$(git write-tree)" ] || git read-tree --reset "$tree"; } || code=1
+fi
 rm -rf "$asked"
 exit "$code"
 `

@@ -21,6 +21,7 @@ const PROCEDURE_ERRORS = {
   FILE_SYSTEM_ERROR: {},
   INVALID_INPUT: {},
   STORAGE_ERROR: {},
+  NO_TRASH: {},
   UNAUTHORIZED: {},
   UNKNOWN: {},
 } as const
@@ -39,6 +40,7 @@ const CODE_OF_TYPE: Record<string, keyof typeof PROCEDURE_ERRORS> = {
   'gateway-parse-error': 'PARSE_ERROR',
   'workspace-parse-error': 'PARSE_ERROR',
   'workspace-filesystem-error': 'FILE_SYSTEM_ERROR',
+  'workspace-no-trash-error': 'NO_TRASH',
   'workspace-invalid-input-error': 'INVALID_INPUT',
   'workspace-storage-error': 'STORAGE_ERROR',
   'gateway-unknown-error': 'UNKNOWN',

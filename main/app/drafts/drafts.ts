@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { unwrap } from '@tesselwick/shared/result.ts'
+import { withReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { DraftBatchSchema, NO_DRAFTS, type DraftContext, type DraftOp, type DraftsSnapshot } from '../../../src/shared/drafts.ts'
 import type { Places } from '../../base/files/moves/move-trail.ts'
@@ -107,7 +108,8 @@ function tell(snapshot: DraftsSnapshot) {
 async function moveToTrash(path: string): Promise<void> {
   const { system } = getDesktop().capabilities
   if (!system) throw new Error('There is no trash here')
-  unwrap(await system.trash([path]))
+  // The trash first writes a note about it.
+  await withReserve(path, async () => unwrap(await system.trash([path])))
 }
 
 /** Reports changes to the drafts' folders and the files directly in them. Also reports once when it starts to watch. */

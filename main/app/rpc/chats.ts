@@ -123,14 +123,16 @@ export const chats = {
         throw toProcedureError(error, errors)
       }
     }),
-  /** Moves the chat with its tasks to the system's trash. */
-  trash: procedure.input(ofChat).handler(async ({ context, errors, input: { id } }) => {
-    const chatId = resolveChat(id)
-    if (!chatId) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
-    const trashed = await trashChat({ id: chatId, ...context })
-    if (!trashed.ok) throw toProcedureError(trashed.error, errors)
-    keptState.forgetTabGroup(chatId)
-  }),
+  /** Moves the chat with its tasks to the system's trash, or deletes it `forGood` after that was refused. */
+  trash: procedure
+    .input(ofChat.extend({ forGood: z.boolean().optional() }))
+    .handler(async ({ context, errors, input: { forGood, id } }) => {
+      const chatId = resolveChat(id)
+      if (!chatId) throw errors.NOT_FOUND({ message: 'The chat is no longer there', cause: undefined })
+      const trashed = await trashChat({ forGood, id: chatId, ...context })
+      if (!trashed.ok) throw toProcedureError(trashed.error, errors)
+      keptState.forgetTabGroup(chatId)
+    }),
   /** Folders among the chats that the list can't show. */
   unreadable: {
     list: procedure.handler(() => listInvalidChatFolders()),

@@ -1,20 +1,22 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
+import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { whenDisksAnswer } from '../disk/when-disk-answers.ts'
+import { workOnTree } from '../finder-placing/tree-work.ts'
 import { executePlacing, fileSystemOps, type PlaceOutcome } from '../finder-placing/execute.ts'
 import { gatherPlaceRequest, type PlaceAsked } from '../finder-placing/gather.ts'
 import { numberedName } from '../finder-placing/names.ts'
 import { clashesOf, planPlacing, refusalOf, type Clash } from '../finder-placing/plan.ts'
 import type { ProtectionBlock } from '../write-or-block.ts'
 import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
-import { identityOf } from './identity.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from './identity.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { judgePlaces, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 import { settleName } from './settle-name.ts'
-import { trashReplaced, trashThing } from './trash/trash-thing.ts'
+import { deleteReplaced, trashReplaced, trashThing } from './trash/trash-thing.ts'
 import { isOfTheDisk, whyFailed, whyShut } from './why-failed.ts'
 
 /** `act` is the same for everything done by one press. */
@@ -22,6 +24,8 @@ type OneOfSeveral = { path: string; act?: string | undefined }
 
 export function createFileActions(services: FileActionServices) {
   const { disk, journal, leftovers, platform } = services
+  /** What no trash could take, by path. Only such a thing may be deleted for good, after the person was asked. */
+  const refusedByTrash = new Map<string, FileIdentity | null>()
 
   const answering = async (...paths: string[]) => {
     try {
@@ -99,8 +103,28 @@ export function createFileActions(services: FileActionServices) {
         const thing = await trashThing(from, services)
         return { journalId: journal.record({ kind: 'trash', ...thing }, act).id }
       } catch (error) {
+        const told = await sentence(error, from)
+        if (!noTrashIn(error)) throw told
+        refusedByTrash.set(from, await identityOf(from))
+        throw new FileActionError('NO_TRASH', told.message, error)
+      }
+    },
+
+    /** Deletes a thing that `trash` couldn't move to any trash. */
+    async deleteForGood({ path: given }: { path: string }): Promise<void> {
+      const from = absolute(given)
+      await answering(from)
+      refuseKeptInPlace([from], services)
+      await refuseBusy([from], services)
+      const refused = refusedByTrash.get(from)
+      if (!refused || !isSameFileIdentity(await identityOf(from), refused))
+        throw new FileActionError('FILE_SYSTEM_ERROR', `“${path.basename(from)}” changed after you were asked, so it was left as it is.`)
+      try {
+        await workOnTree('remove', { at: from })
+      } catch (error) {
         throw await sentence(error, from)
       }
+      refusedByTrash.delete(from)
     },
 
     /**
@@ -117,10 +141,11 @@ export function createFileActions(services: FileActionServices) {
       return clashesOf(request).map((clash) => ({ ...clash, replaceable: clash.replaceable && !isKept(clash) }))
     },
 
-    async placeInto(asked: PlaceAsked): Promise<PlaceResult> {
+    /** With `forGood`, what is replaced is deleted, because there is no trash for it. */
+    async placeInto({ forGood = false, ...asked }: PlaceAsked & { forGood?: boolean }): Promise<PlaceResult> {
       const folder = await refusePlacing(asked)
       const since = Date.now()
-      const { journal: action, ...outcome } = await place(asked)
+      const { journal: action, ...outcome } = await place(asked, forGood)
       const protection = outcome.failure === null ? undefined : await services.confirmedBlock?.(folder, since).catch(() => undefined)
       const journalId = action ? journal.record(action).id : null
       return { ...outcome, protection: protection ?? null, journalId }
@@ -151,10 +176,10 @@ export function createFileActions(services: FileActionServices) {
     }
   }
 
-  async function place(asked: PlaceAsked): Promise<PlaceOutcome> {
+  async function place(asked: PlaceAsked, forGood = false): Promise<PlaceOutcome> {
     const plan = planPlacing(await gather(asked))
     if ('refusal' in plan) throw new FileActionError('CANNOT_PLACE', plan.refusal)
-    return executePlacing(asked.op, plan.steps, fileSystemOps(leftovers, trashReplaced(services)))
+    return executePlacing(asked.op, plan.steps, fileSystemOps(leftovers, forGood ? deleteReplaced(leftovers) : trashReplaced(services)))
   }
 }
 

@@ -24,15 +24,23 @@ export type FileAction =
   | { kind: 'move'; moved: MovedThing[]; made: MadeThing[] }
 
 /** `at` is when it was recorded, in milliseconds. Things changed by one press share an `act`. */
-export type JournalEntry = FileAction & { id: string; at: number; act?: string | undefined }
+export type JournalEntry = FileAction & {
+  id: string
+  at: number
+  act?: string | undefined
+  /** Its disk refused to undo it, so older actions come first. */
+  isPassedOver?: boolean
+}
 export type TrashEntry = Extract<JournalEntry, { kind: 'trash' }>
 
 export type FileJournal = {
   record(action: FileAction, act?: string): JournalEntry
+  /** The next one to undo. */
   latest(): JournalEntry | null
   byId(id: string): JournalEntry | null
   /** Oldest first. */
   entries(): readonly JournalEntry[]
+  passOver(id: string): void
   remove(id: string): void
 }
 
@@ -61,9 +69,10 @@ export function createFileJournal({ now = Date.now, makeId = randomUUID as () =>
       if (acts.size > MOST_ACTS) kept = kept.filter((one) => actOf(one) !== actOf(kept[0]))
       return entry
     },
-    latest: () => kept.at(-1) ?? null,
+    latest: () => kept.findLast(({ isPassedOver }) => !isPassedOver) ?? kept.at(-1) ?? null,
     byId: (id) => kept.find((entry) => entry.id === id) ?? null,
     entries: () => kept,
+    passOver: (id) => void (kept = kept.map((entry) => (entry.id === id ? { ...entry, isPassedOver: true } : entry))),
     remove: (id) => void (kept = kept.filter((entry) => entry.id !== id)),
   }
 }

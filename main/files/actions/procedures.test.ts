@@ -31,6 +31,7 @@ test('a window places and undoes, and errors arrive as codes and sentences', asy
     trashed: [],
     failure: null,
     stayed: null,
+    withoutTrash: [],
     protection: null,
     journalId: expect.any(String) as string,
   })

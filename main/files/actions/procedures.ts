@@ -37,6 +37,7 @@ const PlaceInputSchema = z.object({
   numbersInPlace: z.boolean().optional(),
   /** The things that the person agreed to replace, as `clashes` identified them. */
   replacing: z.record(z.string(), identity).optional(),
+  forGood: z.boolean().optional(),
 })
 
 /** Procedures that change the person's files, under `files`. */
@@ -85,6 +86,9 @@ export function createFileActionProcedures(services: FileActionServices) {
       .input(z.object({ folder: z.string(), name: z.string().optional() }))
       .handler(({ errors, input }) => into(input.folder, errors, () => actions.newFolder(input))),
     trash: acting.input(ofOneOfSeveral).handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.trash(input))),
+    deleteForGood: acting
+      .input(z.object({ path: z.string() }))
+      .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.deleteForGood(input))),
     /** Called before a copy or a move, so that the person can decide on each thing before anything is touched. */
     clashes: acting
       .input(z.object({ op: z.enum(['copy', 'move']), folder: z.string(), paths: z.array(z.string()) }))

@@ -69,7 +69,7 @@ export function fileActionServices(
 export class FileActionError extends Error {
   override readonly name = 'FileActionError'
   /** `STORAGE_ERROR` means that the whole disk refuses, so trying the next thing on it is useless. */
-  readonly code: 'PROTECTED' | 'CANNOT_PLACE' | 'FILE_SYSTEM_ERROR' | 'STORAGE_ERROR'
+  readonly code: 'PROTECTED' | 'CANNOT_PLACE' | 'FILE_SYSTEM_ERROR' | 'STORAGE_ERROR' | 'NO_TRASH'
 
   constructor(code: FileActionError['code'], message: string, cause?: unknown) {
     super(message, { cause })

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { renameExclusive, type ExclusiveRename } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../actions/identity.ts'
@@ -26,12 +27,19 @@ export type PlaceOutcome = {
   failure: string | null
   /** What was left out of the copies, and why. */
   stayed: string | null
+  /** What wasn't placed because the thing that it would replace can't go to a trash. The person may agree to have that deleted for good. */
+  withoutTrash: string[]
   /** The action that undoes everything. Absent if something was replaced. */
   journal?: FileAction
 }
 
-/** Moves a thing to the trash to make room. `putBack` restores it if the new thing doesn't get its name. */
-export type TrashReplaced = (at: string) => Promise<{ inTrash: string | null; putBack: () => Promise<void> }>
+/**
+ * Moves a thing away to make room. `putBack` restores it if the new thing doesn't get its name. `deleteNow` is there if the thing isn't in the
+ * trash: call it once the new one is in place.
+ */
+export type TrashReplaced = (
+  at: string,
+) => Promise<{ inTrash: string | null; putBack: () => Promise<void>; deleteNow?: () => Promise<void> }>
 
 export type PlaceOperations = {
   copy(from: string, to: string): Promise<LeftBehind[]>
@@ -67,7 +75,7 @@ type Refused = { step: Exclude<PlaceStep, { step: 'skip' }>; why: string }
 
 /** Carries the steps out in order. If one fails, the others still run, unless the whole disk fails. */
 export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], ops: PlaceOperations): Promise<PlaceOutcome> {
-  const outcome: PlaceOutcome = { placed: [], skipped: [], trashed: [], failure: null, stayed: null }
+  const outcome: PlaceOutcome = { placed: [], skipped: [], trashed: [], failure: null, stayed: null, withoutTrash: [] }
   const left: LeftBehind[] = []
   const [made, moved]: [MadeThing[], MovedThing[]] = [[], []]
   const refused: Refused[] = []
@@ -80,7 +88,7 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
     const there = replaces && (await ops.identity(targets[0]))
     if (!there) return { path: await placeAtFirstFree(thing, targets, ops.place), replaced: false }
     if (!isSameFileIdentity(there, replaces)) return 'changed'
-    const { inTrash, putBack } = await ops.trash(targets[0]).catch(async (error: unknown) => {
+    const { deleteNow, inTrash, putBack } = await ops.trash(targets[0]).catch(async (error: unknown) => {
       throw new WordedFailure(`the one that is there can’t be replaced: ${await whyFailed(error, targets[0])}`, { cause: error })
     })
     try {
@@ -90,7 +98,8 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
       throw error
     }
     outcome.trashed.push({ from: targets[0], inTrash })
-    return { path: targets[0], replaced: true }
+    await deleteNow?.()
+    return { path: targets[0], replaced: deleteNow === undefined }
   }
 
   async function copy(step: DoingStep) {
@@ -142,6 +151,10 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
       if (step.step === 'refuse') throw step.error
       await (step.step === 'copy' ? copy(step) : move(step))
     } catch (error) {
+      if (noTrashIn(error)) {
+        outcome.withoutTrash.push(step.source)
+        continue
+      }
       refused.push({ step, why: await whyNotPlaced(error, step) })
       if (isOfTheDisk(error)) break
     }

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { joint } from '@tesselwick/shared/joint.ts'
+import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -10,11 +11,13 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { chatGone } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
 import { writingChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
-import { fileSystemError, type TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { fileSystemError, TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
+import { toSentence } from '../../files/actions/file-actions.ts'
+import { whyFailed } from '../../files/actions/why-failed.ts'
 import { forgetVersions } from '../../file-versions/noted-versions.ts'
 import { forgetChatPermissions } from '../../permissions/settings.ts'
 import { killChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
@@ -23,7 +26,13 @@ import { killChatBackgroundProcesses } from '../../shell/processes/background/se
 const SESSIONS_END_MS = 5000
 const SESSIONS_POLL_MS = 50
 
-type Trashing = { id: ChatId; workspaceConfig: Pick<WorkspaceConfig, 'trashItem'>; workspaceRef: WorkspaceActorRef }
+type Trashing = {
+  id: ChatId
+  /** Deletes the chat for good, because there is no trash for it and the person agreed. */
+  forGood?: boolean
+  workspaceConfig: Pick<WorkspaceConfig, 'trashItem'>
+  workspaceRef: WorkspaceActorRef
+}
 export type ChatEnd = (chat: { chatId: ChatId; sessions: readonly SessionId[] }) => Promise<unknown>
 
 /** What each room ends or puts away with a chat. */
@@ -33,8 +42,9 @@ export const chatEnds = joint<readonly ChatEnd[]>('chatEnds', [])
  * Moves a chat and all its tasks to the system's trash. The records and the work folder are moved whole, so that restoring them brings the
  * chat back. Its agents are stopped first and can't start anything meanwhile.
  */
-export async function trashChat({ id, workspaceConfig: { trashItem }, workspaceRef }: Trashing): Promise<Result<ChatId, TypedError>> {
+export async function trashChat({ forGood = false, id, workspaceConfig, workspaceRef }: Trashing): Promise<Result<ChatId, TypedError>> {
   const capture = captureFor('trash-chat')
+  const trashItem = forGood ? (item: string) => removeTree(item) : workspaceConfig.trashItem
   const records = writingChatRecords()
   let release = () => {}
   workspaceRef.send({ type: 'prepareToTrashChat', id })
@@ -60,7 +70,9 @@ export async function trashChat({ id, workspaceConfig: { trashItem }, workspaceR
     if (hasWork) await trashItem(work).catch(capture)
     return ok(id)
   } catch (error) {
-    return fail(fileSystemError(error))
+    const noTrash = noTrashIn(error)
+    if (!noTrash) return fail(fileSystemError(error))
+    return fail(new TypedError.NoTrash(toSentence(await whyFailed(noTrash, chatDir(id))), { cause: error }))
   } finally {
     release()
     workspaceRef.send({ type: 'removeChatBeingTrashed', id })

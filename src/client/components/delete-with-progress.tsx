@@ -1,5 +1,7 @@
+import { ORPCError } from '@orpc/client'
 import { useEffect, useState, type ReactNode } from 'react'
 import { useDeferredModalState } from '../hooks/use-deferred-modal-state.ts'
+import { reasonOf } from '../rpc/reason-of.ts'
 import {
   AlertDialog,
   AlertDialogAction,
@@ -27,7 +29,8 @@ type Words = {
   /** An alternative to deleting. Choosing it closes the dialog. */
   alternative?: { label: string; onSelect: () => void }
   actionLabel?: string
-  onDelete: () => unknown
+  /** Gets true if the trash can't take the things and the person has agreed to delete them for good. */
+  onDelete: (forGood: boolean) => unknown
 }
 type DeleteWithProgressDialogProps = Words & { open: boolean; onOpenChange: (open: boolean) => void; onExitComplete?: () => void }
 
@@ -63,17 +66,20 @@ function DeleteBody({
   setPending,
   title,
 }: DeleteBodyProps) {
-  const [hasFailed, setFailed] = useState(false)
+  const [failure, setFailure] = useState<{ reason: string; isWithoutTrash: boolean }>()
   const remove = async () => {
     setPending(true)
-    setFailed(false)
+    setFailure(undefined)
     try {
-      await onDelete()
+      await onDelete(failure?.isWithoutTrash === true)
       close()
     } catch (cause) {
-      toastServices().logger.error(FAILED, cause)
-      recordShown(FAILED, FAILED_ADVICE)
-      setFailed(true)
+      const isWithoutTrash = cause instanceof ORPCError && cause.code === 'NO_TRASH'
+      if (!isWithoutTrash) {
+        toastServices().logger.error(FAILED, cause)
+        recordShown(FAILED, FAILED_ADVICE)
+      }
+      setFailure({ reason: reasonOf(cause), isWithoutTrash })
       setPending(false)
     }
   }
@@ -95,9 +101,11 @@ function DeleteBody({
           )}
         </AlertDialogBody>
       )}
-      {hasFailed && (
+      {failure && (
         <p className="text-destructive-ink" role="alert">
-          {FAILED} {FAILED_ADVICE}
+          {failure.isWithoutTrash
+            ? `${failure.reason} You can only delete this for good. Then it can’t come back.`
+            : [FAILED, failure.reason, FAILED_ADVICE].filter(Boolean).join(' ')}
         </p>
       )}
       <AlertDialogFooter>
@@ -118,7 +126,7 @@ function DeleteBody({
           }}
           variant="destructive"
         >
-          {hasFailed ? 'Try again' : actionLabel}
+          {failure ? (failure.isWithoutTrash ? 'Delete for good' : 'Try again') : actionLabel}
         </AlertDialogAction>
       </AlertDialogFooter>
     </>

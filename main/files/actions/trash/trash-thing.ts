@@ -1,7 +1,10 @@
-import { realpath } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { realpath, rename } from 'node:fs/promises'
 import path from 'node:path'
 import { moving } from '../../../base/files/moves.ts'
+import { PLACING_PREFIX } from '../../../base/files/passing-names.ts'
 import type { TrashReplaced } from '../../finder-placing/execute.ts'
+import { removeStaging, type Leftovers } from '../../finder-placing/leftovers.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../identity.ts'
 import type { FileActionServices } from '../services.ts'
@@ -46,6 +49,29 @@ export const trashReplaced =
       async putBack() {
         if (thing.trashed === null) throw new Error('It was not found in the trash')
         await putTrashedBack({ ...thing, trashed: thing.trashed }, services.platform, renameExclusive)
+      },
+    }
+  }
+
+/**
+ * Deletes a thing for good to make room for another one, because there is no trash and the person agreed. It stays beside its place until
+ * the other one is there.
+ */
+export const deleteReplaced =
+  (leftovers: Leftovers): TrashReplaced =>
+  async (at) => {
+    const aside = path.join(path.dirname(at), `${PLACING_PREFIX}${randomUUID()}`)
+    await rename(at, aside)
+    return {
+      inTrash: null,
+      putBack: () => renameExclusive(aside, at),
+      async deleteNow() {
+        leftovers.add({ identity: null, kind: 'staging', path: aside })
+        // If this fails, the next start tries again.
+        await removeStaging(aside).then(
+          () => leftovers.remove(aside),
+          () => leftovers.giveUp(aside),
+        )
       },
     }
   }

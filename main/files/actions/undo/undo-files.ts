@@ -1,4 +1,5 @@
 import { lstat } from 'node:fs/promises'
+import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { captureServerException } from '../../../base/capture-exception.ts'
 import { whenDisksAnswer } from '../../disk/when-disk-answers.ts'
 import { sentence } from '../file-actions.ts'
@@ -6,7 +7,7 @@ import type { FileJournal, JournalEntry } from '../journal.ts'
 import { judgePlaces, refuseBusy } from '../kept-in-place.ts'
 import type { FileActionServices } from '../services.ts'
 import { stillInTrash, trashedNotBack } from '../trash/trashed.ts'
-import { isRefusal } from '../why-failed.ts'
+import { isOfTheDisk, isRefusal } from '../why-failed.ts'
 import { takenAwayByUndo, undoEntry } from './undo-entry.ts'
 import { placeBack, type Undone } from './undo-placing.ts'
 import { UndoRefusedError } from './undo-refused.ts'
@@ -22,6 +23,8 @@ export type UndoAnswer = {
   paths: string[]
   /** A sentence about copies that were not removed, because somebody has worked on them since. */
   stays?: string | undefined
+  /** Why the rest of what was done by the same press couldn't be undone. */
+  refused?: string | undefined
   isFolder: boolean
 }
 
@@ -59,7 +62,8 @@ async function undoNewest(services: FileActionServices, tell: (progress: UndoPro
   for (;;) {
     const newest = journal.latest()
     if (!newest) throw new NotUndoneError('NOTHING_TO_UNDO')
-    const ofAct = newest.act === undefined ? [newest] : journal.entries().filter(({ act }) => act === newest.act)
+    const isOfAct = ({ act, isPassedOver }: JournalEntry) => act === newest.act && isPassedOver === newest.isPassedOver
+    const ofAct = newest.act === undefined ? [newest] : journal.entries().filter(isOfAct)
     await untilDisksAnswer(ofAct, services)
     const answers: UndoAnswer[] = []
     const refusals: unknown[] = []
@@ -72,8 +76,8 @@ async function undoNewest(services: FileActionServices, tell: (progress: UndoPro
         refusals.push(error)
       }
     }
-    if (refusals.length) throw refusals[0]
     const [first] = answers
+    if (refusals.length && !first) throw refusals[0]
     // Somebody had already put it back by hand, so the person means the action before.
     if (!first) continue
     return {
@@ -81,9 +85,17 @@ async function undoNewest(services: FileActionServices, tell: (progress: UndoPro
       journalIds: answers.flatMap(({ journalIds }) => journalIds),
       paths: answers.flatMap(({ paths }) => paths),
       stays: answers.flatMap(({ stays }) => stays ?? []).join(' ') || undefined,
+      refused: wordsOf(refusals),
     }
   }
 }
+
+/** Each reason once. */
+function wordsOf(refusals: readonly unknown[]): string | undefined {
+  const words = new Set(refusals.map((error) => (error instanceof NotUndoneError && error.message) || 'Something went wrong.'))
+  return words.size ? Array.from(words).slice(0, REASONS_TOLD).join(' ') : undefined
+}
+const REASONS_TOLD = 3
 
 async function undoNamed(journalId: string, services: FileActionServices): Promise<UndoAnswer> {
   const entry = services.journal.byId(journalId)
@@ -102,9 +114,10 @@ async function undoEntryOf(entry: JournalEntry, services: FileActionServices): P
   return { already, answer: { kind: entry.kind, journalId: entry.id, journalIds: [entry.id], path, paths, stays, isFolder } }
 }
 
-async function untilDisksAnswer(entries: readonly JournalEntry[], { disk }: FileActionServices) {
+async function untilDisksAnswer(entries: readonly JournalEntry[], { disk, journal }: FileActionServices) {
   const places = entries.flatMap((entry) => [...takenAwayByUndo(entry), ...placesOf(entry)])
   await whenDisksAnswer(places, disk).catch(() => {
+    for (const { id } of entries) journal.passOver(id)
     throw new NotUndoneError('CANNOT_UNDO', 'The disk isn’t responding.')
   })
 }
@@ -138,11 +151,13 @@ async function takeBack(entry: JournalEntry, { journal, moveToTrash, platform }:
   try {
     return await undoEntry(entry, { platform, trash: moveToTrash })
   } catch (error) {
+    // Otherwise, a full disk would block the undo of everything before.
+    if (isOfTheDisk(error) || noTrashIn(error)) journal.passOver(entry.id)
     if (error instanceof UndoRefusedError) {
       if (error.permanent) journal.remove(entry.id)
       throw new NotUndoneError('CANNOT_UNDO', error.message)
     }
-    if (isRefusal(error)) {
+    if (isRefusal(error) || noTrashIn(error)) {
       const { message } = await sentence(error, takenAwayByUndo(entry)[0] ?? placesOf(entry)[0])
       throw new NotUndoneError('CANNOT_UNDO', entry.kind === 'trash' ? `${message} ${stillInTrash(platform)}` : message)
     }

@@ -43,7 +43,7 @@ export async function undoPlacing(
     const stuck: string[] = []
     for (const { from, to: place } of done.toReversed()) await rename(from, place).catch(() => stuck.push(from))
     const why = `${(await whyShut(path.dirname(to))) ?? (await whyFailed(error, at))}.`
-    if (!stuck.length) throw new UndoRefusedError(`Undo stopped partway, so everything was put back as it was: ${why}`, 'for now')
+    if (!stuck.length) throw new UndoRefusedError(`Undo stopped partway, so everything was put back as it was: ${why}`, 'for now', error)
     throw new UndoRefusedError(`Undo stopped partway, and ${namesOf(stuck)} couldn’t be put back: ${why}`, 'for now')
   }
   for (const thing of moved) {

@@ -4,8 +4,8 @@ export class UndoRefusedError extends Error {
   /** The thing has changed since. If false, the person can clear the way and try again. */
   readonly permanent: boolean
 
-  constructor(message: string, lasts: 'for now' | 'for good') {
-    super(message)
+  constructor(message: string, lasts: 'for now' | 'for good', cause?: unknown) {
+    super(message, { cause })
     this.permanent = lasts === 'for good'
   }
 }

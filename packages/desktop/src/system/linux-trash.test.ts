@@ -93,6 +93,6 @@ test('on a full disk, a file that cannot be thrown away leaves no note in the tr
   for (const folder of ['files', 'info']) mkdirSync(path.join(dataHome, 'Trash', folder), { recursive: true })
   const file = path.join(disk, 'film')
   expect(() => writeFileSync(file, Buffer.alloc(100_000, 1))).toThrow('ENOSPC')
-  await expect(moveToLinuxTrash(file, { dataHome, userId })).rejects.toThrow('ENOSPC')
+  await expect(moveToLinuxTrash(file, { dataHome, userId })).rejects.toThrow('the disk is full')
   expect([existsSync(file), readdirSync(path.join(dataHome, 'Trash/info'))]).toEqual([true, []])
 })

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs'
 import { access, lstat, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
 
 // The trash of Linux desktops, as freedesktop.org defines it: a folder in the person's home for files on the same disk, and one at the top
 // of every other disk. Files are only ever renamed into it. Copying to another disk would change them, and could lose half of them on the
@@ -14,7 +15,7 @@ type TrashPlace = {
 
 /**
  * Moves a file, folder or link to the trash, and returns its new path. If the path leads through a link, the record names the folder's real
- * path.
+ * path. Throws a `NoTrashError` if there is no trash for it.
  */
 export async function moveToLinuxTrash(given: string, place: TrashPlace): Promise<string> {
   const from = path.resolve(given)
@@ -36,7 +37,7 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
       if (codeOf(error) === 'EEXIST') continue
       // On a full disk, the record exists but is empty.
       await rm(recordFile, { force: true })
-      throw error
+      throw isFull(error) ? noRoom(error) : error
     }
     try {
       // A program that lost its record has left a file there.
@@ -48,7 +49,8 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
       return to
     } catch (error) {
       await rm(recordFile, { force: true })
-      throw codeOf(error) === 'EXDEV' ? new Error('the disk it is on has no trash', { cause: error }) : error
+      if (codeOf(error) === 'EXDEV') throw new NoTrashError('the disk it is on has no trash')
+      throw isFull(error) ? noRoom(error) : error
     }
   }
 }
@@ -62,8 +64,9 @@ async function openTrash(folder: string) {
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await access(folder, constants.W_OK | constants.X_OK)
   } catch (error) {
+    if (isFull(error)) throw noRoom(error)
     const isClosed = codeOf(error) === 'EACCES' || codeOf(error) === 'EPERM'
-    throw isClosed ? new Error(`your trash, ${path.dirname(folder)}, is closed to you`) : error
+    throw isClosed ? new NoTrashError(`your trash, ${path.dirname(folder)}, is closed to you`) : error
   }
 }
 
@@ -83,7 +86,7 @@ async function trashFor(at: string, dev: number, { dataHome, userId }: TrashPlac
     if (await isOwn(folder, userId)) return { folder, top }
   }
   const folder = path.join(top, `.Trash-${userId}`)
-  if (!(await isOwn(folder, userId))) throw new Error('the disk it is on has no trash')
+  if (!(await isOwn(folder, userId))) throw new NoTrashError('the disk it is on has no trash')
   return { folder, top }
 }
 
@@ -102,7 +105,8 @@ async function isOwn(folder: string, userId: number): Promise<boolean> {
     await access(folder, constants.W_OK)
     // On a disk without accounts, all files appear to belong to the same one.
     return found.isDirectory() && (found.uid === userId || found.uid === (await stat(path.dirname(folder))).uid)
-  } catch {
+  } catch (error) {
+    if (isFull(error)) throw noRoom(error)
     // The disk is read-only, or its top belongs to another account.
     return false
   }
@@ -136,4 +140,6 @@ function now(): string {
   return local.toISOString().slice(0, 19)
 }
 
+const noRoom = (cause: unknown) => new NoTrashError('the disk is full', { cause })
+const isFull = (error: unknown) => codeOf(error) === 'ENOSPC' || codeOf(error) === 'EDQUOT'
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code

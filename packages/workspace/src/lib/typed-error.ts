@@ -19,6 +19,8 @@ export const TypedError = {
   FileSystem: errorOfType('workspace-filesystem-error'),
   /** A name or value given by the person or a caller is not acceptable. */
   InvalidInput: errorOfType('workspace-invalid-input-error'),
+  /** A thing can't go to the trash, and can only be deleted for good. */
+  NoTrash: errorOfType('workspace-no-trash-error'),
   /** The chat, session, item or skill asked for does not exist. */
   NotFound: errorOfType('workspace-not-found-error'),
   /** A text can't be parsed or doesn't match its schema. */

@@ -7,6 +7,7 @@ const ClearBrowsingDataModal = late(
   async () => (await import('./clear-browsing-data-modal/clear-browsing-data-modal.tsx')).ClearBrowsingDataModal,
 )
 const DeleteChatDialog = late(async () => (await import('../window/chat-list/delete-chat/delete-chat-dialog.tsx')).DeleteChatDialog)
+const DeleteForGoodDialog = late(async () => (await import('../delete-for-good/delete-for-good-dialog.tsx')).DeleteForGoodDialog)
 const ExtensionInstallModal = late(
   async () => (await import('../window/browser/extensions/extension-install-modal.tsx')).ExtensionInstallModal,
 )
@@ -27,6 +28,7 @@ export const OstrelModals = () => (
     <ReportDialog />
     <ProjectModals />
     <DeleteChatDialog />
+    <DeleteForGoodDialog />
     <ClearBrowsingDataModal />
     <ExtensionInstallModal />
   </>

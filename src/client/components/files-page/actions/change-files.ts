@@ -1,7 +1,9 @@
+import { ORPCError } from '@orpc/client'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 import { flushOpenFile } from '../../../lib/live-files/open-editors.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { askToDeleteForGood } from '../../delete-for-good/ask-to-delete.ts'
 import type { ListingEntry } from '../../file-system/contracts.ts'
 import { pathParent } from '../../file-system/model/listing-index.ts'
 import { outermost } from '../../file-system/model/selection.ts'
@@ -38,6 +40,25 @@ export function createFileChanges(page: () => PageNow) {
   /** The listing path of an entry after it got another name in the same folder. */
   const siblingPath = ({ kind, parentPath }: ListingEntry, hostPath: string) =>
     page().root === RECENTS ? listingPathOf(RECENTS, hostPath, false)! : parentPath + nameOf(hostPath) + (kind === 'folder' ? '/' : '')
+
+  /** Asks whether to delete what no trash can take. */
+  function offerToDelete(refused: readonly { path: string; error: Error }[]) {
+    const left = new Set(refused.map(({ path }) => path))
+    askToDeleteForGood({
+      names: Array.from(left, nameOf),
+      reason: refused[0].error.message,
+      onDelete: async () => {
+        try {
+          for (const path of Array.from(left)) {
+            await rpcClient.files.deleteForGood.call({ path })
+            left.delete(path)
+          }
+        } finally {
+          page().reread()
+        }
+      },
+    })
+  }
 
   return {
     /** Rejects if the file couldn't be renamed, so that the name field opens again. */
@@ -115,13 +136,21 @@ export function createFileChanges(page: () => PageNow) {
       const isHere = watchFolder()
       const moved: string[] = []
       const journalIds: string[] = []
+      const refused: { path: string; error: Error }[] = []
       const failures = await eachInOneAct(paths, async (path, act) => {
         await flushOpenFile(path)
-        const { journalId } = await rpcClient.files.trash.call({ act, path })
-        moved.push(path)
-        if (journalId !== null) journalIds.push(journalId)
+        try {
+          const { journalId } = await rpcClient.files.trash.call({ act, path })
+          moved.push(path)
+          if (journalId !== null) journalIds.push(journalId)
+        } catch (error) {
+          if (!(error instanceof ORPCError) || error.code !== 'NO_TRASH') throw error
+          refused.push({ path, error })
+        }
       })
+      if (refused.length) offerToDelete(refused)
       if (failures.length) fileActionFailed(failed, ...failures)
+      else if (refused.length) page().focusBrowser()
       else {
         if (isHere()) selectNext(next, picked, page())
         page().focusBrowser()

@@ -4,6 +4,7 @@ import { flushOpenFile } from '../../../lib/live-files/open-editors.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { Spinner } from '../../ui/spinner.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { askToDeleteForGood } from '../../delete-for-good/ask-to-delete.ts'
 import { hostPathIn } from '../host-paths.ts'
 import type { ClashAnswers, Clash } from '../placing/answer-clashes.ts'
 import { placedMessage } from '../placing/placed-message.ts'
@@ -35,14 +36,23 @@ export async function placeFiles({ into, op, paths }: Placing, page: () => PageN
     const answers = await page().ask(clashes, { folder: folderName, verb: op === 'copy' ? 'copying' : 'moving' })
     if (!answers) return false
     const work = { ...asked, resolutions: { ...answers }, replacing: agreedTo(clashes, answers) }
-    const what = paths.length === 1 ? `“${nameOf(paths[0])}”` : `${paths.length} items`
-    const running = `${op === 'copy' ? 'Copying' : 'Moving'} ${what} into “${folderName}”`
     await Promise.all(paths.map(flushOpenFile))
+    return await placeNow(work)
+  } catch (error) {
+    fileActionFailed(failed, error)
+    return false
+  } finally {
+    page().reread()
+  }
+
+  async function placeNow(work: Work): Promise<boolean> {
+    const what = work.paths.length === 1 ? `“${nameOf(work.paths[0])}”` : `${work.paths.length} items`
+    const running = `${op === 'copy' ? 'Copying' : 'Moving'} ${what} into “${folderName}”`
     const result = await saidWhenSlow(running, () =>
       op === 'copy' ? rpcClient.files.copyInto.call(work) : rpcClient.files.moveInto.call(work),
     )
 
-    const { failure, journalId, placed, protection, skipped, stayed } = result
+    const { failure, journalId, placed, protection, skipped, stayed, withoutTrash } = result
     const message = placedMessage(folderName, placed, skipped.filter(({ why }) => why === 'answered').length)
     const journalIds = journalId === null ? [] : [journalId]
     if (message) toastWithUndo(message, journalIds.length ? { journalIds, undo: () => void undoJournaled(journalIds, page) } : null)
@@ -51,19 +61,24 @@ export async function placeFiles({ into, op, paths }: Placing, page: () => PageN
     tellStayed(stayed)
     tellChanged(
       skipped.flatMap(({ source, why }) => (why === 'changed' ? [source] : [])),
-      answers,
+      work.resolutions,
     )
-    if (!placed.length && !message && failure === null && skipped.every(({ why }) => why === 'already-there'))
+    if (withoutTrash.length)
+      askToDeleteForGood({
+        names: withoutTrash.map(nameOf),
+        onDelete: async () => {
+          await placeNow({ ...work, forGood: true, paths: withoutTrash })
+          page().reread()
+        },
+      })
+    if (!placed.length && !message && failure === null && !withoutTrash.length && skipped.every(({ why }) => why === 'already-there'))
       toast(paths.length === 1 ? `“${nameOf(paths[0])}” is already in “${folderName}”` : `These are already in “${folderName}”`)
     if (placed.length) page().selectThere(placed.map(({ path }) => path))
     return placed.length > 0
-  } catch (error) {
-    fileActionFailed(failed, error)
-    return false
-  } finally {
-    page().reread()
   }
 }
+
+type Work = Parameters<typeof rpcClient.files.copyInto.call>[0] & { resolutions: ClashAnswers }
 
 /** Says what was left out of a copy, if anything was. */
 export function tellStayed(stayed: string | null): void {

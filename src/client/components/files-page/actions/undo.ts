@@ -15,17 +15,17 @@ const UNDONE_TOAST = 'files-undone'
 /** Undoes the actions that a toast offered to undo. */
 export async function undoJournaled(journalIds: readonly string[], page: () => PageNow): Promise<void> {
   const undone: UndoAnswer[] = []
-  try {
-    const read = async () => ({ done: undone.length, all: journalIds.length })
-    await tellingProgress(
-      undoInTurn(journalIds, (answer) => undone.push(answer)),
-      read,
-    )
-  } catch (error) {
-    undoFailed(error)
-  }
-  show(undone, page())
+  const read = async () => ({ done: undone.length, all: journalIds.length })
+  const failures = await tellingProgress(
+    undoInTurn(journalIds, (answer) => undone.push(answer)),
+    read,
+  )
+  if (failures.length && !undone.length) undoFailed(failures[0])
+  const reasons = Array.from(new Set(failures.map((error) => reasonForPerson(error) ?? 'Something went wrong.')))
+  show(undone, page(), reasons.slice(0, REASONS_TOLD).join(' '))
 }
+
+const REASONS_TOLD = 3
 
 /** Handles the undo shortcut: undoes the latest action of any window. */
 export async function undoLast(page: () => PageNow): Promise<void> {
@@ -70,15 +70,27 @@ const undoFailed = (error: unknown) => {
   toast.error('Couldn’t undo that', reason ? { description: reason } : { cause: error })
 }
 
-/** Selects what was restored, or says where it is. */
-function show(undone: readonly UndoAnswer[], page: PageNow): void {
+/** Selects what was restored, or says where it is. `refused` says why the rest wasn't. */
+function show(undone: readonly UndoAnswer[], page: PageNow, refused = undone.at(-1)?.refused): void {
   page.reread()
   const back = undone.flatMap(({ paths }) => paths)
   const [last] = undone.slice(-1)
   if (!last) return
   const stays = undone.flatMap((answer) => answer.stays ?? []).join(' ')
   const isSeen = back.length > 0 && page.selectThere(back)
-  if (stays || !isSeen) toast(wordsFor(last), { id: UNDONE_TOAST, ...(stays && { description: stays }) })
+  if (refused) toast.error('Only some of it could be undone', { description: [cameBack(back), refused, stays].filter(Boolean).join(' ') })
+  else if (stays || !isSeen) toast(wordsFor(last), { id: UNDONE_TOAST, ...(stays && { description: stays }) })
+}
+
+/** How many things are named. The others are counted. */
+const NAMED = 4
+
+function cameBack(paths: readonly string[]): string {
+  if (!paths.length) return ''
+  const named = paths.slice(0, paths.length > NAMED ? NAMED - 1 : NAMED).map((path) => `“${nameOf(path)}”`)
+  const others = paths.length - named.length
+  const all = new Intl.ListFormat('en').format([...named, ...(others ? [`${formatNumber(others)} others`] : [])])
+  return `${all} ${paths.length === 1 ? 'is' : 'are'} back.`
 }
 
 function wordsFor({ kind, path }: UndoAnswer): string {
@@ -90,17 +102,19 @@ function wordsFor({ kind, path }: UndoAnswer): string {
 type Undo = (asked?: { journalId: string }) => Promise<UndoAnswer>
 const undoThere: Undo = (asked) => rpcClient.files.undo.call(asked)
 
-/** Undoes recorded actions, latest first. Skips those that were already undone, and stops at the first one that can't be. */
-async function undoInTurn(journalIds: readonly string[], onUndone: (answer: UndoAnswer) => void, undo = undoThere): Promise<void> {
+/** Undoes recorded actions, latest first. Skips those that were already undone. Returns the errors of those that can't be. */
+async function undoInTurn(journalIds: readonly string[], onUndone: (answer: UndoAnswer) => void, undo = undoThere): Promise<unknown[]> {
+  const failures: unknown[] = []
   for (const journalId of journalIds.toReversed()) {
     try {
       const answer = await undo({ journalId })
       closeUndoneToast(answer.journalId)
       onUndone(answer)
     } catch (error) {
-      if (!isNothingToUndo(error)) throw error
+      if (!isNothingToUndo(error)) failures.push(error)
     }
   }
+  return failures
 }
 
 /** Undoes the latest action of any window. */

@@ -41,9 +41,9 @@ export function DeleteChatDialog() {
       }
       description={tasks.length ? 'It goes to the trash with its tasks:' : 'It goes to the trash, along with its own files.'}
       items={named.length ? named : undefined}
-      onDelete={async () => {
+      onDelete={async (forGood) => {
         setGoing(tasks)
-        await rpcClient.workspace.chats.trash.call({ id: chat.id })
+        await rpcClient.workspace.chats.trash.call({ id: chat.id, ...(forGood && { forGood }) })
         paintChatRow(client, chat.id, 'gone').landed(undefined)
         const { selectedId, tabs } = store.get(appTabsAtom)
         const up = tabs.find((tab) => tab.id === selectedId)

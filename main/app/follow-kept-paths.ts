@@ -6,11 +6,12 @@ import { movedPath } from '../base/files/moves/moved-path.ts'
 import { followMoveInBookmarks } from './bookmarks/bookmarks.ts'
 import { followMoveInDrafts } from './drafts/drafts.ts'
 import { keptState } from './kept-state/kept-state.ts'
+import { followMoveInUnsavedEdits } from './unsaved-edits/unsaved-edits.ts'
 import { getMachinePreferences } from './workspaces/preferences.ts'
 
 /** Lets everything that the windows' stores keep under a path follow its file or folder, also if another computer moved it. */
 export function followKeptPaths(): () => void {
-  const stores = [keptState.followMove, followMoveInSidebar, followMoveInDrafts, followMoveInBookmarks]
+  const stores = [keptState.followMove, followMoveInSidebar, followMoveInDrafts, followMoveInBookmarks, followMoveInUnsavedEdits]
   const ends = stores.map((follow) => followPlaces((from, to) => follow({ from, to })))
   const sharing = shareMoves()
   sharing.catch(captureFor('files'))

@@ -23,6 +23,7 @@ import { workspaces } from './rpc/workspaces.ts'
 import { notifications } from './notifications/procedures.ts'
 import { startUnreadMarks } from './start/unread-chats.ts'
 import { openSystemKeys } from './system-keys.ts'
+import { unsavedEdits } from './unsaved-edits/unsaved-edits.ts'
 
 export const appRoom = {
   // The workspace library isn't a room, so what it needs from rooms is listed here.
@@ -40,6 +41,7 @@ export const appRoom = {
     network,
     notifications,
     preferences,
+    unsavedEdits,
     upgrades,
     utils,
     window,

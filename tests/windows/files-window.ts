@@ -109,6 +109,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
       let kept: Parameters<EditKeeper['keep']>[0] | undefined
       return {
         keep: (edits) => void (kept = edits),
+        refused() {},
         forget: () => void (kept = undefined),
         end() {
           const left = kept?.()

@@ -1,10 +1,15 @@
 import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
 import { hasUnsavedDrafts } from '../drafts/drafts.ts'
 import { keptState } from '../kept-state/kept-state.ts'
+import { hasUnwrittenEdits } from '../unsaved-edits/unsaved-edits.ts'
 
 /** What the person wrote that exists only in memory, because the disk didn't accept it. */
 export function unsavedWords({ kind }: EndingScope): AtStake[] {
   if (kind !== 'app') return []
-  const unsaved = [hasUnsavedDrafts() && 'your drafts', keptState.hasUnsavedComments() && 'your comments on files']
+  const unsaved = [
+    hasUnsavedDrafts() && 'your drafts',
+    keptState.hasUnsavedComments() && 'your comments on files',
+    hasUnwrittenEdits() && 'open files',
+  ]
   return unsaved.flatMap((name) => (name ? [{ kind: 'words', name, fate: 'lost' }] : []))
 }

@@ -200,6 +200,23 @@ test('if a file cannot be written, the text stays on screen until it can', async
   expect([onDisk(), statuses.at(-1)]).toEqual(['one two three\n', 'saved'])
 })
 
+test('what a full disk refused is saved once there is room, and the failure is only told once', async () => {
+  vi.useFakeTimers({ toFake: ['clearTimeout', 'setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  let isFull = true
+  const write: TextFiles['write'] = (save) => (isFull ? Promise.reject(new Error('ENOSPC: no space left')) : files.write(save))
+  const { onDisk, statuses, text, type, writes } = await open('one\n', { write })
+  type('one', ' two')
+  await text.flush()
+  const told = [...statuses]
+  await vi.advanceTimersByTimeAsync(11_000)
+  expect([writes.length, statuses]).toEqual([3, told])
+  isFull = false
+  await vi.advanceTimersByTimeAsync(5000)
+  await expect.poll(onDisk).toBe('one two\n')
+  await expect.poll(() => statuses.slice(told.length)).toEqual(['saved'])
+})
+
 test('a deleted file is only restored if the person asks for it', async () => {
   const { hostPath, onDisk, statuses, text, type } = await open('one\n')
   rmSync(hostPath)
@@ -225,8 +242,7 @@ test.each([
   }
   await text.flush()
   expect(readFileSync(await movedTo(hostPath), 'utf8')).toBe('one two\n')
-  if (isTold) expect(onDisk()).toBe('another\n')
-  else expect(existsSync(hostPath)).toBe(false)
+  expect(existsSync(hostPath) && onDisk()).toBe(isTold && 'another\n')
 })
 
 test('a text in an older encoding is updated when it changes, and never written', async () => {

@@ -66,6 +66,8 @@ export const CANT_SAVE_TEXT_FORMAT = 'Tesselwick can’t save files in this text
 /** Someone who typed this recently is still looking at the place. */
 const TYPING_MS = 10_000
 const BUSY_RETRY_MS = 250
+/** What a full disk or a lost server refused is tried again after this time, without a word until the outcome changes. */
+const FAILED_RETRY_MS = 5000
 /**
  * Longer texts aren't read again at once, but after a pause of `RESTS` times the last reading time, because a log may grow all the time.
  */
@@ -85,6 +87,9 @@ export function createFileSession<Save extends object>(document: OpenDocument<Sa
   let editedAt = 0
   let restsUntil = 0
   let lookingAgain: ReturnType<typeof setTimeout> | undefined
+  let savingAgain: ReturnType<typeof setTimeout> | undefined
+  /** The failure that is known while a save is tried again. */
+  let knownFailure: string | undefined
 
   const writer = createFileWriter<Save>({ files, hostPath, whole: document.whole })
   const readWhole = createWholeReader({
@@ -101,8 +106,19 @@ export function createFileSession<Save extends object>(document: OpenDocument<Sa
 
   function tell(...[status, detail]: Parameters<OnSaveStatus>) {
     hasFailed = status === 'error'
-    if (hasFailed) keep()
+    clearTimeout(savingAgain)
+    if (hasFailed) {
+      keeper?.refused()
+      keep()
+      if (!isEnded) savingAgain = setTimeout(() => saveQuietly(detail), FAILED_RETRY_MS)
+    }
+    if (knownFailure !== undefined && (status === 'saving' || (hasFailed && (detail ?? '') === knownFailure))) return
+    knownFailure = undefined
     options.onStatus(status, detail)
+  }
+  function saveQuietly(failure = '') {
+    knownFailure = failure
+    void queue.flush()
   }
   const keepEdits = () => keeper?.keep(() => document.unsavedEdits({ hasFailed }))
   function keep() {
@@ -201,6 +217,7 @@ export function createFileSession<Save extends object>(document: OpenDocument<Sa
       isEnded = true
       writer.end()
       clearTimeout(lookingAgain)
+      clearTimeout(savingAgain)
       queue.cancel()
       keeper?.end()
     },

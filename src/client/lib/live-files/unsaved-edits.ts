@@ -1,18 +1,13 @@
 // Keeps what a person types until it is in the file. If the file can't be written, or the app ends too soon, the edits are offered again
-// when the file is next opened.
+// when the file is next opened. They are in the browser's storage until the file or that storage refuses them. Then the main process keeps
+// them, and all windows name the file.
 
+import { partsOfKeptName, type KeptEdits } from '../../../shared/unsaved-edits.ts'
+import { rpcClient } from '../../rpc/client.ts'
 import { followMovedFiles, pathAfter, type Moved } from './moved-files.ts'
 
-/** Edits to one version of a file that haven't been saved to it. */
-export type UnsavedEdits = {
-  hostPath: string
-  /** The text to which the edits were made, if it is worth storing. */
-  base?: string
-  baseVersion: string
-  /** In the format of the editor that made them. */
-  edits: unknown
-}
-type Kept = Omit<UnsavedEdits, 'base'> & { id: string }
+export type UnsavedEdits = Omit<KeptEdits, 'id'>
+type Kept = Omit<KeptEdits, 'base'>
 
 type GetEdits = () => Omit<UnsavedEdits, 'hostPath'> | undefined
 
@@ -22,6 +17,8 @@ export type EditKeeper = {
    * undefined.
    */
   keep: (edits: GetEdits) => void
+  /** The file couldn't be saved. Its edits must now survive anything, until `forget`. */
+  refused: () => void
   /** Everything is in the file. */
   forget: () => void
   /** The editor is closed. The next one is offered what is still stored. */
@@ -29,8 +26,6 @@ export type EditKeeper = {
 }
 
 const KEEP_EVERY_MS = 150
-/** Editors whose edits have a format of their own keep them under a name that begins with their kind. */
-const NAME = /^((?:table|drawing|page editor): ?)?(.*)$/s
 const EDITS = 'edits'
 const BASES = 'bases'
 
@@ -45,10 +40,17 @@ export function createEditKeeper(name: string): EditKeeper {
   let timer: ReturnType<typeof setTimeout> | undefined
   /** What is stored: the version to which the edits were made, and whether its text is stored as well. */
   let stored: { baseVersion: string; hasBase: boolean } | undefined
+  let isInApp = false
   let work: Promise<unknown> = openStore()
 
-  const store = (change: (transaction: IDBTransaction) => void) => {
-    work = work.then(async () => write(await openStore(), change)).catch(noStore)
+  const inTurn = (next: () => Promise<unknown>) => {
+    work = work.then(next).catch(noStore)
+  }
+  function moveToApp() {
+    if (isInApp) return
+    isInApp = true
+    // The main process doesn't know the base yet.
+    stored = undefined
   }
   function keepNext() {
     timer = undefined
@@ -61,11 +63,21 @@ export function createEditKeeper(name: string): EditKeeper {
     const { base, ...edits } = kept
     const isNewBase = edits.baseVersion !== stored?.baseVersion || (base !== undefined && !stored.hasBase)
     if (isNewBase) stored = { baseVersion: edits.baseVersion, hasBase: base !== undefined }
-    store((transaction) => {
-      transaction.objectStore(EDITS).put({ id, hostPath, ...edits } satisfies Kept)
-      if (!isNewBase) return
-      if (base === undefined) transaction.objectStore(BASES).delete(id)
-      else transaction.objectStore(BASES).put(base, id)
+    const own = { id, hostPath, ...edits } satisfies Kept
+    if (isInApp) return inTurn(() => rpcClient.unsavedEdits.keep.call({ ...own, ...(isNewBase && { base }) }))
+    inTurn(async () => {
+      try {
+        await write(await openStore(), (transaction) => {
+          transaction.objectStore(EDITS).put(own)
+          if (!isNewBase) return
+          if (base === undefined) transaction.objectStore(BASES).delete(id)
+          else transaction.objectStore(BASES).put(base, id)
+        })
+      } catch {
+        // The browser's storage is full or missing.
+        moveToApp()
+        await rpcClient.unsavedEdits.keep.call({ ...own, base })
+      }
     })
   }
   const keepSoon = () => void (timer ??= setTimeout(keepNext, KEEP_EVERY_MS))
@@ -75,11 +87,13 @@ export function createEditKeeper(name: string): EditKeeper {
       next = edits
       keepSoon()
     },
+    refused: moveToApp,
     forget() {
       next = undefined
-      if (!stored) return
+      if (!stored && !isInApp) return
       stored = undefined
-      store((transaction) => remove(transaction, id))
+      isInApp = false
+      inTurn(() => remove(id))
     },
     end() {
       stopFollowing()
@@ -99,23 +113,17 @@ export type LeftEdits = UnsavedEdits & {
 /** Reports the unsaved edits that earlier editors of a file left behind, each as soon as its editor is closed, until `signal` aborts. */
 export async function followLeftEdits(hostPath: string, signal: AbortSignal, tell: (left: LeftEdits) => void): Promise<void> {
   try {
-    const db = await openStore()
-    const all = await answerOf<Kept[]>(db.transaction(EDITS).objectStore(EDITS).index('hostPath').getAll(hostPath))
-    for (const { id } of all) {
+    const all = await Promise.allSettled([rpcClient.unsavedEdits.idsOf.call({ hostPath }), idsInBrowser(hostPath)])
+    for (const id of new Set(all.flatMap((ids) => (ids.status === 'fulfilled' ? ids.value : [])))) {
       const offer = async () => {
-        const transaction = db.transaction([EDITS, BASES])
-        const kept = answerOf<Kept | undefined>(transaction.objectStore(EDITS).get(id))
-        const base = answerOf<string | undefined>(transaction.objectStore(BASES).get(id))
-        const left = await kept
+        // What the main process keeps is newer than what the browser's storage still has.
+        const left = (await rpcClient.unsavedEdits.get.call({ id }).catch(() => null)) ?? (await readInBrowser(id))
         if (!left || signal.aborted) return
         // Until the person decides, no other editor offers these edits.
         const decided = Promise.withResolvers<void>()
         signal.addEventListener('abort', () => decided.resolve(), { once: true })
-        const settle = () =>
-          void write(db, (change) => remove(change, id))
-            .catch(noStore)
-            .then(decided.resolve)
-        tell({ ...left, base: await base, settle })
+        const settle = () => void remove(id).catch(noStore).then(decided.resolve)
+        tell({ ...left, settle })
         await decided.promise
       }
       navigator.locks.request(lockOf(id), { signal }, offer).catch(noStore)
@@ -126,12 +134,12 @@ export async function followLeftEdits(hostPath: string, signal: AbortSignal, tel
 }
 
 const nameAfter = (moved: Moved, name: string): string | undefined => {
-  const [, kind = '', hostPath = ''] = NAME.exec(name) ?? []
-  const now = pathAfter(moved, hostPath)
+  const { kind, path } = partsOfKeptName(name)
+  const now = pathAfter(moved, path)
   return now === undefined ? undefined : kind + now
 }
 
-/** What earlier editors left follows their file. Every window does this, with the same result. */
+/** What earlier editors left in the browser's storage follows their file. Every window does this, with the same result. */
 followMovedFiles((moved) => {
   const follow = async () => {
     const db = await openStore()
@@ -146,10 +154,7 @@ followMovedFiles((moved) => {
 })
 
 const lockOf = (id: string) => `unsaved-edits/${id}`
-/**
- * Ignores errors of the browser's storage, which may be full or missing, and of waits that end with their editor. The text on screen is
- * what counts.
- */
+/** Ignores errors of both storages, and of waits that end with their editor. The text on screen is what counts. */
 const noStore = () => {}
 
 let opened: Promise<IDBDatabase> | undefined
@@ -177,9 +182,28 @@ function write(db: IDBDatabase, change: (transaction: IDBTransaction) => void): 
   })
 }
 
-function remove(transaction: IDBTransaction, id: string) {
-  transaction.objectStore(EDITS).delete(id)
-  transaction.objectStore(BASES).delete(id)
+const idsInBrowser = async (hostPath: string): Promise<string[]> => {
+  const all = (await openStore()).transaction(EDITS).objectStore(EDITS).index('hostPath').getAll(hostPath)
+  return (await answerOf<Kept[]>(all)).map(({ id }) => id)
+}
+
+async function readInBrowser(id: string): Promise<UnsavedEdits | undefined> {
+  const transaction = (await openStore()).transaction([EDITS, BASES])
+  const [kept, base] = await Promise.all([
+    answerOf<Kept | undefined>(transaction.objectStore(EDITS).get(id)),
+    answerOf<string | undefined>(transaction.objectStore(BASES).get(id)),
+  ])
+  return kept && { ...kept, base }
+}
+
+/** Removes edits from both storages. Each may have some, and one of them may refuse. */
+async function remove(id: string): Promise<void> {
+  const inBrowser = async () =>
+    write(await openStore(), (transaction) => {
+      transaction.objectStore(EDITS).delete(id)
+      transaction.objectStore(BASES).delete(id)
+    })
+  await Promise.allSettled([rpcClient.unsavedEdits.forget.call({ id }), inBrowser()])
 }
 
 const answerOf = <Answer>(request: IDBRequest): Promise<Answer> =>

@@ -57,7 +57,12 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
       },
     },
     hostPath,
-    keeper: { keep: (edits) => (kept = { hostPath, baseVersion: '', edits: [], ...edits() }), forget: () => (kept = undefined), end() {} },
+    keeper: {
+      keep: (edits) => (kept = { hostPath, baseVersion: '', edits: [], ...edits() }),
+      refused() {},
+      forget: () => (kept = undefined),
+      end() {},
+    },
     onExternalChange: (change) => external.push(change),
     onFrontMatter: (text) => frontMatter.push(text),
     onStatus: (status, detail) => statuses.push(status === 'error' ? `error: ${detail}` : status),

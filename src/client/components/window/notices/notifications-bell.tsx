@@ -14,6 +14,7 @@ import { useWindow } from '../context.ts'
 import { useFullDiskNotice } from './full-disk-notice.tsx'
 import { BELL_TOASTER, useToastLoudNotices } from './loud-notices.tsx'
 import { BellRow, formatWhen, handKeyboardOn, noticeLook } from './notice-row.tsx'
+import { UnsavedFiles } from './unsaved-files.tsx'
 
 const ProblemItems = late(async () => (await import('./problem-items.tsx')).ProblemItems)
 
@@ -44,6 +45,7 @@ export function NotificationsBell() {
   }
   return (
     <>
+      <UnsavedFiles />
       {(notices.length > 0 || problems.length > 0 || isOpen) && (
         <Popover onOpenChange={onOpenChange} open={isOpen}>
           <PopoverTrigger asChild>

@@ -1,0 +1,22 @@
+import { z } from 'zod'
+
+/** Edits to one version of a file that haven't been saved to it. */
+export const UnsavedEditsSchema = z.object({
+  id: z.uuid(),
+  /** The file's path. Editors whose edits have a format of their own put their kind before it. */
+  hostPath: z.string(),
+  /** The text to which the edits were made, if it is worth storing. */
+  base: z.string().optional(),
+  baseVersion: z.string(),
+  /** In the format of the editor that made them. */
+  edits: z.unknown(),
+})
+export type KeptEdits = z.infer<typeof UnsavedEditsSchema>
+
+const NAME = /^((?:table|drawing|page editor): ?)?(.*)$/s
+
+/** Splits the name under which edits are kept into the editor's kind, if any, and the file's path. */
+export function partsOfKeptName(name: string): { kind: string; path: string } {
+  const [, kind = '', path = ''] = NAME.exec(name) ?? []
+  return { kind, path }
+}

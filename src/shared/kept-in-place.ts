@@ -1,4 +1,5 @@
-import { isProtectedFolder, PROTECTED_FOLDER_REASON, type ProtectionFacts } from './protected-folders.ts'
+import { nameOf } from './host-path.ts'
+import { isProtectedFolder, mountedBelow, PROTECTED_FOLDER_REASON, type ProtectionFacts } from './protected-folders.ts'
 import { KEY_FOLDER_WORDS, tesselwickFolderOf, type TesselwickFolder } from './tesselwick-folders.ts'
 
 export const CHAT_WORKS_REASON = 'A chat works in this folder, so you can’t rename or delete it.'
@@ -26,5 +27,7 @@ export function keptInPlaceReason(path: string, facts: ProtectionFacts & { works
   const own = workspace === undefined ? undefined : tesselwickFolderOf(path, { os, workspace })
   if (own && own.kind !== 'around') return tesselwickFolderReason(own)
   if (isProtectedFolder(path, facts)) return PROTECTED_FOLDER_REASON
-  return own && tesselwickFolderReason(own)
+  if (own) return tesselwickFolderReason(own)
+  const mount = mountedBelow(path, facts)
+  return mount && `The disk “${nameOf(mount)}” is mounted in this folder, so you can’t rename or delete it.`
 }

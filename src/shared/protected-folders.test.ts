@@ -36,6 +36,16 @@ test.each<[OperatingSystem, string[], string[]]>([
   expect(free.filter((path) => isProtectedFolder(path, facts))).toEqual([])
 })
 
+test('on Linux, the mount table tells which folders are disks, hold one, or are in one', () => {
+  const mounts = ['/', '/home/ada/Photos/Server', '/media/data', '/run/user/1000', '/run/user/1000/gvfs']
+  const reasonOf = (path: string) => keptInPlaceReason(path, { home: '/home/ada', mounts, os: 'linux' })
+  expect(reasonOf('/home/ada/Photos')).toBe('The disk “Server” is mounted in this folder, so you can’t rename or delete it.')
+  const kept = ['/media/data', '/media/ada', '/media/ada/OLD', '/home/ada/Photos/Server', '/run/user/1000/gvfs/smb-share']
+  expect(kept.filter((path) => !reasonOf(path))).toEqual([])
+  const free = ['/media/data/Music', '/home/ada/Photos/Server/a', '/home/ada/Photos/Serve']
+  expect(free.filter((path) => reasonOf(path))).toEqual([])
+})
+
 test('a folder for documents cannot be moved wherever the computer keeps it, but what is in it can', () => {
   const facts = { home: 'C:\\Users\\ada', knownFolders: ['C:\\Users\\ada\\OneDrive\\Dokumente'], os: 'windows' } as const
   const paths = ['c:\\users\\ada\\onedrive\\DOKUMENTE', 'C:\\Users\\ada\\OneDrive\\Dokumente\\a', 'C:\\Users\\ada\\Dokumente']

@@ -13,6 +13,8 @@ export type ProtectionFacts = {
   os: OperatingSystem
   /** Where the computer keeps the folders for documents, pictures and so on, if they have other names or are elsewhere. */
   knownFolders?: readonly string[] | undefined
+  /** The folders in which disks, sticks and shares are mounted, where the system has a table of them. */
+  mounts?: readonly string[] | undefined
 }
 
 const listOf = (names: string) => names.split(', ')
@@ -62,8 +64,11 @@ const INSIDE: Rows = {
   ),
 }
 
-/** Disks and cloud drives appear in these folders, up to `depth` levels below. */
-const ATTACHED: Readonly<Record<OperatingSystem, readonly { parent: string; depth: number }[]>> = {
+/**
+ * Disks and cloud drives appear in these folders, up to `depth` levels below. What is in a mounted disk is the person's, unless all shares
+ * are in one mount.
+ */
+const ATTACHED: Readonly<Record<OperatingSystem, readonly { parent: string; depth: number; sharesMount?: true }[]>> = {
   mac: [
     { parent: '/Volumes', depth: 1 },
     { parent: '~/Library/CloudStorage', depth: 1 },
@@ -75,7 +80,7 @@ const ATTACHED: Readonly<Record<OperatingSystem, readonly { parent: string; dept
     // Each account has its own folder for its disks.
     { parent: '/media', depth: 2 },
     { parent: '/run/media', depth: 2 },
-    { parent: '/run/user', depth: 3 },
+    { parent: '/run/user', depth: 3, sharesMount: true },
   ],
 }
 
@@ -85,7 +90,7 @@ const WINDOWS_ANY_DRIVE = listOf(
 )
 
 /** Whether a path can't be changed because it belongs to the system, is a disk, or is one of the standard folders in the home folder. */
-export function isProtectedFolder(path: string, { home, knownFolders = [], os }: ProtectionFacts): boolean {
+export function isProtectedFolder(path: string, { home, knownFolders = [], mounts = [], os }: ProtectionFacts): boolean {
   const separator = os === 'windows' ? '\\' : '/'
   const keyOf = KEY_OF[os]
   const homeKey = keyOf(home)
@@ -93,13 +98,14 @@ export function isProtectedFolder(path: string, { home, knownFolders = [], os }:
   const at = normalized(path, os)
   const isAtOrIn = (folder: string, place: string) => wayBelow(folder, place, separator) !== undefined
   if (at === homeKey || EXACT[os].some((one) => at === keyOf(one)) || HOME[os].some((name) => at === inHome(name))) return true
-  if (knownFolders.some((folder) => at === keyOf(folder))) return true
+  if ([...knownFolders, ...mounts].some((folder) => at === keyOf(folder))) return true
   if (os !== 'windows') {
     if (INSIDE[os].some((one) => isAtOrIn(keyOf(one), at))) return true
-    return ATTACHED[os].some(({ depth, parent }) => {
+    return ATTACHED[os].some(({ depth, parent, sharesMount }) => {
       const above = parent.startsWith('~/') ? inHome(parent.slice(2)) : keyOf(parent)
       const below = wayBelow(above, at, separator)
-      return !!below && below.split(separator).length <= depth
+      if (!below || below.split(separator).length > depth) return false
+      return sharesMount || !mounts.some((mount) => isAtOrIn(above, keyOf(mount)) && isAtOrIn(keyOf(mount), at))
     })
   }
   if (at.startsWith(inHome('onedrive - ').trimEnd()) && /^onedrive - [^\\]*$/.test(at.slice(homeKey.length + 1))) return true
@@ -114,6 +120,12 @@ const KEY_OF = {
   linux: onceEach((folder) => normalized(folder, 'linux')),
   mac: onceEach((folder) => normalized(folder, 'mac')),
   windows: onceEach((folder) => normalized(folder, 'windows')),
+}
+
+/** What is mounted somewhere below a folder. Whatever happens to the folder would happen to that disk too. */
+export function mountedBelow(path: string, { mounts = [], os }: Pick<ProtectionFacts, 'mounts' | 'os'>): string | undefined {
+  const at = normalized(path, os)
+  return mounts.find((mount) => wayBelow(at, KEY_OF[os](mount), os === 'windows' ? '\\' : '/'))
 }
 
 export const PROTECTED_FOLDER_REASON = 'This folder belongs to your computer, so you can’t rename or delete it.'

@@ -1,4 +1,6 @@
+import { realpath } from 'node:fs/promises'
 import path from 'node:path'
+import { refuseMounted } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { withReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -72,6 +74,8 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     async trashItem(item) {
       const { system } = getDesktop().capabilities
       if (!system) throw new Error('There is no trash here')
+      // Emptying the trash would delete what is on that disk.
+      refuseMounted(path.join(await realpath(path.dirname(item)), path.basename(item)))
       // The trash first writes a note about it.
       await withReserve(item, async () => unwrap(await system.trash([item])))
     },

@@ -1,46 +1,15 @@
-import { readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import os from 'node:os'
-import { isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { hostPathWithin, isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { mountOf, mounts, type Mount } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 
-/** Something mounted into the computer's folders: a disk, a stick, a network share, or a file system that the computer itself makes up. */
-type Mount = {
-  /** The folder in which it appears. */
-  at: string
-  /** Such as "ext4" or "cifs". */
-  type: string
-  /** Such as "/dev/sdb1" or "//server/share". */
-  source: string
-  /** Equal for all places in which the same disk appears. */
-  disk: string
+/** The disk that holds a path. Links on the way have to be followed first. Undefined where a path doesn't tell. */
+export function diskOf(real: string): Pick<Mount, 'at' | 'type'> | undefined {
+  if (process.platform !== 'darwin') return mountOf(real)
+  const [at] = /^\/Volumes\/[^/]+/.exec(real) ?? []
+  return at !== undefined && existsSync(at) ? { at, type: '' } : undefined
 }
-
-/**
- * Everything that is mounted, in the order of its paths. Reads only the system's own table, never a disk, so this can be asked at any time.
- * Other systems than Linux have no such table: they show their disks in `/Volumes` or by letter.
- */
-function mounts(platform: NodeJS.Platform = process.platform): Mount[] {
-  if (platform !== 'linux' || process.platform !== 'linux') return []
-  return mountsIn(readFileSync('/proc/self/mountinfo', 'utf8'))
-}
-
-/** Parses the lines of a mount table, as `proc_pid_mountinfo(5)` describes them. */
-export function mountsIn(table: string): Mount[] {
-  const found = table.split('\n').flatMap((line): [string, Mount][] => {
-    const [own, more] = line.split(' - ')
-    const [, , disk, , at] = own.split(' ')
-    const [type, source] = more?.split(' ') ?? []
-    return at && type ? [[unescaped(at), { at: unescaped(at), type, source: unescaped(source ?? ''), disk }]] : []
-  })
-  // What was mounted last hides what was there before.
-  return [...new Map(found).values()].toSorted((one, other) => (one.at < other.at ? -1 : 1))
-}
-
-/** Spaces and the like are written as their octal codes. */
-const unescaped = (field: string) => field.replace(/\\([0-7]{3})/g, (_, code: string) => String.fromCharCode(Number.parseInt(code, 8)))
-
-/** What is mounted somewhere below a folder. Moving or deleting the folder would reach it. */
-export const mountedBelow = (folder: string, all: readonly Mount[] = mounts()): Mount[] => all.filter(({ at }) => isBelow(folder, at))
 
 /** File systems that are no disk, stick or share of the person's. A type that isn't known here counts as one. */
 const MADE_UP = new Set(
@@ -55,6 +24,14 @@ const SYSTEM_FOLDERS = (
   '/var/cache /var/lib /var/log /var/snap /var/spool /var/tmp'
 ).split(' ')
 
+const isMadeUp = ({ type }: Mount) => MADE_UP.has(type)
+
+/** The disks, sticks and shares that are mounted below some folders. Leaves out those with a hidden folder on the way. */
+export function shownDisks(folders: readonly string[], all: readonly Mount[] = mounts()): Mount[] {
+  const isShownIn = (folder: string, at: string) => isBelow(folder, at) && !hostPathWithin(folder, at)?.includes('/.')
+  return all.filter((mount) => !isMadeUp(mount) && folders.some((folder) => isShownIn(folder, mount.at)))
+}
+
 /**
  * The person's other disks, sticks and network shares: all but those with the system, its programs or one of the given folders, such as the
  * home folder.
@@ -63,7 +40,7 @@ export function otherDisks(holding: readonly string[], all: readonly Mount[] = m
   const isTheSystems = ({ at }: Mount) =>
     SYSTEM_FOLDERS.some((folder) => isAtOrIn(folder, at) || isAtOrIn(at, folder)) || holding.some((folder) => isAtOrIn(at, folder))
   const own = new Set(all.flatMap((mount) => (isTheSystems(mount) ? [mount.disk] : [])))
-  return all.filter((mount) => !MADE_UP.has(mount.type) && !own.has(mount.disk))
+  return all.filter((mount) => !isMadeUp(mount) && !own.has(mount.disk))
 }
 
 /** The same for the open workspace: its disk and that of the app aren't other disks either. */

@@ -3,7 +3,7 @@ import { logger } from '../../base/logger.ts'
 import type { MachinePreferences } from '../../base/preferences.ts'
 import type { SettingsStore } from '../../base/settings-store.ts'
 import type { Disk } from '../../files/disk/disk.ts'
-import type { ComputerPlaces } from '../../files/places/places.ts'
+import type { ComputerPlace } from '../../files/places/places.ts'
 import { systemSidebarFolders, type SidebarSystem } from './system-sidebar.ts'
 
 type SidebarPlaces = NonNullable<MachinePreferences['sidebarPlaces']>
@@ -11,7 +11,7 @@ type SidebarPlaces = NonNullable<MachinePreferences['sidebarPlaces']>
 type Adopting = SidebarSystem & {
   preferences: SettingsStore<MachinePreferences>
   disk: Disk
-  computerPlaces: ComputerPlaces['computerPlaces']
+  computerPlaces: () => Promise<{ pinned: ComputerPlace[] }>
 }
 
 /** Copies the folders pinned in the system's file manager to the sidebar of Files, once per computer. Never rejects. */

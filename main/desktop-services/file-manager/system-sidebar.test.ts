@@ -38,7 +38,7 @@ function computer(platform: NodeJS.Platform, answer: (at: (name: string) => stri
       home,
       disk,
       preferences,
-      computerPlaces: async () => ({ pinned: [{ kind: 'output', name: 'Tesselwick', path: at('Tesselwick') }, ...places], volumes: [] }),
+      computerPlaces: async () => ({ pinned: [{ kind: 'output', name: 'Tesselwick', path: at('Tesselwick') }, ...places] }),
       async run(_, args) {
         scripts.push(args.at(-1)!)
         return { code: 0, signal: null, stdout: '', stderr: '', timedOut: false, truncated: false, ...answer(at) }

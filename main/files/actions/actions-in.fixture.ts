@@ -1,6 +1,7 @@
 import { mkdirSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import { moveToLinuxTrash } from '@tesselwick/desktop/system/linux-trash.ts'
+import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { thisDisk } from '../disk/disk.ts'
 import { createLeftovers, type Leftover } from '../finder-placing/leftovers.ts'
 import { createFileActions } from './file-actions.ts'
@@ -35,6 +36,7 @@ export function createActionsIn(folder: string, own: Partial<FileActionServices>
     environment: {},
     home,
     knownFolders: () => [path.join(home, 'Dokumente')],
+    mounts,
     userId,
     ...own,
   }

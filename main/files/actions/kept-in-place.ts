@@ -10,15 +10,19 @@ import { isRefusedByName } from '../view-rule.ts'
 import { isMissing } from './identity.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 
-type KeepServices = Pick<FileActionServices, 'home' | 'isOfChat' | 'knownFolders' | 'pathKey' | 'platform' | 'viewRule' | 'workspaceFolder'>
+type KeepServices = Pick<
+  FileActionServices,
+  'home' | 'isOfChat' | 'knownFolders' | 'mounts' | 'pathKey' | 'platform' | 'viewRule' | 'workspaceFolder'
+>
 
 /** Judges places for one action. Results are remembered for each folder, since a person can pick thousands of files. */
-export function judgePlaces({ home, isOfChat, knownFolders, pathKey, platform, viewRule, workspaceFolder }: KeepServices) {
+export function judgePlaces({ home, isOfChat, knownFolders, mounts, pathKey, platform, viewRule, workspaceFolder }: KeepServices) {
   const os = osOf(platform)
   const rule = viewRule()
   const workspace = workspaceFolder()
   const keyOf = onceEach(pathKey)
   const known = knownFolders()
+  const mounted = mounts().map(({ at }) => at)
   const realFolder = onceEach(realOf)
 
   /** Whether a path is among the app's own data, such as the records of chats, and not a link to it. */
@@ -47,12 +51,13 @@ export function judgePlaces({ home, isOfChat, knownFolders, pathKey, platform, v
       const reached = {
         home: realFolder(home),
         knownFolders: known.map(keyOf),
+        mounts: mounted,
         os,
         ...(workspace !== undefined && { workspace: keyOf(workspace) }),
       }
       const real = reachedAs(at)
       return (
-        keptInPlaceReason(at, { home, knownFolders: known, os }) ??
+        keptInPlaceReason(at, { home, knownFolders: known, mounts: mounted, os }) ??
         keptInPlaceReason(real, reached) ??
         (isWorkFolder(at) || isWorkFolder(real) ? CHAT_WORKS_REASON : undefined) ??
         (isOwnData(at) ? tesselwickFolderReason({ kind: 'private' }) : undefined)

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { toldFolders } from '../../permissions/places/told-folders.ts'
 import { thisDisk, type Disk } from '../disk/disk.ts'
@@ -30,6 +31,8 @@ export type FileActionServices = {
   home: string
   /** Where the computer keeps the folders for documents, pictures and so on, if they have other names or are elsewhere. */
   knownFolders: () => readonly string[]
+  /** The mount table. */
+  mounts: typeof mounts
   /** The account's number; none on Windows. */
   userId: number | null
 }
@@ -61,6 +64,7 @@ export function fileActionServices(
     environment: process.env,
     home: os.homedir(),
     knownFolders: () => (hasWorkspaceConfig() ? Object.values(toldFolders()?.now ?? {}) : []),
+    mounts,
     userId: process.getuid?.() ?? null,
   }
 }

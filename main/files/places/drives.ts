@@ -1,4 +1,5 @@
 import { parse } from 'node:path'
+import { shownDisks } from '../../base/disks/mounts.ts'
 import { joinHostPath, nameOf } from '../../../src/shared/host-path.ts'
 import { inAMoment, UNANSWERED } from './in-a-moment.ts'
 import type { ComputerPlace, PlaceServices } from './places.ts'
@@ -8,7 +9,7 @@ const drive = (name: string, path: string): ComputerPlace => ({ kind: 'drive', n
 
 /** The disks, as the system's file manager lists them. */
 export async function drivePlaces(home: string, services: PlaceServices): Promise<ComputerPlace[]> {
-  const { platform, windowsDriveNames } = services
+  const { mounts, platform, windowsDriveNames } = services
   if (platform === 'darwin') {
     const [volumes, unbrowsable] = await Promise.all([realFolders('/Volumes', services), unbrowsableMounts(services)])
     return volumes.filter(({ path }) => !unbrowsable.has(path))
@@ -20,8 +21,10 @@ export async function drivePlaces(home: string, services: PlaceServices): Promis
     const names = await windowsDriveNames(drives.map(({ path }) => path))
     return drives.map(({ name, path }) => drive(names[path] ?? name, path))
   }
-  const mounted = ['/media', '/run/media'].map((folder) => realFolders(joinHostPath(folder, nameOf(home)), services))
-  return [drive('Root', parse(home).root), ...(await Promise.all(mounted)).flat()]
+  const disks = shownDisks(['/media', '/run/media', '/mnt', home], mounts()).map(({ at }) => drive(nameOf(at), at))
+  // Those of other accounts can't be reached.
+  const there = await Promise.all(disks.map(({ path }) => hasDrive(path, services)))
+  return [drive('Root', parse(home).root), ...disks.filter((_, at) => there[at])]
 }
 
 /** Mount points that macOS asks the Finder not to show. */

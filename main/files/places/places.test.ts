@@ -18,7 +18,7 @@ test('the places are the person’s own folders, if they exist, and the disks', 
   for (const folder of ['Tesselwick', 'Dokumente', 'Downloads', 'Dropbox', '.config']) mkdirSync(at(folder))
   writeFileSync(at('.config/user-dirs.dirs'), '# by the system\nXDG_DOCUMENTS_DIR="$HOME/Dokumente"\nXDG_MUSIC_DIR="$HOME/"\n')
   const { disk, run } = services
-  const system = { disk, environment: {}, home, outputFolder: () => at('Tesselwick'), platform: 'linux' as const, run }
+  const system = { disk, environment: {}, home, mounts: () => [], outputFolder: () => at('Tesselwick'), platform: 'linux' as const, run }
   const { computerDrives, computerPlaces } = createComputerPlaces(system)
   const { knownFolders, pinned, volumes } = await computerPlaces()
   expect(knownFolders).toEqual([at('Dokumente')])
@@ -86,7 +86,7 @@ test('Windows drives have the same names as in File Explorer', async () => {
   expect(asked).toBe(2)
 })
 
-test('a disk that does not answer is listed at its mount, and only asked once', async () => {
+test('a disk that does not answer is listed and only asked once, and those of others are not listed', async () => {
   let looks = 0
   const look = () => {
     looks++
@@ -101,17 +101,19 @@ test('a disk that does not answer is listed at its mount, and only asked once', 
   const { services } = createHome()
   const disk: Disk = {
     ...services.disk,
-    look: ((name: string, input: { at?: string; folder?: string }) => {
-      if (name === 'names') return Promise.resolve(input.folder === '/media/ann' ? ['nas', 'usb', 'file'] : [])
+    look: ((name: string, input: { at?: string }) => {
       if (input.at === '/media/ann/nas') return new Promise(() => {})
-      if (name === 'examine') return Promise.resolve({ kind: input.at === '/media/ann/file' ? 'file' : 'folder' })
-      return name === 'lines' ? Promise.resolve([]) : Promise.resolve(`/mnt${input.at}`)
+      if (input.at === '/media/bob/stick') return Promise.reject(new Error('closed'))
+      return Promise.resolve(name === 'lines' || name === 'names' ? [] : { kind: 'folder' })
     }) as never,
   }
-  const system = { disk, environment: {}, home: '/home/ann', outputFolder: () => undefined, platform: 'linux' as const, run: services.run }
+  const mounts = () =>
+    ['/home/ann/Server', '/media/ann/nas', '/media/bob/stick'].map((at) => ({ at, disk: '0:50', source: at, type: 'cifs' }))
+  const { run } = services
+  const system = { disk, environment: {}, home: '/home/ann', mounts, outputFolder: () => undefined, platform: 'linux' as const, run }
   expect((await createComputerPlaces(system).computerPlaces()).volumes.filter(({ kind }) => kind === 'drive')).toEqual([
     { kind: 'drive', name: 'Root', path: '/' },
+    { kind: 'drive', name: 'Server', path: '/home/ann/Server' },
     { kind: 'drive', name: 'nas', path: '/media/ann/nas' },
-    { kind: 'drive', name: 'usb', path: '/mnt/media/ann/usb' },
   ])
 })

@@ -1,5 +1,6 @@
 import { parse } from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { joinHostPath, nameOf } from '../../../src/shared/host-path.ts'
 import { iCloudDrivePath } from '../../permissions/places/icloud.ts'
 import { knownFolders, type KnownFolders } from '../../permissions/places/known-folders.ts'
@@ -23,6 +24,8 @@ type System = {
   environment: Record<string, string | undefined>
   /** The folder for what the app makes for the person; undefined until a workspace is open. */
   outputFolder: () => string | undefined
+  /** The mount table. */
+  mounts?: typeof mounts
 }
 
 /** Each has the system's key for it, if it can be somewhere else, and its name in the app. Missing folders aren't shown. */
@@ -37,7 +40,7 @@ const SHOWN_FOLDERS: readonly { key?: keyof KnownFolders; name: string }[] = [
 ]
 
 /** The system, with what is kept between two calls: running looks and the names of Windows' drives. */
-export type PlaceServices = System & {
+export type PlaceServices = Required<System> & {
   isPresent: (hostPath: string) => Promise<boolean>
   mountLooks: Looks<string | undefined>
   driveLooks: Looks<boolean>
@@ -47,9 +50,9 @@ export type PlaceServices = System & {
 export type ComputerPlaces = {
   /**
    * The folders that the sidebar shows until the person changes them, the cloud services and disks, and where the system says that it keeps
-   * the person's folders.
+   * the person's folders. `mounts` are the folders in which something is mounted.
    */
-  computerPlaces: () => Promise<{ knownFolders: string[]; pinned: ComputerPlace[]; volumes: ComputerPlace[] }>
+  computerPlaces: () => Promise<{ knownFolders: string[]; mounts: string[]; pinned: ComputerPlace[]; volumes: ComputerPlace[] }>
   computerDrives: () => Promise<ComputerDrive[]>
 }
 
@@ -63,6 +66,7 @@ export function createComputerPlaces(system: System): ComputerPlaces {
       () => false,
     )
   const services: PlaceServices = {
+    mounts,
     ...system,
     // Only checks that the folder exists. Looking into a guarded folder would make macOS ask the person.
     isPresent: async (hostPath) => (await inAMoment(hostPath, examine, presenceLooks)) === true,
@@ -100,7 +104,8 @@ export function createComputerPlaces(system: System): ComputerPlaces {
         cloudPlaces(home, services),
         drivePlaces(home, services),
       ])
-      return { knownFolders: Object.values(known), pinned: withoutRepeats(pinned), volumes: volumes.flat() }
+      const mounted = services.mounts().map(({ at }) => at)
+      return { knownFolders: Object.values(known), mounts: mounted, pinned: withoutRepeats(pinned), volumes: volumes.flat() }
     },
     async computerDrives() {
       await begun()

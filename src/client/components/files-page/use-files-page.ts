@@ -46,7 +46,7 @@ export function useFilesPage(props: ComputerPageProps) {
   const isUp = useIsActiveTab()
   const { openScreen } = useWindow()
   const workspace = useWorkspaceFolder()
-  const knownFolders = useComputerPlaces()?.knownFolders
+  const { knownFolders, mounts } = useComputerPlaces() ?? {}
   const folders = usePageFolders(root, current, { isByName: useIsByName(root, current, view) })
   const { ask, dialog } = useClashQuestions()
   const [held] = useState(createHeld)
@@ -69,7 +69,7 @@ export function useFilesPage(props: ComputerPageProps) {
 
   const hostPathOf = useCallback((entry: ListingEntry) => hostPathIn(root, entry.path), [root])
   const keptReasonOf = (entries: readonly ListingEntry[]) => {
-    const facts = { home: api?.homeDir ?? '', knownFolders, os: currentOs(), ...(workspace && { workspace }) }
+    const facts = { home: api?.homeDir ?? '', knownFolders, mounts, os: currentOs(), ...(workspace && { workspace }) }
     for (const entry of entries) {
       const hostPath = hostPathOf(entry)
       const reason = hostPath === undefined ? undefined : keptInPlaceReason(hostPath, facts)

@@ -17,6 +17,7 @@ import {
 import { lstat, open, readlink, realpath, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { refuseMounted } from './mount-table.ts'
 import { codeOf, NO_FOLLOW, NO_WAIT, openFileNow, openToRead, READ_FLAGS, withCode } from './own-file.ts'
 
 // Opens paths safely in folders where an agent's programs can write too. Between checking a path and using it, such a program could replace
@@ -248,8 +249,19 @@ export async function openPlace({ at, folder, name, real }: Place, flags: number
   }
 }
 
-/** Removes an entry of a held folder, including a folder's contents. Removes links, but not what they lead to. */
+/**
+ * Removes an entry of a held folder, including a folder's contents. Removes links, but not what they lead to. Throws before anything is
+ * removed if another disk is mounted in it.
+ */
 export function removeHeld(at: string | Buffer): void {
+  if (lstatSync(at, { throwIfNoEntry: false })?.isDirectory()) {
+    using folder = holdUnlinked(at)
+    refuseMounted(folder.real)
+  }
+  removeNow(at)
+}
+
+function removeNow(at: string | Buffer): void {
   const found = lstatSync(at, { throwIfNoEntry: false })
   if (!found) return
   if (!found.isDirectory()) return rmSync(at, { force: true })
@@ -257,7 +269,7 @@ export function removeHeld(at: string | Buffer): void {
   // The contents of a read-only folder can't be removed, so make it writable first. The path must not end in "/.", because a folder without
   // access rights has no such entry.
   if ((found.mode & 0o700) !== 0o700) chmodSync(folder.at('').replace(/\/\.$/, ''), 0o700)
-  for (const name of readdirSync(folder.at(''), 'buffer')) removeHeld(Buffer.concat([Buffer.from(folder.at('')), SEPARATOR, name]))
+  for (const name of readdirSync(folder.at(''), 'buffer')) removeNow(Buffer.concat([Buffer.from(folder.at('')), SEPARATOR, name]))
   rmdirSync(at)
 }
 const SEPARATOR = Buffer.from(path.sep)

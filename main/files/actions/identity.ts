@@ -12,13 +12,21 @@ export type FileIdentity = {
    * disk doesn't keep it.
    */
   born?: string
+  /** Its size, and when it was last written in milliseconds. Absent for a folder. Only for disks whose file numbers don't last. */
+  file?: { size: number; written: number }
 }
 
 /** The identity of the thing at a path; null if nothing is there. A link is not followed. */
 export async function identityOf(at: string): Promise<FileIdentity | null> {
   try {
-    const { birthtimeNs, dev, ino } = await lstat(at, { bigint: true })
-    return { dev: Number(dev), ino: String(ino), ...(birthtimeNs > 0n && { born: String(birthtimeNs) }) }
+    const found = await lstat(at, { bigint: true })
+    const { birthtimeNs, dev, ino, mtimeMs, size } = found
+    return {
+      dev: Number(dev),
+      ino: String(ino),
+      ...(birthtimeNs > 0n && { born: String(birthtimeNs) }),
+      ...(!found.isDirectory() && { file: { size: Number(size), written: Number(mtimeMs) } }),
+    }
   } catch (error) {
     if (isMissing(error)) return null
     throw error
@@ -46,7 +54,7 @@ export async function keepingTrack<Answer>(at: string, replace: () => Promise<An
   const was = await identityOf(at)
   const answer = await replace()
   const is = was && (await identityOf(at))
-  if (is && !isSameFileIdentity(was, is)) followers.forEach((follower) => follower({ is, was }))
+  if (is) followers.forEach((follower) => follower({ is, was }))
   return answer
 }
 

@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
+import type { Mount } from '@tesselwick/workspace/lib/files/mount-table.ts'
+import { diskOf } from '../../base/disks/mounts.ts'
 import { followPlaces } from '../../base/files/moves.ts'
 import { movedPath } from '../../base/files/moves/moved-path.ts'
+import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import type { Measure } from '../finder-placing/trees.ts'
 import { followReplaced, isSameFileIdentity, type FileIdentity } from './identity.ts'
 
@@ -28,6 +31,8 @@ export type JournalEntry = FileAction & {
   id: string
   at: number
   act?: string | undefined
+  /** Where it was done. A disk is known by where it is mounted, since its number changes when it is unplugged. */
+  disk?: Pick<Mount, 'at' | 'type'> | undefined
   /** Its disk refused to undo it, so older actions come first. */
   isPassedOver?: boolean
 }
@@ -62,7 +67,8 @@ export function createFileJournal({ now = Date.now, makeId = randomUUID as () =>
   })
   return {
     record(action, act) {
-      const entry = { ...action, id: makeId(), at: now(), act }
+      const place = placeOf(action)
+      const entry = { ...action, id: makeId(), at: now(), act, disk: diskOf(canonicalizeThroughMissing(place) ?? place) }
       kept = [...kept, entry]
       const acts = new Set(kept.map(actOf))
       // The oldest one goes whole: half of it would not be taken back.
@@ -77,7 +83,24 @@ export function createFileJournal({ now = Date.now, makeId = randomUUID as () =>
   }
 }
 
-function withIdentities(entry: JournalEntry, now: (identity: FileIdentity) => FileIdentity): JournalEntry {
+/** A place on the disk where an action was done. That disk has just answered. */
+function placeOf(action: FileAction): string {
+  switch (action.kind) {
+    case 'rename':
+      return action.to
+    case 'new-folder':
+      return action.made
+    case 'trash':
+      return action.from
+    case 'duplicate':
+    case 'copy':
+      return action.made[0].path
+    case 'move':
+      return action.moved[0]?.to ?? action.made[0].path
+  }
+}
+
+export function withIdentities(entry: JournalEntry, now: (identity: FileIdentity) => FileIdentity): JournalEntry {
   const ofThing = <Thing extends { identity: FileIdentity }>(thing: Thing): Thing => ({ ...thing, identity: now(thing.identity) })
   switch (entry.kind) {
     case 'rename':

@@ -8,6 +8,7 @@ import { judgePlaces, refuseBusy } from '../kept-in-place.ts'
 import type { FileActionServices } from '../services.ts'
 import { stillInTrash, trashedNotBack } from '../trash/trashed.ts'
 import { isOfTheDisk, isRefusal } from '../why-failed.ts'
+import { foundAgain } from './found-again.ts'
 import { takenAwayByUndo, undoEntry } from './undo-entry.ts'
 import { placeBack, type Undone } from './undo-placing.ts'
 import { UndoRefusedError } from './undo-refused.ts'
@@ -149,7 +150,7 @@ async function refuseBusyNow(entry: JournalEntry, services: FileActionServices) 
 
 async function takeBack(entry: JournalEntry, { journal, moveToTrash, platform }: FileActionServices): Promise<Undone> {
   try {
-    return await undoEntry(entry, { platform, trash: moveToTrash })
+    return await undoEntry(await foundAgain(entry), { platform, trash: moveToTrash })
   } catch (error) {
     // Otherwise, a full disk would block the undo of everything before.
     if (isOfTheDisk(error) || noTrashIn(error)) journal.passOver(entry.id)

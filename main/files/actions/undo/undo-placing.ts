@@ -2,10 +2,12 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { trashCopy } from '../../finder-placing/leftovers.ts'
 import { workOnTree } from '../../finder-placing/tree-work.ts'
+import type { Measure } from '../../finder-placing/trees.ts'
 import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isFreeFor, isSameFileIdentity, type FileIdentity } from '../identity.ts'
-import type { MadeThing, MovedThing } from '../journal.ts'
+import type { JournalEntry, MadeThing, MovedThing } from '../journal.ts'
 import { whyFailed, whyShut } from '../why-failed.ts'
+import { timeSlackOf } from './found-again.ts'
 import { UndoRefusedError } from './undo-refused.ts'
 
 export type UndoServices = {
@@ -26,7 +28,7 @@ export const placeBack = ({ from, name, to }: MovedThing): string =>
 
 /** Undoes a whole copy or move into a folder, or none of it. Only copies on which somebody has worked since stay. */
 export async function undoPlacing(
-  { made, moved: given = [] }: { made: readonly MadeThing[]; moved?: readonly MovedThing[] },
+  { disk, made, moved: given = [] }: Pick<JournalEntry, 'disk'> & { made: readonly MadeThing[]; moved?: readonly MovedThing[] },
   { rename, trash }: UndoServices,
 ): Promise<Undone> {
   const moved = given.map((thing) => ({ from: placeBack(thing), identity: thing.identity, to: thing.to }))
@@ -35,7 +37,7 @@ export async function undoPlacing(
     await refuseIfFolderGone(from)
     await refuseTaken(from, identity)
   }
-  const { asMade, stays } = await sorted(made)
+  const { asMade, stays } = await sorted(made, timeSlackOf(disk))
   if (stays && !asMade.length && !moved.length) throw new UndoRefusedError(stays, 'for good')
 
   const done: typeof moved = []
@@ -62,12 +64,12 @@ export async function undoPlacing(
 }
 
 /** Finds the copies that are still as they were made, and says what became of the others. */
-async function sorted(made: readonly MadeThing[]): Promise<{ asMade: MadeThing[]; stays: string | undefined }> {
+async function sorted(made: readonly MadeThing[], slackMs: number): Promise<{ asMade: MadeThing[]; stays: string | undefined }> {
   const [asMade, changed, gone]: [MadeThing[], string[], string[]] = [[], [], []]
   for (const thing of made) {
     const { holds, identity, path: at } = thing
     if (!isSameFileIdentity(await identityOf(at), identity)) gone.push(at)
-    else if (isDeepStrictEqual(await workOnTree('measure', { at }), holds)) asMade.push(thing)
+    else if (isSameMeasure(await workOnTree('measure', { at }), holds, slackMs)) asMade.push(thing)
     else changed.push(at)
   }
   const since = (places: readonly string[], what: string) =>
@@ -80,6 +82,9 @@ async function sorted(made: readonly MadeThing[]): Promise<{ asMade: MadeThing[]
   ]
   return { asMade, stays: told.flat().join(' ') || undefined }
 }
+
+const isSameMeasure = ({ written, ...one }: Measure, { written: then, ...other }: Measure, slackMs: number) =>
+  isDeepStrictEqual(one, other) && Math.abs(written - then) <= slackMs
 
 /** Up to this number, things are named one by one. */
 const NAMED = 4

@@ -33,6 +33,8 @@ export function readdressRouter(router: AppRouter, change: (href: string) => str
   const href = change(history.location.href)
   if (href === history.location.href) return false
   history.replace(href, { isReaddressed: true })
+  // A tab that isn't drawn doesn't follow its history, and would show the old address when it is next selected.
+  void router.load()
   return true
 }
 

@@ -5,6 +5,7 @@ import type { AppRouter } from '../../../router/create-router.ts'
 import type { AppTabs } from '../app-tabs/app-tabs.ts'
 import type { TabsModel } from '../../../../shared/kept-tabs.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
+import type { followMoved } from './follow-moved.ts'
 import type { captureTabView, restoreTabView } from './tab-view.ts'
 
 type Scene = {
@@ -13,6 +14,7 @@ type Scene = {
   first?: AppRouter
   actions: AppTabs
   captureTabView: typeof captureTabView
+  followMoved: typeof followMoved
   restoreTabView: typeof restoreTabView
   getGroupTabRouter: (id: string) => AppRouter | undefined
   getTabRouter: (id: string) => AppRouter
@@ -108,6 +110,15 @@ test('a chat’s screen tab follows its router, gets a new one when it is sent e
   await expect.poll(async () => page.evaluate(() => window.ids())).toEqual([])
   await page.evaluate(() => window.first?.history.push('/files?file=/late'))
   expect(await shown()).toBe('')
+})
+
+test('a tab that isn’t drawn leads to its file’s new place once it is selected', async () => {
+  const page = await openScene(import.meta.url, 'Groups')
+  const id = await page.evaluate(() => window.windowTabs.openScreen('/files?file=/a', { group: window.CHAT })!)
+  const screen = async () => page.evaluate((tab) => window.getGroupTabRouter(tab)?.state.location.href, id)
+  await expect.poll(screen).toBe('/files?file=%2Fa')
+  await page.evaluate(() => window.followMoved({ from: '/a', to: '/b' }))
+  await expect.poll(screen).toBe('/files?file=%2Fb')
 })
 
 test('returning from another window of the app reloads data, but returning from another program does not', async () => {

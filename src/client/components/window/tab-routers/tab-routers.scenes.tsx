@@ -24,6 +24,7 @@ const { getTabRouter, getTabRouters } = await import('../app-tabs/strip-routers.
 const { useStripActions } = await import('../app-tabs/use-app-tabs.ts')
 const { windowTabsAtom } = await import('../use-window-tabs/window-tabs-atom.ts')
 const { useWindowTabActions } = await import('../use-window-tabs/use-window-tabs.ts')
+const { followMoved } = await import('./follow-moved.ts')
 const { getGroupTabRouter, groupTabRouterIds } = await import('./group-routers.ts')
 const { TabScreens } = await import('./tab-screens.tsx')
 const { captureTabView, restoreTabView } = await import('./tab-view.ts')
@@ -83,7 +84,7 @@ export function Groups() {
   useWindowGroupRouters()
   const windowTabs = useWindowTabActions()
   const { tabs } = useAtomValue(windowTabsAtom)
-  Object.assign(window, { CHAT, getGroupTabRouter, ids: groupTabRouterIds, windowTabs })
+  Object.assign(window, { CHAT, followMoved, getGroupTabRouter, ids: groupTabRouterIds, windowTabs })
   return <output>{tabs.map((tab) => (tab.kind === 'screen' ? tab.href : tab.url)).join(' ')}</output>
 }
 

@@ -86,7 +86,14 @@ export type StageRequest = z.infer<typeof StageRequestSchema>
 export type StagedItem = { path: string; size: number }
 
 /** An entry of a draft's folder that should move to the system's trash. Without a path, the whole draft with its words. */
-export const TrashRequestSchema = z.object({ draftId: z.string().min(1), path: z.string().min(1).optional() })
+/** `forGood` deletes a whole draft that no trash can take, which the person has agreed to. */
+export const TrashRequestSchema = z.object({
+  draftId: z.string().min(1),
+  path: z.string().min(1).optional(),
+  forGood: z.boolean().optional(),
+})
+/** Begins the error's message if no trash can take the draft. */
+export const NO_TRASH = 'NO_TRASH: '
 export type TrashRequest = z.infer<typeof TrashRequestSchema>
 
 /** Returns the drafts after the ops. An op for a missing id has no effect. */

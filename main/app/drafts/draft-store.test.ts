@@ -287,6 +287,10 @@ test('a discarded draft goes to the trash with its words, unless somebody writes
   await store.reconcile()
   expect([held('a'), held('b')?.words, held('c')]).toEqual([undefined, 'y and more', undefined])
   expect(readdirSync(draftsDir)).toHaveLength(1)
+
+  trashed.length = 0
+  await store.trash({ draftId: 'b', forGood: true })
+  expect([held('b'), trashed, readdirSync(draftsDir)]).toEqual([undefined, [], []])
 })
 
 test('on a full disk, words are saved and pictures wait for room', { tags: 'as-root' }, async () => {

@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -373,8 +374,9 @@ export function createDraftStore(options: DraftStoreOptions) {
     }
   }
 
-  /** Moves a whole draft to the trash. If somebody writes in it meanwhile, it stays. */
-  async function discard(id: string): Promise<void> {
+  /** Moves a whole draft to the trash, or deletes it. If somebody writes in it meanwhile, it stays. */
+  async function discard(id: string, forGood = false): Promise<void> {
+    const putAway = forGood ? (place: string) => rm(place, { force: true, recursive: true }) : moveToTrash
     refresh(id)
     // Only what is on the disk gets into the trash.
     const known = writeOrThrow(id)
@@ -382,7 +384,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     const { shown: draft, touchedIn } = before
     if (!draft) return
     for (const { dir, file, form } of known ? [asFound(draft, known), ...copiesOf(before, draft)] : [])
-      await moveDraftToTrash({ dir, draft: form, file, moveToTrash, root: rootDir })
+      await moveDraftToTrash({ dir, draft: form, file, moveToTrash: putAway, root: rootDir })
     const record = recordOf(id)
     if (record.touchedIn === touchedIn) {
       for (const file of record.pasted.values()) pasted.drop(file)
@@ -438,8 +440,8 @@ export function createDraftStore(options: DraftStoreOptions) {
    * reading notices that an item is gone.
    */
   async function trash(request: unknown): Promise<void> {
-    const { draftId, path: target } = TrashRequestSchema.parse(request)
-    if (target === undefined) return discard(draftId)
+    const { draftId, forGood, path: target } = TrashRequestSchema.parse(request)
+    if (target === undefined) return discard(draftId, forGood)
     if (pasted.drop(target)) return refresh(draftId)
     const { onDisk: known } = recordOf(draftId)
     const item = known && draftFolderItemAt(known.dir, target)

@@ -1,9 +1,10 @@
 import { mkdirSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
+import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { withReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { DraftBatchSchema, NO_DRAFTS, type DraftContext, type DraftOp, type DraftsSnapshot } from '../../../src/shared/drafts.ts'
+import { DraftBatchSchema, NO_DRAFTS, NO_TRASH, type DraftContext, type DraftOp, type DraftsSnapshot } from '../../../src/shared/drafts.ts'
 import type { Places } from '../../base/files/moves/move-trail.ts'
 import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { logger as appLogger } from '../../base/logger.ts'
@@ -109,7 +110,9 @@ async function moveToTrash(path: string): Promise<void> {
   const { system } = getDesktop().capabilities
   if (!system) throw new Error('There is no trash here')
   // The trash first writes a note about it.
-  await withReserve(path, async () => unwrap(await system.trash([path])))
+  await withReserve(path, async () => unwrap(await system.trash([path]))).catch((error: unknown) => {
+    throw noTrashIn(error) ? new Error(`${NO_TRASH}${path}`, { cause: error }) : error
+  })
 }
 
 /** Reports changes to the drafts' folders and the files directly in them. Also reports once when it starts to watch. */

@@ -1,12 +1,15 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useStore, type createStore } from 'jotai'
 import { useMemo } from 'react'
+import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { NO_TRASH } from '../../../../shared/drafts.ts'
 import { draftHref } from '../../../../shared/screen-routes.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { draftsAtom, removeDraftAtom } from '../../../atoms/drafts.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
+import { askToDeleteForGood } from '../../delete-for-good/ask-to-delete.ts'
 import { toast } from '../../ui/toast/index.ts'
 import type { AppTabs } from '../app-tabs/app-tabs.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
@@ -20,6 +23,9 @@ import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import type { WindowTabs } from '../use-window-tabs/window-tabs.ts'
 import { discardedAtom } from './discarded.ts'
 import { isLeftEmpty } from './holds-something.ts'
+
+/** How much of a draft's words names it in a question. */
+const NAME_LENGTH = 60
 
 type Services = { store: ReturnType<typeof createStore>; strip: AppTabs; windowTabs: WindowTabs }
 type DraftActions = ReturnType<typeof createDraftActions>
@@ -48,10 +54,22 @@ function createDraftActions({ store, strip, windowTabs }: Services) {
     try {
       await api?.drafts.trash({ draftId: id })
     } catch (cause) {
+      if (cause instanceof Error && cause.message.includes(NO_TRASH)) return offerToDelete(id)
       toast.error('Couldn’t discard the draft', { cause, description: reasonOf(cause) || undefined })
       return
     }
     if (!api || !draftOf(id)) await deleteDraft(id).catch(captureException)
+  }
+
+  function offerToDelete(id: string): void {
+    askToDeleteForGood({
+      names: [startOfText(draftOf(id)?.words.trim() ?? '', NAME_LENGTH) || 'your draft'],
+      reason: 'There is no trash for this draft, or no room in it.',
+      onDelete: async () => {
+        await api?.drafts.trash({ draftId: id, forGood: true })
+        if (!draftOf(id)) await deleteDraft(id)
+      },
+    })
   }
 
   return {

@@ -5,6 +5,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { whenDisksAnswer } from '../disk/when-disk-answers.ts'
 import { workOnTree } from '../finder-placing/tree-work.ts'
+import { whyNameRefused } from '../finder-placing/disk-names.ts'
 import { executePlacing, fileSystemOps, type PlaceOutcome } from '../finder-placing/execute.ts'
 import { gatherPlaceRequest, type PlaceAsked } from '../finder-placing/gather.ts'
 import { numberedName } from '../finder-placing/names.ts'
@@ -59,7 +60,7 @@ export function createFileActions(services: FileActionServices) {
       try {
         await renameExclusive(from, to)
       } catch (error) {
-        throw codeOf(error) === 'EEXIST' ? taken(name, error) : await sentence(error, from)
+        throw codeOf(error) === 'EEXIST' ? taken(name, error) : (unfitFor(to, error) ?? (await sentence(error, from)))
       }
       if (identity) journal.record({ kind: 'rename', from, to, identity })
       return { path: to }
@@ -193,7 +194,7 @@ async function makeFolder(parent: string, given: string | undefined, platform: N
       await mkdir(made)
       return made
     } catch (error) {
-      if (codeOf(error) !== 'EEXIST') throw await sentence(error, codeOf(error) === 'ENOENT' ? parent : made)
+      if (codeOf(error) !== 'EEXIST') throw unfitFor(made, error) ?? (await sentence(error, codeOf(error) === 'ENOENT' ? parent : made))
       if (given !== undefined) throw taken(given, error)
     }
   }
@@ -220,6 +221,14 @@ async function refuseShut(folder: string) {
 
 function refuseOwnData(isOwn: boolean) {
   if (isOwn) throw new FileActionError('CANNOT_PLACE', 'Tesselwick saves its own data there.')
+}
+
+/** Whether something failed because of its new name. */
+function unfitFor(at: string, cause: unknown): FileActionError | undefined {
+  const why = isOfTheDisk(cause) ? undefined : whyNameRefused(path.dirname(at), path.basename(at))
+  return why === undefined
+    ? undefined
+    : new FileActionError('FILE_SYSTEM_ERROR', `“${path.basename(at)}” doesn’t work here: ${why}.`, cause)
 }
 
 const taken = (name: string, cause: unknown) =>

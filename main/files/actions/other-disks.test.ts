@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { expect, onTestFinished, test } from 'vitest'
@@ -71,3 +71,21 @@ test.each(['exfat', 'ext4'] as const)(
     expect((await undo()).path).toBe(on('old.txt'))
   },
 )
+
+test('names and links that a stick can’t hold stay behind, and the rest of their folder is copied', { tags: 'as-root' }, async () => {
+  const { actions, undo } = createTestActions()
+  const at = fillFolder(temporaryFolder(), 'songs/a.txt', 'songs/b:c.txt', 'songs/in/what?/d.txt', 'songs/in/e.txt', '10:30.txt')
+  symlinkSync('a.txt', at('songs/link'))
+  const { at: on } = stick('exfat', at('Stick'))
+  const { failure, stayed } = await actions.placeInto({ op: 'copy', folder: on(''), paths: [at('songs'), at('10:30.txt')] })
+  expect(stayed).toContain('“b:c.txt” stayed behind: its disk can’t have “:” in a name.')
+  expect(stayed).toContain('“what?” stayed behind: its disk can’t have “?” in a name.')
+  expect(stayed).toContain('“link” stayed behind: its disk can’t hold links.')
+  expect(failure).toContain('“10:30.txt” couldn’t be copied: its disk can’t have “:” in a name.')
+  expect(readdirSync(on('songs'), { encoding: 'utf8', recursive: true }).toSorted()).toEqual(['a.txt', 'in', 'in/e.txt'])
+  const unfit = { message: '“a:b” doesn’t work here: its disk can’t have “:” in a name.' }
+  await expect(actions.rename({ path: on('songs'), name: 'a:b' })).rejects.toMatchObject(unfit)
+  await expect(actions.newFolder({ folder: on(''), name: 'a:b' })).rejects.toMatchObject(unfit)
+  await undo()
+  expect(existsSync(on('songs'))).toBe(false)
+})

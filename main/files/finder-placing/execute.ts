@@ -8,6 +8,7 @@ import type { FileAction, MadeThing, MovedThing } from '../actions/journal.ts'
 import { moving } from '../../base/files/moves.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { isOfTheDisk, whyFailed, WordedFailure } from '../actions/why-failed.ts'
+import { whyNameRefused } from './disk-names.ts'
 import { flushCopies } from './flush-copies.ts'
 import { removeStaging, type Leftovers } from './leftovers.ts'
 import type { PlaceStep } from './plan.ts'
@@ -180,6 +181,8 @@ async function whyNotPlaced(error: unknown, step: Refused['step']): Promise<stri
   const folder = path.dirname(step.targets[0])
   const isThere = await identityOf(`${folder}${path.sep}.`).catch(() => null)
   if (!isThere) return `“${path.basename(folder)}” is no longer there`
+  const unfit = isOfTheDisk(error) ? undefined : whyNameRefused(folder, path.basename(step.targets[0]))
+  if (unfit) return unfit
   const { path: at } = error as NodeJS.ErrnoException
   if (codeOf(error) === 'EIO' && at && isAtOrIn(step.staging, at)) return `the disk of “${path.basename(folder)}” has a fault`
   return whyFailed(error, step.source, step.step === 'move' ? 'change' : 'read')
@@ -224,9 +227,9 @@ function failureOf(op: PlaceOp, refused: readonly Refused[], { placed, trashed }
 /** Names what stayed behind, for each reason. */
 async function stayedOf(left: readonly LeftBehind[]): Promise<string> {
   const sentences = Array.from(
-    Map.groupBy(left, ({ code }) => code),
-    async ([code, [first, ...others]]) => {
-      const why = await whyFailed(withCode(code, 'left behind'), '', 'read')
+    Map.groupBy(left, ({ code, why }) => why ?? code),
+    async ([, [first, ...others]]) => {
+      const why = first.why ?? (await whyFailed(withCode(first.code, 'left behind'), '', 'read'))
       const rest = others.length ? ` So did ${AND.format(namesOf(others.map(({ name }) => name)))}.` : ''
       return `“${first.name}” stayed behind: ${why}.${rest}`
     },

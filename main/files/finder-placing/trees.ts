@@ -25,6 +25,7 @@ import { holdUnlinked, withRealPath, removeHeld, type HeldFolder } from '@tessel
 import { codeOf, NO_FOLLOW, pathOfOpen, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { syncDirectoryNow } from '@tesselwick/workspace/lib/files/write-once.ts'
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../../base/files/passing-names.ts'
+import { whyNameRefused } from './disk-names.ts'
 
 // Synchronous work on whole folders, run in a thread of its own (`tree-work.ts`). Names are read as bytes: some disks hold names that
 // aren't valid text, and a copy without those files would be incomplete.
@@ -44,12 +45,13 @@ const PASSING = [PLACING_PREFIX, UNDONE_PREFIX].map((prefix) => Buffer.from(pref
 const namesIn = ({ at }: HeldFolder) =>
   readdirSync(at(''), 'buffer').filter((name) => !PASSING.some((prefix) => name.subarray(0, prefix.length).equals(prefix)))
 
-/** Something in a folder that couldn't be copied, with the system's reason. */
+/** Something in a folder that couldn't be copied, with the system's reason, or with `why` in words. */
 export type LeftBehind = {
   /** Its path below the folder, with one character for each byte. */
   at: string
   name: string
   code: string
+  why?: string
 }
 
 /** Can't be read, though the rest of its folder may be. */
@@ -61,12 +63,15 @@ const reading = <Answer>(read: () => Answer): Answer => {
     throw OF_ONE_SOURCE.has(codeOf(cause) ?? '') ? new SourceError('', { cause }) : cause
   }
 }
+/** The new disk can't hold such a thing. The message says why. */
+class UnfitError extends Error {}
+
 const OF_ONE_SOURCE = new Set(['EACCES', 'EIO', 'ELOOP', 'ENOENT', 'ENOTSUP', 'EPERM'])
 
 /**
  * Copies a thing to a free name, with times, permissions and tags, and links as they are. Returns what had to stay behind: sockets, pipes,
- * and what can't be read. Throws if the thing itself can't be copied, or anything can't be written; the caller then removes what was made,
- * or calls this with `again` to continue. If something is swapped for a link meanwhile, it is neither read nor written.
+ * what can't be read, and what the new disk can't hold. Throws if the thing itself can't be copied, or anything else can't be written; the
+ * caller then removes what was made, or calls this with `again` to continue. If something is swapped for a link meanwhile, it is neither read nor written.
  */
 export function copyTree({ again = false, from, to }: { again?: boolean; from: string; to: string }): LeftBehind[] {
   try {
@@ -86,7 +91,7 @@ function copyThing(from: Buffer, to: Buffer, again: boolean): LeftBehind[] {
     removeAny(to)
   }
   if (found.isSymbolicLink()) {
-    symlinkSync(readlinkSync(from, 'buffer'), to)
+    makeLink(readlinkSync(from, 'buffer'), to)
     asFarAsKept(() => lutimesSync(to, ...timesOf(found)))
     return []
   }
@@ -98,6 +103,16 @@ function copyThing(from: Buffer, to: Buffer, again: boolean): LeftBehind[] {
     throw failure('EIO', from)
   asFarAsKept(() => utimesSync(to, ...timesOf(found)))
   return []
+}
+
+function makeLink(target: Buffer, at: Buffer): void {
+  try {
+    symlinkSync(target, at)
+  } catch (error) {
+    // Memory sticks have no links. The folder around was made a moment ago, so it isn't closed.
+    if (['ENOSYS', 'ENOTSUP', 'EOPNOTSUPP', 'EPERM'].includes(codeOf(error) ?? '')) throw new UnfitError('its disk can’t hold links')
+    throw error
+  }
 }
 
 /** A thread can only end between two calls, and the app waits for it. Copying a whole film in one call would delay quitting. */
@@ -186,15 +201,23 @@ function copyFolder(from: Buffer, to: Buffer, found: BigIntStats, again: boolean
 
 function copyIn(source: HeldFolder, target: HeldFolder, name: Buffer, again: boolean): LeftBehind[] {
   const at = name.toString('latin1')
+  const copy = below(target, name)
   try {
-    return copyThing(below(source, name), below(target, name), again).map((inside) => ({ ...inside, at: `${at}/${inside.at}` }))
+    return copyThing(below(source, name), copy, again).map((inside) => ({ ...inside, at: `${at}/${inside.at}` }))
   } catch (error) {
-    if (!(error instanceof SourceError)) throw error
+    if (!(error instanceof SourceError)) {
+      const why = error instanceof UnfitError ? error.message : whyNotMade(target, name)
+      if (why === undefined) throw error
+      return [{ at, name: name.toString(), code: '', why }]
+    }
     const code = codeOf(error.cause) ?? ''
     // Somebody deleted it after its folder was listed.
     return code === 'ENOENT' ? [] : [{ at, name: name.toString(), code }]
   }
 }
+
+const whyNotMade = (target: HeldFolder, name: Buffer) =>
+  lstatSync(below(target, name), { throwIfNoEntry: false }) ? undefined : whyNameRefused(target.real, name.toString())
 
 /** Some file systems store times only to two seconds. */
 const SAME_TIME_MS = 2000

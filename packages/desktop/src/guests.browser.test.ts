@@ -55,6 +55,10 @@ beforeAll(async () => {
       response.end(
         `${FIELD.replace('Site', 'Stay')}<a href="/next" style="position:absolute;left:10px;top:60px">Next</a><script>onbeforeunload = (event) => event.preventDefault()</script>${url.endsWith('hanging') ? `<iframe style="position:absolute;top:100px" src="http://other.localhost:${site.port}/hangs"></iframe>` : ''}`,
       )
+    else if (url === '/form')
+      response.end(
+        `<title>Form</title><body style="margin:0"><form onsubmit="event.preventDefault()"><input name=one><input name=two><textarea></textarea></form>`,
+      )
     else if (url === '/acts' || url === '/acts-inner')
       response.end(
         `<body style="margin:0"><a href="/next">Next</a><p>${url === '/acts' ? `<iframe style="position:absolute;left:120px;top:100px;border:0" src="http://other.localhost:${site.port}/acts-inner"></iframe>` : ''}`,
@@ -508,6 +512,30 @@ test('a page that may contain the person’s input is only left, reloaded or clo
   await asked()
   await guest.answerDialog(true)
   await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', address: `${site.address}/next`, dialog: undefined }))
+})
+
+test('a page holds entries if the person typed a longer text or into several fields, until it is sent', async () => {
+  const { window, guest } = await openGuest(`${site.address}/form`)
+  const type = async (field: string) => {
+    await valueOf(guest, `document.querySelector('${field}').focus()`)
+    await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
+    await vi.waitFor(async () => expect(await valueOf(guest, `document.querySelector('${field}').value`)).toContain('a'))
+  }
+  await press(window, { x: 20, y: 20 })
+  await vi.waitFor(async () => expect(await valueOf(guest, 'document.hasFocus()')).toBe(true))
+  // What the page itself enters doesn't count.
+  await valueOf(guest, `document.querySelector('textarea').value = 'Template'`)
+  await type('[name=one]')
+  expect(await guest.holdsEntries()).toBe(false)
+  await type('[name=two]')
+  expect(await guest.holdsEntries()).toBe(true)
+  await valueOf(guest, 'document.forms[0].requestSubmit()')
+  expect(await guest.holdsEntries()).toBe(false)
+  await type('textarea')
+  expect([await guest.holdsEntries(), await guest.mayClose()]).toEqual([true, false])
+  await guest.answerDialog(false)
+  await valueOf(guest, `document.querySelector('textarea').value = ''`)
+  expect(await guest.mayClose()).toBe(true)
 })
 
 test('the question whether to leave a page blocks nothing else, and stays while the page asks other questions', async () => {

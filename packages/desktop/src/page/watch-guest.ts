@@ -14,6 +14,8 @@ type GuestWatch = {
   keep(): void
   /** Whether the page wants the person to stay. To find out, the page gets the same event as when it is left. */
   wantsToStay(): boolean
+  /** Whether leaving the page may lose what the person entered: the page says so, or there is text of theirs that wasn't sent. */
+  holdsEntries(): boolean
   /** Whether a service worker answers requests for this site's pages. Nobody can hold those up. */
   hasWorker(): boolean
 }
@@ -54,6 +56,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       dispatchEvent(event)
       return navigator.userActivation.hasBeenActive && (event.defaultPrevented || String(event.returnValue) !== '')
     },
+    holdsEntries: () => holdsText() || watch.wantsToStay(),
     hasWorker: () => Boolean(navigator.serviceWorker?.controller),
   }
   Object.assign(globalThis, { tesselwickGuest: watch })
@@ -83,6 +86,35 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     return placed === undefined || chords.includes(typed) ? typed : [...held, placed].join('+')
   }
 
+  /** The fields into which the person typed. */
+  const written = new Set<Element>()
+  /** When the person last typed, pasted or dropped something here. The changes that agents and the page make come at other times. */
+  let typedAt = -Infinity
+  const TYPED_MS = 1000
+  const textIn = (field: Element) =>
+    field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field.value : (field.textContent ?? '')
+  /** One short field, such as for a search, is quickly filled in again. */
+  function holdsText(): boolean {
+    const left = Array.from(written).filter((field) => field.isConnected && textIn(field).trim() !== '')
+    return left.length > 1 || left.some((field) => !(field instanceof HTMLInputElement))
+  }
+  for (const kind of ['compositionupdate', 'paste', 'drop'])
+    addEventListener(kind, (event) => event.isTrusted && (typedAt = event.timeStamp), { capture: true, passive: true })
+  addEventListener(
+    'input',
+    (event) => {
+      const [into] = event.composedPath()
+      if (!event.isTrusted || event.timeStamp - typedAt > TYPED_MS || !(into instanceof HTMLElement)) return
+      const isField = into instanceof HTMLInputElement ? !/^(?:checkbox|radio|range|color|file)$/.test(into.type) : true
+      if (isField && !(into instanceof HTMLSelectElement)) written.add(into)
+      for (const field of written) if (!field.isConnected) written.delete(field)
+    },
+    { capture: true, passive: true },
+  )
+  addEventListener('submit', ({ target }) => {
+    for (const field of written) if (target instanceof Element && target.contains(field)) written.delete(field)
+  })
+
   let toldAt = -Infinity
   /** Keys and turns of the wheel come in great numbers, so only one in 100 ms is reported. */
   function tellInput(input: 'key' | 'wheel', event: Event, more: { x: number; y: number } | { isWriting?: boolean }) {
@@ -107,6 +139,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       // The text from an input method (whose keys all have the code 229) reaches the page anyway.
     } else if (!isOwn && (isLent || (isKept && event.keyCode !== 229))) stray(event)
     else if (event.type === 'keydown' && !isOwn) {
+      typedAt = event.timeStamp
       const [into] = event.composedPath()
       const isWriting = into instanceof HTMLElement && (into.isContentEditable || /^(?:input|textarea)$/.test(into.localName))
       tellInput('key', event, isWriting ? { isWriting } : {})

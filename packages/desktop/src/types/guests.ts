@@ -77,10 +77,13 @@ export type Guest = {
   processId(): Promise<number | undefined>
   /** Opens the browser's developer tools for the page, in a window of their own. If a point is given, they show the element there. */
   openDeveloperTools(at?: { x: number; y: number }): Promise<void>
-  /** Whether the page wants to stay because it may hold what the person entered. Doesn't ask the person. */
+  /**
+   * Whether the page may hold what the person entered: it wants to stay, or they typed a longer text or into several fields and haven't sent
+   * it. Doesn't ask the person.
+   */
   holdsEntries(): Promise<boolean>
   /**
-   * Whether the page may be closed. If it may hold what the person entered and wants to stay, asks them through the `dialog` in `state`.
+   * Whether the page may be closed. If it may hold what the person entered, asks them through the `dialog` in `state`.
    * Once they agree, the event "closes" follows.
    */
   mayClose(): Promise<boolean>

@@ -63,7 +63,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
   for (const end of ['crashed', 'gone'] as const) news.subscribe(end, () => answer(false))
 
   /** Whether one of these frames answers yes. A frame that hangs doesn't hold up the others. */
-  async function isSo(what: 'hasWorker' | 'wantsToStay', isAsked = (_frame: string) => true): Promise<boolean> {
+  async function isSo(what: 'hasWorker' | 'holdsEntries' | 'wantsToStay', isAsked = (_frame: string) => true): Promise<boolean> {
     const { promise, resolve } = Promise.withResolvers<boolean>()
     const asked = Array.from(parts.values()).flatMap(({ session: to, worlds }) =>
       Array.from(worlds)
@@ -78,7 +78,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     void Promise.all(asked).then(() => resolve(false))
     return withinTimeout(promise, ANSWERED_WITHIN_MS, () => false)
   }
-  const holdsEntries = async () => isUsed && !state().isCrashed && (await isSo('wantsToStay'))
+  const holdsEntries = async () => isUsed && !state().isCrashed && (await isSo('holdsEntries'))
   const hasWorker = () => isSo('hasWorker', (frame) => frame === targetId)
 
   return {

@@ -13,6 +13,8 @@ const WindowAskSchema = z.discriminatedUnion('type', [
   /** How many files of a link weren't opened. */
   z.object({ type: z.literal('notOpened'), count: z.int() }),
   z.object({ type: z.literal('openNewChat') }),
+  /** A tab or windows didn't move, because that would have lost what `holding` names. */
+  z.object({ type: z.literal('stayed'), what: z.enum(['tab', 'windows']), holding: z.string() }),
   z.object({ type: z.literal('pageNotOpened'), host: z.string(), why: z.enum(['noAnswer', 'notKept']) }),
 ])
 export type WindowAsk = z.infer<typeof WindowAskSchema>
@@ -31,6 +33,7 @@ export function tabHrefOfAsk(ask: WindowAsk): string | undefined {
     case 'notOpened':
     case 'openNewChat':
     case 'pageNotOpened':
+    case 'stayed':
       return undefined
   }
 }

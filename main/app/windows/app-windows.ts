@@ -2,11 +2,13 @@ import { randomUUID } from 'node:crypto'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { AppWindow, BootValues, Bounds } from '@tesselwick/desktop/types/windows.ts'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
+import { nameAtStake } from '../../../src/shared/at-stake.ts'
 import { APP_TABS_KEY, COMPOSE_KEY, ZOOM_KEY } from '../../../src/shared/kept-files.ts'
 import { stripShowing, type AppTab, type TabsModel } from '../../../src/shared/kept-tabs.ts'
 import { tabHrefOfAsk, type WindowAsk } from '../../../src/shared/window-asks.ts'
 import type { WindowCommand } from '../../../src/shared/window-commands.ts'
 import { clampZoom } from '../../../src/shared/zoom.ts'
+import { whatWouldBeLost } from '../../base/at-stake.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -64,6 +66,8 @@ type AppWindowsServices = {
 }
 
 export type AppWindows = ReturnType<typeof createAppWindows>
+
+const lostWithout = async ({ id }: AppWindow) => (await whatWouldBeLost({ kind: 'window', id })).filter(({ fate }) => fate === 'lost')
 
 /** Manages the app windows of the workspace, and passes requests from outside on to them. Created once per process. */
 export function createAppWindows(services: AppWindowsServices) {
@@ -209,8 +213,12 @@ export function createAppWindows(services: AppWindowsServices) {
     if (!isListening(into)) return
     const others = windows.list().filter((one) => one !== into)
     await Promise.all(others.map(finish))
+    // Their pages are loaded anew in the front window, so a window in which that would lose something stays as it is.
+    const held = new Map(await Promise.all(others.map(async (one) => [one, await lostWithout(one.window)] as const)))
     if (!isListening(into)) return
-    const merging = others.filter(({ window }) => window.isOpen())
+    const merging = others.filter((one) => one.window.isOpen() && !held.get(one)?.length)
+    const lost = Array.from(held.values()).flat()
+    if (lost.length) pages.send(into.window, { type: 'asks', asks: [{ type: 'stayed', what: 'windows', holding: nameAtStake(lost) }] })
     if (!merging.length) return
     await Promise.all(merging.map((one) => keepEdits(one, { keptState, pages })))
     if (!keepMerged(into, merging)) return

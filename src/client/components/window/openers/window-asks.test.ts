@@ -11,6 +11,7 @@ test.each<[WindowAsk, string]>([
   [{ type: 'notOpened', count: 1 }, 'say One more file wasn’t opened'],
   [{ type: 'notOpened', count: 7 }, 'say 7 more files weren’t opened'],
   [{ type: 'pageNotOpened', host: 'a.test', why: 'notKept' }, 'say Couldn’t open the page of a.test'],
+  [{ type: 'stayed', what: 'tab', holding: 'what you entered in “Form”' }, 'say The tab stays in its window'],
   [{ type: 'linkNotOpened' }, 'say Couldn’t open this link'],
 ])('%j is shown once', (ask, done) => {
   const said: string[] = []

@@ -34,6 +34,11 @@ export function answer(handlers: AskHandlers, ask: WindowAsk): void {
         title: `Couldn’t open the page of ${ask.host}`,
         description: ask.why === 'noAnswer' ? 'It didn’t respond. Try the link again later.' : 'A copy couldn’t be saved in Downloads.',
       })
+    case 'stayed':
+      return handlers.say({
+        title: ask.what === 'tab' ? 'The tab stays in its window' : 'Some tabs stay in their windows',
+        description: `Moving ${ask.what === 'tab' ? 'it' : 'them'} would lose ${ask.holding}.`,
+      })
     case 'linkNotOpened':
       return handlers.say({ title: 'Couldn’t open this link', description: 'It may be for a newer version of Tesselwick.' })
   }

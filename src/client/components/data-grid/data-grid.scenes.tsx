@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { ZoomRoot } from '../zoom-root.tsx'
 import { inferAlignment } from './cell-values.ts'
 import { DataGrid } from './data-grid.tsx'
-import type { GridChange, GridColumn, GridRow } from './types.ts'
+import type { GridChange, GridColumn, GridEditing, GridRow } from './types.ts'
 
 const PEOPLE: GridRow[] = [
   ['Bram', '9', 'Bass', null],
@@ -32,6 +32,10 @@ export function People() {
         edit={{
           flashed: new Set(),
           onChange: change,
+          onPaste(paste) {
+            change(changesOf(paste))
+            return []
+          },
           onRedo: () => (document.title = 'redo'),
           onRenameColumn: (column, name) => setNames(names.with(column, name)),
           onUndo: () => (document.title = 'undo'),
@@ -61,6 +65,13 @@ export const Large = () => (
   </ZoomRoot>
 )
 
+/** What fits into the table. */
+const changesOf = ({ columns, lines, rows }: Parameters<GridEditing['onPaste']>[0]): GridChange[] => {
+  const valuesOf = (row: number, line: readonly string[] = []) =>
+    columns.slice(0, line.length).map((column, at) => ({ row, column, value: line[at] ?? '' }))
+  return rows.flatMap((row, at) => valuesOf(row, lines[at]))
+}
+
 /** A list of tasks that can be extended at the end. */
 export function Tasks() {
   const [rows, setRows] = useState<GridRow[]>(() => ['a', 'b', 'c', 'd', 'e'].map((name, index) => [name, index === 1 ? 'held' : 'open']))
@@ -74,7 +85,17 @@ export function Tasks() {
     <div className="relative h-150">
       <DataGrid
         columns={columnsOf(['Task', 'State'], rows)}
-        edit={{ flashed: new Set(), onChange: change, onRedo: () => {}, onRenameColumn: () => {}, onUndo: () => {} }}
+        edit={{
+          flashed: new Set(),
+          onChange: change,
+          onPaste(paste) {
+            change(changesOf(paste))
+            return []
+          },
+          onRedo: () => {},
+          onRenameColumn: () => {},
+          onUndo: () => {},
+        }}
         rows={rows}
         status={<output>{rows.map((values) => values.join(' ')).join(', ')}</output>}
         tools={({ goTo }) => (

@@ -112,7 +112,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     block: selectedBlock,
     focus: () => scroller?.focus({ preventScroll: true }),
     goTo(row) {
-      goTo(row)
+      goTo([row])
       scroller?.focus({ preventScroll: true })
     },
   }
@@ -249,7 +249,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
           onCut={onCopy}
           onDoubleClick={(event) => isOnCells(event.target) && editing.startEdit(view.positionAt(event))}
           onKeyDown={onKeyDown}
-          onPaste={(event) => event.target === event.currentTarget && editing.onPaste(event)}
+          onPaste={(event) => event.target === event.currentTarget && goTo(editing.onPaste(event))}
           onPointerDown={(event) => isOnCells(event.target) && drag(event, selection, bounds)}
           ref={view.setScroller}
           role="grid"
@@ -341,7 +341,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
         home={scroller}
         onAsk={askAboutBlock}
         onClose={() => setCellMenu(undefined)}
-        {...(edit && { edit: editing })}
+        {...(edit && { edit: { clearBlock: editing.clearBlock, pasteText: (text: string) => goTo(editing.pasteText(text)) } })}
       >
         {cellMenuRows?.(selectedCells)}
       </CellMenu>

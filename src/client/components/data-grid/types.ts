@@ -21,9 +21,14 @@ export type GridChange = {
   before?: string
 }
 
+/** What was pasted, and the cells from the selected one on, as far as the table has them. */
+type GridPaste = { lines: readonly (readonly string[])[]; rows: readonly number[]; columns: readonly number[] }
+
 /** What the caller provides to make the grid editable. Cells are named by `row:column`, header cells by `h:column`. */
 export type GridEditing = {
   onChange: (changes: GridChange[]) => void
+  /** Writes a pasted block into its cells. The table grows if it has too few. Returns the numbers of the new rows. */
+  onPaste: (paste: GridPaste) => readonly number[]
   onRenameColumn: (column: number, name: string) => void
   onUndo: () => void
   onRedo: () => void

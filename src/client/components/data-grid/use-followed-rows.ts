@@ -28,12 +28,12 @@ export const useKeptRows = () => useState(NONE)
 
 /**
  * Keeps the selection and whatever else is attached to a row on that row when the table changes, so that the person can go on typing.
- * Returns a function that goes to a row that is about to be inserted.
+ * Returns a function that selects rows that are being added.
  */
-export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => void): (row: number) => void {
+export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => void): (rows: readonly number[]) => void {
   const { isFiltered, kept, onMoved, outsideChanges, rows, selection, shown } = followed
   const latest = useRef({ kept, outsideChanges, rows, shown })
-  const asked = useRef<number>(undefined)
+  const asked = useRef<readonly number[]>(undefined)
   useLayoutEffect(() => {
     const before = latest.current
     const now = { kept, outsideChanges, rows, shown }
@@ -65,18 +65,23 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
       const place = placeOfNumber(number?.place)
       return number && place !== undefined ? { ...number, place } : undefined
     }
-    const { current: row } = asked
+    const { current: added } = asked
     const ends = selection ? [selection.anchor.row, selection.focus.row].map((place) => numberNow(before.shown[place]?.index)) : []
     const rowsNow = isOutside ? ends : selected().map(numberNow)
-    const wanted = row === undefined ? rowsNow.flatMap((one) => (one?.isSame ? [one.place] : [])) : [row]
+    const wanted = added ?? rowsNow.flatMap((one) => (one?.isSame ? [one.place] : []))
     // The next render shows them, before the browser paints.
     if (isFiltered && wanted.some((one) => placeOfNumber(one) === undefined && !kept.has(one))) return keep(new Set(wanted))
 
     latest.current = now
     asked.current = undefined
     leave(wanted)
-    const place = placeOfNumber(row)
-    if (place !== undefined) return onMoved(only({ row: place, column: 0 }), placeOf, true)
+    const place = placeOfNumber(added?.[0])
+    if (added && place !== undefined) {
+      // In a sorted table, the new rows may be apart, and selecting the range would include others.
+      const isTogether = added.every((one, index) => shown[place + index]?.index === one)
+      const first = { row: place, column: 0 }
+      return onMoved(isTogether ? { anchor: { row: place + added.length - 1, column: 0 }, focus: first } : only(first), placeOf, true)
+    }
     if (!selection) return onMoved(undefined, placeOf, !isOutside)
     const follow = (position: Position) => ({ ...position, row: placeOf(position.row)?.place ?? position.row })
     const moved = { anchor: follow(selection.anchor), focus: follow(selection.focus) }
@@ -85,8 +90,8 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     const isTogether = isOutside || selected().every((one, index) => shown[(bounds?.firstRow ?? 0) + index + shift]?.index === one)
     return onMoved(isTogether || isRenumbered ? moved : only(moved.focus), placeOf, !isOutside)
   })
-  return (next) => {
-    asked.current = next
+  return (added) => {
+    if (added.length) asked.current = added
   }
 }
 

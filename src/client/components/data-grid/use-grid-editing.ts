@@ -107,17 +107,16 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     if (changes.length) edit?.onChange(changes)
   }
 
-  function pasteText(text: string) {
-    if (!edit || !selection) return
+  /** Returns the numbers of rows that were added. */
+  function pasteText(text: string): readonly number[] {
+    if (!edit || !selection) return []
     const { column: firstColumn, row: firstRow } = clampPosition(selection.focus, shown)
-    const changes = fromClipboard(text).flatMap((line, i) =>
-      line.flatMap((value, j): GridChange[] => {
-        const row = rows[firstRow + i]
-        const column = columns[firstColumn + j]
-        return row && column ? [{ row: row.index, column: Number(column.id), value }] : []
-      }),
-    )
-    if (changes.length) edit.onChange(changes)
+    const lines = fromClipboard(text)
+    return edit.onPaste({
+      lines,
+      rows: rows.slice(firstRow, firstRow + lines.length).map(({ index }) => index),
+      columns: columns.slice(firstColumn).map(({ id }) => Number(id)),
+    })
   }
 
   /** Returns whether the key was handled as an editing key. */
@@ -160,10 +159,10 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
       tellDraft({ ...field, draft })
     },
     startEdit,
-    onPaste(event: ClipboardEvent) {
-      if (!edit || !selection) return
+    onPaste(event: ClipboardEvent): readonly number[] {
+      if (!edit || !selection) return []
       event.preventDefault()
-      pasteText(event.clipboardData.getData('text/plain'))
+      return pasteText(event.clipboardData.getData('text/plain'))
     },
   }
 }

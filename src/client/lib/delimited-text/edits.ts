@@ -14,6 +14,7 @@ import {
 
 /** A record of the version in which an edit was made: its index and its text. */
 export type RecordRef = { record: number; key: string }
+export const refOf = (doc: ParsedCsv, record: number): RecordRef => ({ record, key: recordKey(doc, record) })
 
 export type CellChange = {
   ref: RecordRef
@@ -30,7 +31,7 @@ export type TableEdit =
   | { kind: 'addColumn'; name: string }
   | { kind: 'insertRow'; ref: RecordRef; where: 'above' | 'below' }
   | { kind: 'deleteRows'; refs: RecordRef[] }
-  /** Undoes the deletion of rows. Each run of rows goes below the record that preceded it. */
+  /** Adds rows by their text, each run of them below a record. Also undoes the deletion of rows. */
   | { kind: 'restoreRows'; runs: { above: RecordRef; rows: string[] }[] }
   /** Undoes the addition of a column, unless somebody has written into it. */
   | { kind: 'dropColumn'; name: string }

@@ -115,6 +115,10 @@ export const spliceRestoreRows = (doc: ParsedCsv, runs: readonly { record: numbe
     return { from: to, to, insert: closeQuote(doc, record) + doc.eol + rows.join(doc.eol) }
   })
 
+/** Writes the text of a whole row. A single empty field gets a second one, since it would be read as a blank line. */
+export const encodeRow = (doc: ParsedCsv, values: readonly string[]): string =>
+  values.map((value, column) => encodeField(doc, value, value !== '' && columnAllQuoted(doc, column))).join(doc.delimiter) || doc.delimiter
+
 /** Removes the last column. The table must have another one. */
 export function spliceDropColumn(doc: ParsedCsv): Splice[] {
   const column = widthOf(doc) - 1

@@ -1,7 +1,5 @@
-import { insertedRecord, locate, type RecordRef, type TableEdit } from './edits.ts'
+import { insertedRecord, locate, refOf, type RecordRef, type TableEdit } from './edits.ts'
 import { recordKey, type ParsedCsv } from './parse-csv.ts'
-
-const refOf = (doc: ParsedCsv, record: number): RecordRef => ({ record, key: recordKey(doc, record) })
 
 /** Returns the edit that undoes `edit`, which led from `before` to `after`. */
 export function undoOf(edit: TableEdit, before: ParsedCsv, after: ParsedCsv): TableEdit {

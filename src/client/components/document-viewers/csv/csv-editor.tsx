@@ -2,8 +2,8 @@ import { isDefinedError } from '@orpc/client'
 import { Check, Plus, Redo2, Rows3, Undo2 } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { delimiterOf } from '../../../lib/delimited-text/delimiter-of.ts'
-import type { TableEdit } from '../../../lib/delimited-text/edits.ts'
-import { parseCsv, recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
+import { refOf, type TableEdit } from '../../../lib/delimited-text/edits.ts'
+import { parseCsv, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
 import { flushOnLeave } from '../../../lib/live-files/flush-on-leave.ts'
 import { registerFileFlush } from '../../../lib/live-files/open-editors.ts'
 import { followOwnWrites } from '../../../lib/live-files/own-writes.ts'
@@ -150,8 +150,6 @@ function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
 /** A key separate from the one that a code editor uses for the same file: its edits have another format. */
 const keptAs = (hostPath: string) => `table:${hostPath}`
 
-const refOf = (doc: ParsedCsv, record: number) => ({ record, key: recordKey(doc, record) })
-
 /** Turns what the person does in the grid into edits of the version that it shows. */
 function editingOf(doc: ParsedCsv, session: CsvSession): Omit<GridEditing, 'flashed'> {
   const change = (record: number, column: number, value: string, before?: string) => ({
@@ -170,6 +168,7 @@ function editingOf(doc: ParsedCsv, session: CsvSession): Omit<GridEditing, 'flas
   })
   return {
     onChange: (changes) => void session.edit(editOf(changes), doc),
+    onPaste: ({ rows, ...block }) => session.paste({ ...block, records: rows.flatMap((row) => doc.rowRecords[row] ?? []) }, doc),
     onDraft: (draft) => session.draft(draft && editOf([draft])),
     onRedo: session.redo,
     onRenameColumn: (column, name) => void session.edit({ kind: 'cells', cells: [change(doc.headerRecord, column, name)] }, doc),

@@ -45,6 +45,27 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
   return { hostPath, onDisk: () => readFileSync(hostPath, 'utf8'), screen, session, set }
 }
 
+test('a table grows with a pasted block, and one undo takes all of it back', async () => {
+  const before = 'name,seats\nBus,49\nVan,8\n'
+  const { onDisk, screen, session } = await open(before)
+  const lines = [
+    ['9', 'red'],
+    ['5', ''],
+    ['', 'a "big" one'],
+  ]
+  const added = session.paste({ lines, records: [2], columns: [1] }, screen.doc)
+  expect(added.map((row) => screen.doc.values[screen.doc.rowRecords[row] ?? -1]?.[1])).toEqual(['5', ''])
+  await session.flush()
+  const after = 'name,seats,Column 3\nBus,49,\nVan,9,red\n,5,\n,,"a ""big"" one"\n'
+  expect(onDisk()).toBe(after)
+  session.undo()
+  await session.flush()
+  expect(onDisk()).toBe(before)
+  session.redo()
+  await session.flush()
+  expect(onDisk()).toBe(after)
+})
+
 test('one changed cell changes one place on disk, and opening a file changes nothing', async () => {
   const writes: unknown[] = []
   const text = '\uFEFFname;"q"\r\n"a,b",1\n\nlast,"2"'

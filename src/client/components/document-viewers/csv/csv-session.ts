@@ -5,12 +5,14 @@ import {
   followRecords,
   insertedRecord,
   noNotes,
+  refOf,
   replayEdits,
   type ReplayNotes,
   type TableEdit,
 } from '../../../lib/delimited-text/edits.ts'
 import { parseAfter } from '../../../lib/delimited-text/parse-after.ts'
-import { recordKey, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
+import { recordKey, widthOf, type ParsedCsv } from '../../../lib/delimited-text/parse-csv.ts'
+import { encodeRow } from '../../../lib/delimited-text/splices.ts'
 import { withoutOthersChanges, undoOf } from '../../../lib/delimited-text/undo-of.ts'
 import { createFileSession, type FileSession, type FileSessionOptions } from '../../../lib/live-files/file-session.ts'
 import { mayBeCut } from '../../../lib/live-files/read-whole.ts'
@@ -30,6 +32,11 @@ type CsvSessionOptions = FileSessionOptions & {
 export type CsvSession = Omit<FileSession, 'edited' | 'keep'> & {
   /** Makes an edit. `seen` is the version whose record numbers the edit uses. Returns the number of a row that was added. */
   edit: (edit: TableEdit, seen?: ParsedCsv) => number | undefined
+  /**
+   * Writes a pasted block into cells of the version `seen`, as one step of undo. What has no record or column gets new ones at the end of the
+   * table. Returns the numbers of the new rows.
+   */
+  paste: (block: PastedBlock, seen: ParsedCsv) => number[]
   /** Keeps a cell that is still being typed, in case the app ends before it becomes an edit. */
   draft: (edit: TableEdit | undefined) => void
   /** Whether edits would change anything. */
@@ -39,6 +46,8 @@ export type CsvSession = Omit<FileSession, 'edited' | 'keep'> & {
   redo: () => void
   undo: () => void
 }
+
+type PastedBlock = { lines: readonly (readonly string[])[]; records: readonly number[]; columns: readonly number[] }
 
 /** A save: the table before it, and the edits that it added. */
 type Saved = { before: ParsedCsv; edits: TableEdit[] }
@@ -52,8 +61,9 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
   let disk = { doc, version: initial.version }
   let unsaved: TableEdit[] = []
   let draft: TableEdit | undefined
-  let undos: TableEdit[] = []
-  let redos: TableEdit[] = []
+  /** Each step is a list of edits that are applied together, in this order. */
+  let undos: TableEdit[][] = []
+  let redos: TableEdit[][] = []
 
   const { edited, keep, ...session } = createFileSession<Saved>(
     {
@@ -111,16 +121,63 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
   function edit(given: TableEdit, seen?: ParsedCsv) {
     const made = make(given, seen)
     if (!made) return undefined
-    undos = [...undos, made.undo].slice(-MAX_UNDO)
-    redos = []
+    addStep([made.undo])
     return made.edit.kind === 'insertRow' ? doc.rowRecords.indexOf(insertedRecord(made.edit)) : undefined
   }
 
-  /** Applies an undo or a redo. */
-  function takeBack(edit: TableEdit | undefined) {
-    const own = edit && withoutOthersChanges(doc, edit)
-    if (edit?.kind === 'cells' && own?.kind === 'cells' && own.cells.length < edit.cells.length) onStayed()
-    return own && make(own)
+  function addStep(undo: TableEdit[]) {
+    undos = [...undos, undo].slice(-MAX_UNDO)
+    redos = []
+  }
+
+  /** Applies a step of undo or redo. Returns the one that reverts it. */
+  function takeBack(step: readonly TableEdit[] = []): TableEdit[] {
+    const back = step.flatMap((edit) => {
+      const own = withoutOthersChanges(doc, edit)
+      if (edit.kind === 'cells' && own.kind === 'cells' && own.cells.length < edit.cells.length) onStayed()
+      return make(own)?.undo ?? []
+    })
+    return back.toReversed()
+  }
+
+  function paste({ columns, lines, records }: PastedBlock, seen: ParsedCsv): number[] {
+    const find = seen === doc ? undefined : followRecords(seen, doc).find
+    const places = records.map((record) => (find ? find(doc, refOf(seen, record))?.record : record))
+    const undo: TableEdit[] = []
+    const apply = (edit: TableEdit) => {
+      const made = make(edit)
+      if (made) undo.unshift(made.undo)
+    }
+
+    // Empty cells at the edge of the block need no new columns.
+    const width = Math.max(0, ...lines.map((line) => line.findLastIndex(Boolean) + 1))
+    const columnOf = [...columns]
+    while (columnOf.length < width) {
+      columnOf.push(widthOf(doc))
+      apply({ kind: 'addColumn', name: `Column ${widthOf(doc) + 1}` })
+    }
+    const header = doc.values[doc.headerRecord] ?? []
+    const cells = lines.flatMap((line, index) => {
+      const record = places[index]
+      if (record === undefined) return []
+      return line.slice(0, columnOf.length).map((value, at) => {
+        const column = columnOf[at] ?? 0
+        return { ref: refOf(doc, record), column, header: header[column] ?? '', before: doc.values[record]?.[column] ?? '', value }
+      })
+    })
+    if (cells.length) apply({ kind: 'cells', cells })
+
+    const added = lines.filter((_, index) => places[index] === undefined)
+    if (added.length) {
+      const rows = added.map((line) => {
+        const values = Array.from({ length: widthOf(doc) }, () => '')
+        for (const [at, column] of columnOf.entries()) values[column] = line[at] ?? ''
+        return encodeRow(doc, values)
+      })
+      apply({ kind: 'restoreRows', runs: [{ above: refOf(doc, doc.values.length - 1), rows }] })
+    }
+    if (undo.length) addStep(undo)
+    return added.map((_, index) => doc.rowRecords.length - added.length + index)
   }
 
   /** Finds the saved edits that the other writer hadn't read. Its text is then closer to an earlier version of the file. */
@@ -138,6 +195,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
   return {
     ...session,
     edit,
+    paste,
     draft(next) {
       draft = next
       keep()
@@ -146,11 +204,11 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
     putBack: (edits) => edits.forEach((left) => edit(left)),
     redo() {
       const made = takeBack(redos.pop())
-      if (made) undos = [...undos, made.undo]
+      if (made.length) undos = [...undos, made]
     },
     undo() {
       const made = takeBack(undos.pop())
-      if (made) redos = [...redos, made.undo]
+      if (made.length) redos = [...redos, made]
     },
   }
 }

@@ -34,7 +34,7 @@ export interface EditorHost {
 export interface EditorPart {
   /** Adds features, plugins, node views, commands and keys, before the editor is built. */
   add?(crepe: CrepeBuilder, host: EditorHost): void
-  /** Runs once the editor has been created. The returned function runs before the editor is destroyed. */
+  /** Runs once the editor has been created. The returned function runs before the file's last save. */
   begin?(editor: { ctx: Ctx; view: EditorView }, host: EditorHost): (() => void) | void
   /** Rendered above the first line of text, in the document's column. The rows of the front matter are an example. */
   Above?: ComponentType<DocumentPartProps>

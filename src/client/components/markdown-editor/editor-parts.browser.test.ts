@@ -12,7 +12,9 @@ async function openDocument() {
   return page
 }
 const sceneOf = (page: Page) =>
-  page.evaluate(() => ({ ...(window as unknown as Scene), session: undefined }) as Pick<Scene, 'added' | 'file' | 'opened'>)
+  page.evaluate(
+    () => ({ ...(window as unknown as Scene), leave: undefined, session: undefined }) as Pick<Scene, 'added' | 'file' | 'opened'>,
+  )
 const fileOf = async (page: Page) => {
   await page.evaluate(() => (window as unknown as Scene).session.flush())
   return page.evaluate(() => (window as unknown as Scene).file)
@@ -112,6 +114,21 @@ test('the source of a diagram is written back to its own block, or to a new one 
   expect(last).toContain('</details>\n\n<!-- Another -->\n\nThe end.')
   expect(last).toContain('```mermaid\nflowchart LR\n  Mine\n```')
   expect(last).toContain('```message\nTo: Marta')
+})
+
+test('source that was being edited is saved if its document is closed, and only discarded by Escape', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  const before = await fileOf(page)
+  const source = page.getByRole('textbox', { name: 'HTML source' })
+  await page.getByText('A remark').click()
+  await source.fill('<!-- Unwanted -->')
+  await source.press('Escape')
+  expect(await fileOf(page)).toBe(before)
+  await page.getByText('A remark').click()
+  await source.fill('<!-- Another -->')
+  await page.evaluate(() => (window as unknown as Scene).leave())
+  expect(await page.evaluate(() => (window as unknown as Scene).file)).toBe(before.replace('A remark', 'Another'))
+  expect(await source.count()).toBe(0)
 })
 
 test('pasted and dropped pictures are saved next to the document and appear at once', { timeout: 60_000 }, async () => {

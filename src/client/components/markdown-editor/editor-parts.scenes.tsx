@@ -1,6 +1,7 @@
 import { os } from '@orpc/server'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { serveInPage } from '../../rpc/scripted-rpc.fixture.ts'
 import type { EditorHost, EditorSession } from './editor-part.ts'
 import './markdown-editor.css'
@@ -74,7 +75,13 @@ export function Parts() {
 
   useEffect(() => {
     const state = Object.assign(window as unknown as Scene, { file: DOCUMENT, added: [], opened: [] })
-    void open(state, root.current!, (text) => setFrontMatter(({ revision }) => ({ text, revision: revision + 1 }))).then(setOpened)
+    void open(state, root.current!, (text) => setFrontMatter(({ revision }) => ({ text, revision: revision + 1 }))).then((made) => {
+      state.leave = async () => {
+        flushSync(() => setOpened(undefined))
+        await made.session.destroy()
+      }
+      setOpened(made)
+    })
   }, [])
 
   const props = opened && { ...opened, frontMatter: frontMatter.text, frontMatterRevision: frontMatter.revision }
@@ -96,6 +103,8 @@ export interface Scene {
   added: { name?: string; from?: string; size: number }[]
   opened: string[]
   session: EditorSession
+  /** Closes the document like a tab does. */
+  leave: () => Promise<void>
 }
 
 async function open(state: Scene, root: HTMLElement, onFrontMatter: (frontMatter: string) => void) {

@@ -9,8 +9,9 @@ import type { Ctx } from '@milkdown/kit/ctx'
 import { keymap as wordKeys } from '@milkdown/kit/prose/keymap'
 import { TextSelection, type Command } from '@milkdown/kit/prose/state'
 import { $prose } from '@milkdown/kit/utils'
-import { createElement as draw, Fragment } from 'react'
+import { createElement as draw, Fragment, useLayoutEffect } from 'react'
 import { syntaxClassHighlighter } from '../../../../shared/syntax-highlight.ts'
+import { useIsActiveTab } from '../../../hooks/active-tab.ts'
 import type { EditorPart } from '../editor-part.ts'
 import { codeBlockAt } from './code-block-at.ts'
 import { codeBlockWithInfo, isFormula, typedFence } from './code-block-schema.ts'
@@ -20,7 +21,7 @@ import { htmlBlockMarks, htmlWordMarks } from './html-marks.ts'
 import { htmlView } from './html-view.ts'
 import { LanguageList } from './language-list.tsx'
 import { editorLanguages } from './languages.ts'
-import { closeSourcePopover } from './source-popover.ts'
+import { saveSourcePopover } from './source-popover.ts'
 import './code-and-html.css'
 import { typeset } from './typeset.ts'
 
@@ -57,10 +58,15 @@ export const codeAndHtml: EditorPart = {
     root.addEventListener('click', editFormula)
     return () => {
       root.removeEventListener('click', editFormula)
-      closeSourcePopover()
+      saveSourcePopover()
     }
   },
-  Beside: (props) => draw(Fragment, null, draw(Fences, props), draw(LanguageList, props)),
+  Beside(props) {
+    const isActive = useIsActiveTab()
+    // The popover would lie over the next tab. If the document is being closed, it can still save the text.
+    useLayoutEffect(() => (isActive ? saveSourcePopover : undefined), [isActive])
+    return draw(Fragment, null, draw(Fences, props), draw(LanguageList, props))
+  },
 }
 
 const CODE = [

@@ -6,14 +6,15 @@ import './source-popover.css'
 
 const LEAST_HEIGHT = 120
 
-let closeOpen: (() => void) | undefined
+/** Saves and closes the open popover. */
+let saveOpen: (() => void) | undefined
 
 /**
- * Opens a popover at an anchor to edit the source of a block. A click elsewhere saves too, but Escape doesn't. Each window has at most one.
- * `onEnd` is called last, whether or not anything was saved.
+ * Opens a popover at an anchor to edit the source of a block. Only Escape and Cancel discard what was typed: everything else that ends it
+ * saves. Each window has at most one. `onEnd` is called last, whether or not anything was saved.
  */
 export function openSourcePopover(anchor: Element, value: string, save: (text: string) => void, title = 'HTML', onEnd?: () => void): void {
-  closeOpen?.()
+  saveOpen?.()
   const popover = element('div', { className: 'source-popover' })
   const panel = element('div', { className: 'source-popover-panel', role: 'dialog', ariaLabel: `Edit ${title}` })
   const hint = `${formatAcceleratorText('CmdOrCtrl+Enter')} to save · Esc to cancel`
@@ -64,19 +65,23 @@ export function openSourcePopover(anchor: Element, value: string, save: (text: s
     if (!pressed.signal.aborted) document.addEventListener('mousedown', onPress, { capture: true, signal: pressed.signal })
   })
 
+  // Before the document's own last save, whose listener waits for its turn at the window.
+  addEventListener('beforeunload', commit, { capture: true, signal: pressed.signal })
+
   function close() {
-    if (closeOpen !== close) return
-    closeOpen = undefined
+    if (saveOpen !== commit) return
+    saveOpen = undefined
     pressed.abort()
     stopPlacing()
     popover.remove()
     onEnd?.()
   }
   function commit() {
+    if (saveOpen !== commit) return
     if (source.value !== value) save(source.value)
     close()
   }
-  closeOpen = close
+  saveOpen = commit
 
   source.addEventListener('input', fit)
   source.addEventListener('keydown', (event) => {
@@ -93,8 +98,8 @@ export function openSourcePopover(anchor: Element, value: string, save: (text: s
   source.focus()
 }
 
-/** Closes the open popover without saving, because its document is being closed. */
-export const closeSourcePopover = (): void => closeOpen?.()
+/** Saves and closes the open popover. Call this while its document can still take the text. */
+export const saveSourcePopover = (): void => saveOpen?.()
 
 type Given = {
   ariaLabel?: string

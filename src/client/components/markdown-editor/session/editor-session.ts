@@ -164,8 +164,9 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       view,
       async destroy() {
         stopLeaving()
-        await destroy()
+        // They may still change the document.
         for (const end of ends.toReversed()) end()
+        await destroy()
         await crepe.destroy()
       },
     },

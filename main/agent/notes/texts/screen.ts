@@ -84,7 +84,7 @@ export function pageNote({ page }: ViewContext): string {
   if (!page) {
     return 'When the user sent this, the window showed the Browser with no tab open. "This page" refers to nothing yet, and there is no tab to work in until one is opened: `tesselwick window show <url>` opens one.'
   }
-  const { focus, selection, tab, tabs = [], title, url } = page
+  const { focus, selection, tab, tabs = [], title, unread, url } = page
   const isTheirs = tab !== undefined && page.theirs === true
   const shown = tabs.find(({ id }) => id === tab)
   const where =
@@ -95,6 +95,9 @@ export function pageNote({ page }: ViewContext): string {
         : ` (this chat's tab ${line(tab)}${shown ? heldClause(shown) : ''})`
   const words = selection ? ` Selected on it: ${quoted(selection)}.` : ''
   const cursor = focus ? ` Their cursor is in ${line(focus)}.` : ''
+  const silent = unread
+    ? ' The page did not answer (it may be showing a dialog or be busy), so what is selected on it and where their cursor is could not be read.'
+    : ''
   const ways = isTheirs
     ? ' To work in it, open its address in a tab of your own, which has their sign-ins but not what they typed or scrolled to. To act in this very tab as it stands, say so in your reply and ask them to add it to their next message.'
     : ''
@@ -103,7 +106,7 @@ export function pageNote({ page }: ViewContext): string {
     .map((other) => `${quoted(other.title || other.url)} at ${line(other.url)} (tab ${line(other.id)}${heldClause(other)})`)
   const other = isTheirs ? '' : 'other '
   return [
-    `When the user sent this, the browser showed${title ? ` ${quoted(title)}` : ''} at ${line(url)}${where}. "This page", "this site", "this" and "here" refer to it.${words}${cursor}${ways}`,
+    `When the user sent this, the browser showed${title ? ` ${quoted(title)}` : ''} at ${line(url)}${where}. "This page", "this site", "this" and "here" refer to it.${words}${cursor}${silent}${ways}`,
     others.length ? `This chat's ${other}tabs, not on screen: ${others.join('; ')}.` : `This chat has no ${other}tabs.`,
   ].join('\n')
 }

@@ -80,6 +80,8 @@ export const ViewContextDataPartSchema = z.object({
     /** The selected text. `focus` says where the cursor is. */
     selection: z.string().optional(),
     focus: z.string().optional(),
+    /** The page didn't answer when the message was sent. */
+    unread: z.literal(true).optional(),
     /** The chat's tabs. */
     tabs: z.array(z.object({ id: z.string(), title: z.string(), url: z.string(), heldBy: TabHolderSchema.optional() })).optional(),
   }).optional(),

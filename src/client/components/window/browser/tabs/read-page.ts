@@ -1,3 +1,4 @@
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { z } from 'zod'
 import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { getGuest } from '../../../../lib/guest-pool/pool.ts'
@@ -15,9 +16,13 @@ type PageRead = {
   /** The field that has the focus. */
   focus?: string
   selection?: string
+  /** The page didn't answer, so nothing is known of its focus and selection. */
+  unread?: true
 }
 
 const SELECTION_MAX = 4000
+/** A page that shows a dialog or is stuck in a loop never answers. */
+const READ_WITHIN_MS = 2000
 
 const PageWordsSchema = z.object({ selection: z.string(), focus: z.string().optional() })
 
@@ -41,7 +46,7 @@ const summaryOf = (tab: WindowTab) =>
     ? { id: tab.id, title: tab.title ?? '', url: tab.url ?? 'about:blank' }
     : { id: tab.id, title: screenPresentation(tab.href).title, url: tab.href }
 
-/** Reads the current page of a tab. If the page doesn't answer, its text is left out. */
+/** Reads the current page of a tab. If the page doesn't answer soon, only its title and address are known. */
 export async function readPage(state: WindowTabs, tabId: string | undefined): Promise<PageRead | undefined> {
   const tab = state.tabs.find(({ id }) => id === tabId)
   if (tab?.kind !== 'page') return undefined
@@ -55,9 +60,9 @@ export async function readPage(state: WindowTabs, tabId: string | undefined): Pr
     title: guest?.title() || tab.title || '',
     url,
   }
-  // The page may navigate while it is being read.
-  const { data } = PageWordsSchema.safeParse(await guest?.run(READ_PAGE_WORDS).catch(() => undefined))
-  if (!data) return read
+  if (!guest) return read
+  const { data } = PageWordsSchema.safeParse(await settledWithin(guest.run(READ_PAGE_WORDS), READ_WITHIN_MS))
+  if (!data) return { ...read, unread: true }
   const selection = data.selection.trim().slice(0, SELECTION_MAX)
   return { ...read, ...(selection && { selection }), ...(data.focus !== undefined && { focus: data.focus }) }
 }

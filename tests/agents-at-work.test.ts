@@ -150,3 +150,31 @@ agent-browser open /tmp/out/rooms.html; agent-browser get url; agent-browser eva
 
 /** A picture of one pixel. */
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+test('a message leaves beside a page that doesn’t answer, and agents know nothing of a page that the person left out', async () => {
+  const site = await serveSite(({ url }, response) =>
+    response.end(
+      url === '/ill' ? '<title>My diagnosis</title>' : '<title>Greeter</title><script>setTimeout(() => alert("Hi"), 500)</script>',
+    ),
+  )
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp()
+  const ask = async (words: string, command: string) => {
+    provider.answer({ parts: [shell('Looking', command)] })
+    provider.answer(`Answer to ${words}`)
+    await window.getByRole('textbox', { name: /^(New chat|Reply)$/ }).click()
+    await say(window, words)
+    await chat(window).getByText(`Answer to ${words}`).waitFor()
+    const { text = '' } = provider.requests.findLast((request) => request.text.includes(words)) ?? {}
+    return text.slice(text.lastIndexOf("This chat's tabs, which", text.lastIndexOf(words)))
+  }
+  await ask('One', `tesselwick window show ${site.address}/ill`)
+  await window.getByRole('button', { name: 'Leave My diagnosis out' }).click()
+  expect(await ask('Two', 'agent-browser tab; tesselwick window list')).not.toMatch(/diagnosis|\/ill/)
+  await window.getByRole('button', { name: 'Take My diagnosis along' }).click()
+  expect(await ask('Three', 'agent-browser tab')).toMatch(/t\d+\] My diagnosis/)
+
+  await ask('Four', `tesselwick window show ${site.address}/greeter`)
+  await window.getByText('Hi', { exact: true }).waitFor()
+  expect(await ask('Five', 'true')).toMatch(/showed \\"Greeter\\" at .* The page did not answer/)
+})

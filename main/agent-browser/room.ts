@@ -1,3 +1,4 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { browserOfCalls } from '../agent-tools/bash-call/bash-services.ts'
 import { pageOfAsk } from '../agent-tools/asks/neighbours.ts'
 import { chatAsks } from '../agent-tools/asks/chat-asks.ts'
@@ -27,8 +28,10 @@ import { closeAgentBrowserSessionsForSessions, closeAgentBrowserSessionsOfEndedA
 import { agentBrowserSocketDir } from './program/places.ts'
 import { createWindowCapabilities } from './window-command/window-capabilities.ts'
 
-export type AgentBrowserServices = Required<Pick<WindowAsksServices, 'windowForChat'>> & {
+export type AgentBrowserServices = Required<Pick<WindowAsksServices, 'leftOutOf' | 'windowForChat'>> & {
   activity: Activity
+  /** Calls the listener when the person has left a tab out of a chat or taken one along again. */
+  onLeftOut: (listener: (chatId: ChatId) => void) => () => void
   /** The group of tabs to which a tab belongs in its window. For a chat's tab, that is the chat's id. */
   groupOfTab: (tabId: string) => string | undefined
 }
@@ -44,8 +47,8 @@ function browser(): BrowserViewManager {
 const lifetimeOf = (targetId: string) => tabLifetime({ entries: () => guests.records().map(({ entry }) => entry) }, targetId)
 
 /** Lets a chat's agents drive web pages, in tabs that the person can watch. */
-export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentBrowserServices) {
-  const chatTabs = createChatTabs({ activity, browser, tabLifetime: lifetimeOf, windowForChat })
+export function agentBrowserRoom({ activity, groupOfTab, leftOutOf, onLeftOut, windowForChat }: AgentBrowserServices) {
+  const chatTabs = createChatTabs({ activity, browser, leftOutOf, tabLifetime: lifetimeOf, windowForChat })
   const toldTabs = createToldTabs({ browser, chatTabs, lifetimeOf })
   return {
     procedures: { workspace: createBrowserProcedures({ browser, chatTabs }) },
@@ -73,6 +76,7 @@ export function agentBrowserRoom({ activity, groupOfTab, windowForChat }: AgentB
     ],
     follows() {
       const stops = [
+        onLeftOut((chatId) => void chatTabs.noteLeftOut(chatId).catch(capture)),
         publisher.subscribe('session.done', ({ id: chatId, sessionId }) => {
           chatTabs.closeTabsOfTurn({ chatId, sessionId }).catch(capture)
         }),

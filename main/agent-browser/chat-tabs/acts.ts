@@ -22,7 +22,7 @@ export function createActs({ personInputAt }: ActsServices) {
   const owed = new Map<SessionId, Map<string, TabNews>>()
   const popupsOwed = new Map<SessionId, OwedPopup[]>()
   const pageNewsOwed = new Map<SessionId, Set<string>>()
-  const announcers = new Map<string, Set<() => void>>()
+  const announcers = new Set<OfSession & { announce: () => void }>()
 
   const lastActOf = (targetId: string, sessionId: SessionId) => actsByTab.get(targetId)?.get(sessionId)?.at
 
@@ -94,17 +94,14 @@ export function createActs({ personInputAt }: ActsServices) {
       pageNewsOwed.delete(sessionId)
       return all
     },
-    registerTabAnnouncer({ chatId, sessionId }: OfSession, announce: () => void): () => void {
-      const key = `${chatId}/${sessionId}`
-      const registered = announcers.get(key) ?? new Set()
-      announcers.set(key, registered.add(announce))
-      return () => {
-        registered.delete(announce)
-        if (!registered.size && announcers.get(key) === registered) announcers.delete(key)
-      }
+    registerTabAnnouncer(of: OfSession, announce: () => void): () => void {
+      const registered = { ...of, announce }
+      announcers.add(registered)
+      return () => void announcers.delete(registered)
     },
-    announceTabs({ chatId, sessionId }: OfSession): void {
-      for (const announce of Array.from(announcers.get(`${chatId}/${sessionId}`) ?? [])) announce()
+    announceTabs({ chatId, sessionId }: Pick<OfSession, 'chatId'> & Partial<OfSession>): void {
+      for (const to of Array.from(announcers))
+        if (to.chatId === chatId && (sessionId === undefined || to.sessionId === sessionId)) to.announce()
     },
   }
 }

@@ -10,6 +10,7 @@ import { windowTabAsksFor } from './window-asks.ts'
 export function openChatTabs() {
   const personInput = new Map<string, number>()
   const hiddenForMs = new Map<string, number>()
+  const leftOut: string[] = []
   const window = {
     isOpen: true,
     tabs: [] as ListedTab[],
@@ -58,7 +59,8 @@ export function openChatTabs() {
       const hidden = hiddenForMs.get(targetId)
       return hidden === undefined ? undefined : { drawn: hidden === 0, hiddenForMs: hidden, unloadsInMs: null }
     },
+    leftOutOf: () => leftOut,
     timeoutMs: 50,
   })
-  return { hiddenForMs, personInput, tabs, window }
+  return { hiddenForMs, leftOut, personInput, tabs, window }
 }

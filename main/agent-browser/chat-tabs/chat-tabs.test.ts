@@ -229,3 +229,29 @@ test('a tab is in use during the turn of the last session that acted in it', asy
   personInput.clear()
   expect([tabs.isWorkedInNow('b'), tabs.takePopup({ ...popup, isThere })]).toEqual([false, false])
 })
+
+test('a tab that the person left out doesn’t exist for the chat’s agents, unless one of them opened it', async () => {
+  const { leftOut, tabs, window } = openChatTabs()
+  const { chatId, own, task } = await chatOf()
+  const [theirs, opened, other] = [window.add(), window.add(), window.add()]
+  await tabs.noteOpenedTab(chatId, opened, own.sessionId)
+  tabs.noteTabCommand(theirs, task)
+  const announced = [own, task].map((of) => {
+    const announce = vi.fn<() => void>()
+    onTestFinished(tabs.registerTabAnnouncer(of, announce))
+    return announce
+  })
+  const listed = async () => (await tabs.chatPageTabs(chatId))?.map(({ id }) => id)
+  const show = async () => (await tabs.askWindow({ action: { action: 'show', tabId: theirs }, askedBy: chatId, group: chatId }))?.error
+
+  leftOut.push(theirs, opened)
+  await tabs.noteLeftOut(chatId)
+  expect(await listed()).toEqual([opened, other])
+  expect(await show()).toContain('The user left this tab out')
+  expect(tabs.tabsActedInBy(task.sessionId)).toEqual([])
+  for (const announce of announced) expect(announce).toHaveBeenCalledOnce()
+
+  leftOut.length = 0
+  expect(await listed()).toEqual([theirs, opened, other])
+  expect(await show()).toBeUndefined()
+})

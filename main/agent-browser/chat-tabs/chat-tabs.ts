@@ -100,6 +100,10 @@ export function createChatTabs({ activity = createActivity(), browser, tabLifeti
     ...closing,
     getChatState,
     isWorkedInNow,
+    async noteLeftOut(chatId) {
+      for (const tabId of await window.withheldTabs(chatId)) acts.forgetTab(tabId)
+      acts.announceTabs({ chatId })
+    },
     notePersonUsedTab: marks.notePersonUsedTab,
     tabHolders,
     takePopup,

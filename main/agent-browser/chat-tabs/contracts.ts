@@ -66,8 +66,8 @@ export type ChatTabs = {
   takePageNews(sessionId: SessionId): string[]
   /** Registers a connection's `announce`, which tells the session's program which tabs exist. Returns a function that removes it. */
   registerTabAnnouncer(of: OfSession, announce: () => void): () => void
-  /** Tells the session's program, before its next command, which tabs came or went. */
-  announceTabs(of: OfSession): void
+  /** Tells the session's program, before its next command, which tabs came or went. Without a session, tells all of the chat's. */
+  announceTabs(of: Pick<OfSession, 'chatId'> & Partial<OfSession>): void
 
   /** The window's answer, or undefined if none came in time. */
   askWindow(ask: WindowAsk): Promise<WindowTabAnswer | undefined>
@@ -76,6 +76,10 @@ export type ChatTabs = {
   /** The chat's page tabs in strip order, or undefined if no window answered. */
   chatPageTabs: (chatId: string) => Promise<ChatPageTab[] | undefined>
   tabHolders(chatId: ChatId): Promise<Map<string, TabHolder>>
+  /** The tabs that the person left out of the chat, except those that agents opened. To its agents, they don't exist. */
+  withheldTabs(chatId: string): Promise<ReadonlySet<string>>
+  /** Call when the person has left a tab out of the chat or taken one along again. */
+  noteLeftOut(chatId: ChatId): Promise<void>
 
   getChatState(chatId: ChatId): Promise<ChatState>
   /** Records a tab that a session opened for its own work. It counts toward the chat's cap and closes with the chat. */
@@ -84,6 +88,8 @@ export type ChatTabs = {
   forgetOpenedTabs(chatId: ChatId, targetIds: ReadonlySet<string>): Promise<void>
   /** Returns the tabs that the app closed by itself and that the session hasn't been told of yet, and clears the list. */
   takeClosedTabs(chatId: ChatId, sessionId: SessionId): Promise<ClosedTab[]>
+  /** Tells an agent why it may not close a tab: the person opened it, or has entered something there. */
+  whyNotClose(chatId: ChatId, targetId: string): Promise<string | undefined>
   /** Closes a tab for an agent, through the window. Returns whether a window did it. */
   closeTab(chatId: ChatId, targetId: string): Promise<boolean>
   /** Call after an agent opened a tab. Closes the tabs over the cap, longest hidden first. */

@@ -15,7 +15,7 @@ import { agentSpellingOfFileUrls } from './file-url-spelling.ts'
 
 type ToldTabsServices = {
   browser: () => BrowserViewManager
-  chatTabs: Pick<ChatTabs, 'chatPageTabs' | 'getChatState' | 'tabHolders' | 'tabsActedInBy' | 'takeClosedTabs'>
+  chatTabs: Pick<ChatTabs, 'chatPageTabs' | 'getChatState' | 'tabHolders' | 'tabsActedInBy' | 'takeClosedTabs' | 'withheldTabs'>
   lifetimeOf: (targetId: string) => TabLifetime | null | undefined
 }
 
@@ -110,6 +110,7 @@ export function createToldTabs({ browser, chatTabs, lifetimeOf }: ToldTabsServic
 
   /** Updates an ask about a tab with the page that the tab shows now. */
   async function pageNow(chatId: ChatId, { target }: PermissionAskRecord): Promise<PermissionAskRecord['page']> {
+    if (target !== undefined && (await chatTabs.withheldTabs(chatId)).has(target)) return undefined
     const live = (await browser().listTargets()).find(({ id }) => id === target)
     const page = live ?? (await chatTabs.chatPageTabs(chatId))?.find(({ id }) => id === target)
     const title = page && ownTitleOf(page)

@@ -4,6 +4,7 @@ import { StoreId, type TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { heldFeed } from '@tesselwick/shared/held-feed.ts'
 import type { WindowTabAnswer, WindowTabAsk } from '../../../src/shared/browser/chat-tabs.ts'
 import { publisher } from '../../base/publisher.ts'
+import { getChatState } from './chat-state.ts'
 import type { ChatPageTab, ChatTabs, WindowAsk } from './contracts.ts'
 
 /** Long enough for a busy window to open a tab and answer. Without a window, every ask takes this long. */
@@ -12,15 +13,38 @@ const WINDOW_TAB_TIMEOUT_MS = 5000
 export type WindowAsksServices = {
   /** The window that has the chat open, or else the one in front. */
   windowForChat?: ((chatId: string | undefined) => string | undefined) | undefined
+  /** The tabs beside a chat that the person left out of it. */
+  leftOutOf?: ((chatId: string) => readonly string[]) | undefined
   /** The timeout of asks that don't set their own. */
   timeoutMs?: number | undefined
 }
 
+const LEFT_OUT = 'The user left this tab out of the chat. You can use it once they add it to a message again.'
+
 /** Asks that no window has picked up yet. A window that starts to listen late still gets them. */
 const waiting = new Set<WindowTabAsk>()
 
-export function createWindowAsks({ windowForChat, timeoutMs: waitMs = WINDOW_TAB_TIMEOUT_MS }: WindowAsksServices) {
-  async function askWindow({ action, askedBy, group, timeoutMs = waitMs }: WindowAsk): Promise<WindowTabAnswer | undefined> {
+export function createWindowAsks({ leftOutOf, windowForChat, timeoutMs: waitMs = WINDOW_TAB_TIMEOUT_MS }: WindowAsksServices) {
+  async function withheldTabs(group: string): Promise<ReadonlySet<string>> {
+    const chatId = resolveChat(group)
+    const leftOut = new Set(chatId && leftOutOf?.(chatId))
+    if (!chatId || !leftOut.size) return leftOut
+    const { openedTabs } = await getChatState(chatId)
+    return leftOut.difference(new Set(openedTabs.map(({ id }) => id)))
+  }
+
+  /** Every ask of an agent comes through here, so this is where tabs are withheld from it. */
+  async function askWindow(ask: WindowAsk): Promise<WindowTabAnswer | undefined> {
+    const { action, group } = ask
+    if (group === undefined) return sendAsk(ask)
+    if ('tabId' in action && (await withheldTabs(group)).has(action.tabId)) return { requestId: nextUlid(), error: LEFT_OUT }
+    const answer = await sendAsk(ask)
+    if (!answer?.tabs) return answer
+    const withheld = await withheldTabs(group)
+    return { ...answer, tabs: answer.tabs.filter(({ id }) => !withheld.has(id)) }
+  }
+
+  async function sendAsk({ action, askedBy, group, timeoutMs = waitMs }: WindowAsk): Promise<WindowTabAnswer | undefined> {
     const window = windowForChat?.(group)
     const ask: WindowTabAsk = {
       ...action,
@@ -60,7 +84,7 @@ export function createWindowAsks({ windowForChat, timeoutMs: waitMs = WINDOW_TAB
     })
   }
 
-  return { askWindow, requestWindowTab, chatPageTabs }
+  return { askWindow, requestWindowTab, chatPageTabs, withheldTabs }
 }
 
 /** The asks for one window. An ask that names no window goes to the first that reads it, since two would each open a tab. */

@@ -53,6 +53,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
   const shared = createKeptStateStore({ dirOf: dir, logger })
   const windowStores = new Map<string, KeptStateStore>()
   const windowsDir = () => path.join(dir(), WINDOWS_FOLDER)
+  const sharedListeners = new Set<(file: SharedKeptFile, key: string) => void>()
   let bridge: WindowBridge | undefined
 
   function windowStoreOf(windowId: string): KeptStateStore {
@@ -108,6 +109,11 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
   const getKeptState = (file: SharedKeptFile, key: string): unknown => shared.get(file, key)
   /** For use before any window has loaded, because windows aren't told of the change. */
   const setKeptState = (file: SharedKeptFile, key: string, value: unknown): void => shared.set(file, key, value)
+  /** Calls the listener when a window has changed a shared value, until the returned function is called. */
+  function onSharedChange(listener: (file: SharedKeptFile, key: string) => void): () => void {
+    sharedListeners.add(listener)
+    return () => void sharedListeners.delete(listener)
+  }
   const windowKeptKeys = (windowId: string): string[] => Object.keys(windowStoreOf(windowId).snapshot()[WINDOW_KEPT_FILE] ?? {})
 
   /** Changes a value in a window's own file and tells its page, which treats the change as its own. */
@@ -195,6 +201,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
       }
       shared.set(file, key, value)
       windows.tell('kept-state', { file, key, value }, (to) => to !== from)
+      for (const listener of sharedListeners) listener(file, key)
     })
   }
 
@@ -212,6 +219,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     forgetTabGroup,
     forgetWindowKeptState,
     keptTabGroupOf,
+    onSharedChange,
     flushKeptState,
     hasUnsavedComments,
     releaseKeptState,

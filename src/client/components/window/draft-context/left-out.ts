@@ -1,33 +1,32 @@
 import { atom } from 'jotai'
+import { LEFT_OUT_KEY } from '../../../../shared/kept-files.ts'
 import { fileOfTabGroup } from '../../../../shared/tab-groups.ts'
 import { keptMembersAtom } from '../../../lib/kept-state.ts'
 import { paneOpenByGroupAtom } from '../openers/group-panes.ts'
 import { selectedTabIn, tabsIn } from '../tab-model/group-model.ts'
 import type { WindowTab } from '../tab-model/window-tab.ts'
 import { windowTabsAtom } from '../use-window-tabs/window-tabs-atom.ts'
-import { targetKeyOf } from './context-item.ts'
 
 const isTexts = (value: unknown): value is string[] => Array.isArray(value) && value.every((each) => typeof each === 'string')
 
 /**
- * What the person has excluded from a chat's messages although it is open beside the chat. Maps each chat to the keys of what its tabs
- * show.
+ * The tabs that the person has excluded from a chat although they are open beside it, by chat. They stay excluded wherever they navigate.
+ * The main process keeps them from the chat's agents.
  */
 export const leftOutAtom = keptMembersAtom<Readonly<Record<string, readonly string[]>>>({
-  key: 'left-out.v1',
+  key: LEFT_OUT_KEY,
   fileOf: fileOfTabGroup,
   join: (members) => Object.fromEntries(members.entries().filter((member): member is [string, string[]] => isTexts(member[1]))),
   split: (groups) => new Map(Object.entries(groups)),
 })
 
-export const isLeftOut = (leftOut: readonly string[] | undefined, tab: WindowTab): boolean => leftOut?.includes(targetKeyOf(tab)) ?? false
+export const isLeftOut = (leftOut: readonly string[] | undefined, tab: WindowTab): boolean => leftOut?.includes(tab.id) ?? false
 
-/** Excludes what a tab shows, or includes it again. Forgets what no tab shows any more. */
+/** Excludes a tab, or includes it again. Forgets tabs that are closed. */
 export const setLeftOutAtom = atom(null, (get, set, { group, isOut, tab }: { group: string; isOut: boolean; tab: WindowTab }) => {
-  const shown = new Set(tabsIn(get(windowTabsAtom), group).map((each) => targetKeyOf(each)))
-  const key = targetKeyOf(tab)
+  const open = new Set(tabsIn(get(windowTabsAtom), group).map(({ id }) => id))
   set(leftOutAtom, ({ [group]: before = [], ...others }) => {
-    const next = [...before.filter((each) => each !== key && shown.has(each)), ...(isOut ? [key] : [])]
+    const next = [...before.filter((id) => id !== tab.id && open.has(id)), ...(isOut ? [tab.id] : [])]
     return next.length ? { ...others, [group]: next } : others
   })
 })

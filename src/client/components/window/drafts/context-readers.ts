@@ -78,8 +78,7 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
     items: readonly ContextItem[],
     isLeftOut: (tab: WindowTab) => boolean = () => false,
   ): Promise<ViewContext | undefined> {
-    const all = tabs.filter((tab) => tab.group === group && !isFreshTab(tab) && !isHomeTab(tab))
-    const own = all.filter((tab) => !isLeftOut(tab))
+    const own = tabs.filter((tab) => tab.group === group && !isFreshTab(tab) && !isHomeTab(tab) && !isLeftOut(tab))
     const isReply = draftOfGroup(group) === undefined
     const chosen = new Map<string, DraftPath>()
     const beside: WindowTab[] = []
@@ -92,12 +91,7 @@ export function contextReaders({ chatTitles, finderOf, names = {}, readPage, tab
       }
       const isPicked = (finderOf(item.tab)?.selected.length ?? 0) > 0
       if (shown || isPicked) for (const each of item.items ?? []) chosen.set(pathKeyOf(each.path), each)
-      // Include excluded pages in this list, because agents can drive all pages of their chat anyway.
-      if (!shown)
-        shown = besideTabs(
-          await tabContext(item.tab, item.owned),
-          all.filter((tab) => tab.kind === 'page' || own.includes(tab)),
-        )
+      if (!shown) shown = besideTabs(await tabContext(item.tab, item.owned), own)
       else if (!item.items && !item.owned) beside.push(item.tab)
     }
     // In a reply, say that nothing is open, because the agent may remember what was there before.

@@ -8,8 +8,10 @@ export type ComposerDictationProps = {
   onSend: () => void
   /** Called with the current dictation, and with undefined once it is over. */
   onTake: (take: ComposerTake | undefined) => void
-  /** Takes the words once they are final. */
-  onText: (words: string) => void
+  /** Takes the words once they are final. They replace those in `instead`, if these are still there unchanged. */
+  onText: (words: string, instead?: string) => void
+  /** Remembers what is in the composer now. The returned function tells whether it is still the same. */
+  remember: () => () => boolean
 }
 /** A dictation into the composer, under way or about to start. */
 export type ComposerTake = {

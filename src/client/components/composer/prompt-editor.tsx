@@ -47,8 +47,8 @@ export type PromptEditorHandle = {
   /** Inserts text at the caret, with spaces between it and the words around it. */
   insertText: (text: string) => void
   insertSkill: (id: string) => void
-  /** Adds dictated words at the end. Returns false if the field is gone. */
-  appendDictated: (words: string) => boolean
+  /** Adds dictated words at the end or in place of earlier ones. Returns false if the field is gone. */
+  appendDictated: (words: string, instead?: string) => boolean
   /** Replaces the text and clears the undo history. */
   replace: (text: string) => void
   /** Inserts text before everything written, keeping the caret and the undo history. Returns false if the field is gone. */
@@ -370,10 +370,10 @@ function handleOf(viewOf: () => EditorView | undefined): PromptEditorHandle {
     insertSkill: (id) => insertText(skillMentionToken(id)),
     focus: () => withView((view) => view.focus()),
     moveCaretToEnd: () => withView((view) => view.dispatch(view.state.tr.setSelection(Selection.atEnd(view.state.doc)).scrollIntoView())),
-    appendDictated: (words) =>
+    appendDictated: (words, instead) =>
       withView((view) => {
         readCaret(view)
-        dispatchOwnStep(view, appendDictated(view.state, words))
+        dispatchOwnStep(view, appendDictated(view.state, words, instead))
       }),
     replace: (text) =>
       withView((view) => {

@@ -147,9 +147,13 @@ export function PromptInput(props: PromptInputProps) {
     box.mergeItems({ added: [], gone: notTaken.map(({ id }) => id) })
     send()
   }
-  const landDictated = (words: string) => {
+  const landDictated = (words: string, instead?: string) => {
     // The composer may have closed meanwhile, and then its draft keeps the words.
-    if (!editor.current?.appendDictated(words)) box.setWords(withDictated(box.words(), words))
+    if (!editor.current?.appendDictated(words, instead)) box.setWords(withDictated(box.words(), words, instead))
+  }
+  const remember = () => {
+    const [words, { items }] = [box.words(), box.shown()]
+    return () => box.words() === words && box.shown().items === items
   }
 
   const addFiles = () => picker.current?.click()
@@ -251,7 +255,9 @@ export function PromptInput(props: PromptInputProps) {
           <span className="grow" />
           {/* Stop is next to the empty space, so that the other buttons don't move when it appears. */}
           {props.onStop && <BarButton icon={<Square className="size-3 fill-current" />} label="Stop" onPress={props.onStop} />}
-          {services.Dictation && <services.Dictation disabled={props.isLoading} onSend={sendNow} onTake={setTake} onText={landDictated} />}
+          {services.Dictation && (
+            <services.Dictation disabled={props.isLoading} onSend={sendNow} onTake={setTake} onText={landDictated} remember={remember} />
+          )}
           {props.modelPicker}
           <ToolbarTooltip label="Send">
             <button

@@ -11,8 +11,8 @@ export function ComposerDictation(props: ComposerDictationProps) {
   return usePlatform().hasAccounts && <Controls {...props} />
 }
 
-function Controls({ disabled, onSend, onTake, onText }: ComposerDictationProps) {
-  const dictation = useDictation({ onText, surface: COMPOSER })
+function Controls({ disabled, onSend, onTake, onText, remember }: ComposerDictationProps) {
+  const dictation = useDictation({ onText, remember, surface: COMPOSER })
   const { phase, stop } = dictation
   const isUnderWay = isDictating(phase)
   const isSpeaking = isUnderWay && phase.kind !== 'starting'

@@ -12,6 +12,14 @@ test.each([
 })
 
 test.each([
+  ['Note: hallo there', 'Note: hello there'],
+  ['Note: hallo hallo', 'Note: hallo hallo hello'],
+  ['Note:', 'Note: hello'],
+])('in %j, better words replace earlier ones that are there once', (text, whole) => {
+  expect(appendDictatedText(text, 'hello', 'hallo')).toBe(whole)
+})
+
+test.each([
   ['abc', 'hello', 'abc hello', false],
   ['abc', 'hello world', 'abc hello', true],
   ['abc ', 'hi to you all', 'abc hi to', true],

@@ -1,10 +1,15 @@
 /** Dictated text replaces spaces and tabs at the very end. */
 const written = (text: string) => text.replace(/[ \t]+$/, '')
 
-/** Adds dictated words to a text. Consecutive dictations read as one passage. */
-export function appendDictatedText(text: string, dictated: string): string {
+/**
+ * Adds dictated words to a text. Consecutive dictations read as one passage. The words replace those in `instead`, if these are in the text
+ * exactly once.
+ */
+export function appendDictatedText(text: string, dictated: string, instead?: string): string {
   const words = dictated.trim()
   if (!words) return text
+  const around = instead ? text.split(instead) : []
+  if (around.length === 2) return around.join(words)
   const before = written(text)
   return before.trim() ? `${before}${leadAfter(before)}${words}` : words
 }

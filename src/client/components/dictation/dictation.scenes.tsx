@@ -13,6 +13,7 @@ import type { PromptInputHandle } from '../composer/prompt-input.tsx'
 const service = {
   fed: 0,
   held: 0,
+  isDown: false,
   whole: [] as { size: number; type: string }[],
   words: 'Hello to all of you',
   say: (_event: DictationEvent) => {},
@@ -50,7 +51,7 @@ serveInPage({
     },
     transcribe: os.input(z.object({ audio: z.instanceof(Blob), surface: z.string() })).handler(({ input: { audio } }) => {
       service.whole.push({ size: audio.size, type: audio.type })
-      return { ok: true, text: service.words }
+      return service.isDown ? { ok: false, failure: { kind: 'connection' } } : { ok: true, text: service.words }
     }),
   },
 })

@@ -9,8 +9,9 @@ type DictatedText = { value: string; onChange: (value: string) => void; surface:
 export const useDictatedText = ({ maxLength, onChange, surface, value }: DictatedText): DictationSession =>
   useDictation({
     surface,
-    onText(words) {
-      if (maxLength === undefined) return onChange(appendDictatedText(value, words))
+    onText(words, instead) {
+      const whole = appendDictatedText(value, words, instead)
+      if (maxLength === undefined || whole.length <= maxLength) return onChange(whole)
       const { text, trimmed } = appendDictatedTextWithin(value, words, maxLength)
       onChange(text)
       if (trimmed)

@@ -1,8 +1,8 @@
-import type { Node } from '@milkdown/kit/prose/model'
+import { Fragment, Slice, type Node } from '@milkdown/kit/prose/model'
 import { EditorState, Plugin, PluginKey, Selection, type Transaction } from '@milkdown/kit/prose/state'
 import { Decoration, DecorationSet } from '@milkdown/kit/prose/view'
 import { promptDocFromText, promptTextFromDoc } from './prompt-text.ts'
-import { promptSchema, textNodes } from './schema.ts'
+import { isDictated, promptSchema, textNodes } from './schema.ts'
 
 /** The words of a current dictation: those that are final, and those that the speech service may still revise. */
 export type DictationText = { settled: string; interim: string }
@@ -31,11 +31,22 @@ export const dictationPlugin = new Plugin<Landing>({
   },
 })
 
-/** Returns a transaction that adds dictated words at the end and moves nothing else. */
-export function appendDictated(state: EditorState, words: string): Transaction {
+/**
+ * Returns a transaction that adds dictated words and moves nothing else. They replace the last dictated words that are the same as
+ * `instead`. Without these, they go to the end.
+ */
+export function appendDictated(state: EditorState, words: string, instead?: string): Transaction {
   const [first, ...rest] = words.trim().split('\n')
   const marks = [promptSchema.mark('dictated')]
   const transaction = state.tr
+  let replaced: number | undefined
+  state.doc.descendants((node, at) => {
+    if (instead && isDictated(node) && node.text === instead) replaced = at
+  })
+  if (instead && replaced !== undefined) {
+    const lines = [first, ...rest].map((text) => promptSchema.node('paragraph', null, textNodes(text, marks)))
+    return transaction.replace(replaced, replaced + instead.length, new Slice(Fragment.from(lines), 1, 1))
+  }
   const line = [...textNodes(dictationLead(state.doc)), ...textNodes(first, marks)]
   if (first) transaction.insert(state.doc.content.size - 1, line)
   const further = rest.map((text) => promptSchema.node('paragraph', null, textNodes(text, marks)))
@@ -45,8 +56,8 @@ export function appendDictated(state: EditorState, words: string): Transaction {
 }
 
 /** Adds dictated words to a prompt's text that no field shows. */
-export const withDictated = (prompt: string, words: string): string =>
-  promptTextFromDoc(appendDictated(EditorState.create({ doc: promptDocFromText(prompt) }), words).doc)
+export const withDictated = (prompt: string, words: string, instead?: string): string =>
+  promptTextFromDoc(appendDictated(EditorState.create({ doc: promptDocFromText(prompt) }), words, instead).doc)
 
 /** The separator before dictated words, so that consecutive dictations read as one text. */
 function dictationLead(doc: Node): string {

@@ -1,6 +1,6 @@
 import { EditorState } from '@milkdown/kit/prose/state'
 import { expect, test } from 'vitest'
-import { appendDictated } from './dictation.ts'
+import { appendDictated, withDictated } from './dictation.ts'
 import { promptDocFromPastedText, promptDocFromText, promptTextFromDoc } from './prompt-text.ts'
 import { promptSchema, textNodes } from './schema.ts'
 
@@ -53,4 +53,15 @@ test('dictated text follows the existing text, with each line marked', () => {
   const state = EditorState.create({ doc: promptDocFromText('Hello') })
   const written = state.apply(appendDictated(state, ' one\ntwo\n\nthree ')).doc
   expect(promptTextFromDoc(written)).toBe('Hello <dictated>one</dictated>\n<dictated>two</dictated>\n\n<dictated>three</dictated>')
+})
+
+test.each([
+  [
+    'Note: <dictated>All off</dictated> and <dictated>more</dictated>',
+    'Note: <dictated>All</dictated>\n<dictated>of it</dictated> and <dictated>more</dictated>',
+  ],
+  ['<dictated>All of</dictated>', '<dictated>All of</dictated> <dictated>All</dictated>\n<dictated>of it</dictated>'],
+  ['All off', 'All off <dictated>All</dictated>\n<dictated>of it</dictated>'],
+])('in %j, better words replace those that were dictated only if they are unchanged', (before, after) => {
+  expect(withDictated(before, 'All\nof it', 'All off')).toBe(after)
 })

@@ -18,7 +18,8 @@ function speak({ access = ['granted'], answers = [TEXT], length = 2000, open = a
   const note = (name: string) => () => void did.push(name)
   const events: (DictationEvent | undefined)[] = []
   let wake = () => {}
-  let retry: (() => void) | undefined
+  const kept: { discard: () => void; retry: () => void }[] = []
+  let text = ''
   const capture = {
     cancel: note('thrown away'),
     elapsedMs: () => length,
@@ -48,11 +49,13 @@ function speak({ access = ['granted'], answers = [TEXT], length = 2000, open = a
     },
     notices: {
       dismiss() {},
-      missing: ({ label }) => did.push(`without ${label}`),
-      show(problem, again) {
-        did.push(`told ${problem}`)
-        retry = again
+      keep(problem, choices) {
+        did.push(`kept after ${problem}`)
+        kept.push(choices)
+        return () => void kept.splice(kept.indexOf(choices), 1)
       },
+      missing: ({ label }) => did.push(`without ${label}`),
+      show: (problem) => did.push(`told ${problem}`),
     },
     async open(deviceId = 'default') {
       await open()
@@ -68,7 +71,9 @@ function speak({ access = ['granted'], answers = [TEXT], length = 2000, open = a
     did,
     isIn,
     landed: () => did.filter((each) => each.startsWith('landed ')),
-    retry: () => retry?.(),
+    kept,
+    text: () => text,
+    type: (words: string) => void (text += words),
     say: async (...said: (DictationEvent | undefined)[]) => {
       events.push(...said)
       wake()
@@ -76,7 +81,17 @@ function speak({ access = ['granted'], answers = [TEXT], length = 2000, open = a
       await new Promise((resolve) => setImmediate(resolve))
     },
     begin: async (options: Partial<DictationStart> = {}) => {
-      await dictation.start({ deliver: (words) => did.push(`landed ${words}`) > 0, ...options })
+      await dictation.start({
+        deliver(words, instead) {
+          text = instead && text.includes(instead) ? text.replace(instead, words) : `${text}${words}`
+          return did.push(`landed ${words}`) > 0
+        },
+        remember() {
+          const before = text
+          return () => text === before
+        },
+        ...options,
+      })
     },
   }
 }
@@ -118,24 +133,50 @@ test('the service’s limit ends the recording, and its text is inserted', async
   expect(did.slice(-3)).toEqual(['landed Hello', 'told limit', 'released'])
 })
 
-test('a failed recording can be sent again, until the next one', async () => {
+test('a failed recording is kept until its words arrive or the person discards it, whatever is dictated meanwhile', async () => {
   const failed = { ok: false, failure: { kind: 'connection' } } as const
-  const { begin, dictation, did, landed, retry } = speak({ answers: [failed, failed, TEXT, failed] })
+  const { begin, dictation, did, kept, landed, text } = speak({ answers: [failed, failed, TEXT, failed] })
+  const released = () => did.filter((each) => each === 'released').length
   await begin()
   await dictation.stop(() => did.push('sent'))
-  expect(did.at(-2)).toBe('told connection')
-  retry()
-  await vi.waitFor(() => expect(did.filter((each) => each === 'told connection')).toHaveLength(2))
-  retry()
+  // The app still asks before it quits.
+  expect([did.at(-2), released(), kept.length]).toEqual(['kept after connection', 1, 1])
+  await begin()
+  kept[0].retry()
+  dictation.cancel()
+  expect([released(), kept.length]).toEqual([2, 1])
+  kept[0].retry()
+  await vi.waitFor(() => expect(did.filter((each) => each === 'kept after connection')).toHaveLength(2))
+  await vi.waitFor(() => expect(released()).toBe(3))
+  kept[0].retry()
   await vi.waitFor(() => expect(did).toContain('sent'))
+  await vi.waitFor(() => expect([released(), kept.length]).toEqual([4, 0]))
   await begin()
   await dictation.stop()
+  kept[0].discard()
+  expect([released(), kept.length, landed().length, text()]).toEqual([6, 0, 1, 'All of it'])
+})
+
+test.each([
+  ['unchanged', '', 'All of it', true],
+  ['written on', ' and more', 'All of it and more', false],
+])('words heard live stay if transcribing fails, and are replaced later in a text that is %s', async (_, typed, whole, isSent) => {
+  const { begin, dictation, did, kept, say, text, type } = speak({ answers: [{ ok: false, failure: { kind: 'server' } }, TEXT] })
   await begin()
-  retry()
-  dictation.cancel()
-  retry()
-  expect(dictation.view().phase.kind).toBe('idle')
-  expect(landed()).toHaveLength(1)
+  await say({ type: 'open', id: 'one' }, final('All'), { type: 'text', final: false, text: 'off' }, { type: 'lost' }, undefined)
+  await dictation.stop(() => did.push('sent'))
+  expect(text()).toBe('All off')
+  type(typed)
+  kept[0].retry()
+  await vi.waitFor(() => expect(text()).toBe(whole))
+  expect(did.includes('sent')).toBe(isSent)
+})
+
+test('the person is told that a recording has reached the longest time', async () => {
+  const { begin, did, isIn } = speak({ length: 10 * 60_000 })
+  await begin()
+  await isIn('idle')
+  expect(did.slice(-3)).toEqual(['landed All of it', 'told limit', 'released'])
 })
 
 test.each<[string, Given, string[]]>([

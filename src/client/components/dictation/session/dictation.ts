@@ -25,30 +25,36 @@ export type DictationView = {
 /** While this is true, a form with a dictated field must not submit. */
 export const isDictating = ({ kind }: DictationPhase) => kind !== 'idle'
 
-/** Receives the words, and returns whether it had a place for them. */
-type Deliver = (words: string) => boolean
+/**
+ * Receives the words, and returns whether it had a place for them. They replace those in `instead`, which it received before, if these are
+ * still there unchanged.
+ */
+type Deliver = (words: string, instead?: string) => boolean
+/** Remembers what is in the field now. The returned function tells whether it is still the same. */
+export type Remember = () => () => boolean
 type Recorder = Pick<MicCapture, 'cancel' | 'elapsedMs' | 'onChunk' | 'onEnded' | 'stop' | 'stream'>
 
 export type DictationServices = {
   access: { status: () => Promise<MicrophoneAccess>; request: () => Promise<MicrophoneAccess> }
   cue: (cue: DictationCue) => void
   devices: () => Promise<readonly Pick<MediaDeviceInfo, 'deviceId' | 'kind' | 'label'>[]>
-  /** Makes the app ask before it quits, until the returned function is called. */
+  /** Makes the app ask before it quits or the window closes, until the returned function is called. */
   hold: () => () => void
   live: LiveService
   open: (deviceId?: string) => Promise<Recorder>
   notices: {
     dismiss: () => void
     missing: (microphone: ChosenMicrophone) => void
-    show: (problem: DictationProblem, retry?: () => void) => void
+    show: (problem: DictationProblem) => void
+    /** Stays until the returned function is called, whatever other notices are shown. */
+    keep: (problem: DictationProblem, choices: { discard: () => void; retry: () => void }) => () => void
   }
   transcribe: (audio: Blob) => Promise<Transcript>
 }
 
 /** Where the words go, and what to do once they are there. */
-type Landing = { deliver: Deliver; onLanded?: () => void }
-export type DictationStart = {
-  deliver: Deliver
+type Landing = { deliver: Deliver; remember?: Remember; onLanded?: () => void }
+export type DictationStart = Pick<Landing, 'deliver' | 'remember'> & {
   /** The microphone to record from. Defaults to the system's. */
   microphone?: ChosenMicrophone
   /** Starts and stops without a sound. */
@@ -63,7 +69,13 @@ type Take = Landing & {
   release?: () => void
   ticker?: ReturnType<typeof setInterval>
 }
-type Recording = Landing & { audio: Blob }
+type Recording = Landing & {
+  audio: Blob
+  /** The words that were heard live. */
+  heard: string
+  /** Set once transcribing has failed: whether the field is still as it was then, with the words that were heard live. */
+  isAsLeft?: () => boolean
+}
 
 const IDLE = { kind: 'idle' } as const
 const MIN_RECORDING_MS = 500
@@ -82,8 +94,6 @@ export function createDictation(services: DictationServices) {
   let current: Take | undefined
   /** Where the words being transcribed will go. */
   let landing: Landing | undefined
-  /** The last recording that couldn't be transcribed. */
-  let kept: Recording | undefined
 
   const publish = (change: Partial<DictationView>) => {
     view = { ...view, ...change }
@@ -91,9 +101,9 @@ export function createDictation(services: DictationServices) {
   }
   const rest = () => publish({ phase: IDLE, live: undefined, stream: undefined })
 
-  async function start({ deliver, isSilent = false, microphone }: DictationStart): Promise<void> {
+  async function start({ deliver, isSilent = false, microphone, remember }: DictationStart): Promise<void> {
     if (isDictating(view.phase) || current) return
-    const take: Take = { deliver, isEnded: false, isSilent }
+    const take: Take = { deliver, isEnded: false, isSilent, ...(remember && { remember }) }
     current = take
     const status = await access.status().catch(() => undefined)
     if (take.isEnded) return
@@ -105,7 +115,6 @@ export function createDictation(services: DictationServices) {
     if (answer === 'denied' || answer === 'restricted') return giveUp(take, 'microphone-refused')
 
     publish({ phase: { kind: 'starting', asking: false } })
-    kept = undefined
     notices.dismiss()
     take.live = openLiveStream({
       ...services.live,
@@ -190,12 +199,14 @@ export function createDictation(services: DictationServices) {
       if (live && end?.complete) {
         settle()
         land(live.words(), take)
-        if (end.reason === 'limit') notices.show('limit')
       } else {
+        const { interim = '', settled = '' } = live?.view() ?? {}
         live?.close()
         publish({ phase: { kind: 'transcribing', live: false } })
-        await transcribe({ audio, deliver: take.deliver, onLanded: take.onLanded })
+        const { deliver, remember } = take
+        await transcribe({ audio, deliver, heard: `${settled} ${interim}`.trim(), onLanded: take.onLanded, ...(remember && { remember }) })
       }
+      if (end?.reason === 'limit' || length >= DICTATION_MAX_MS) notices.show('limit')
     } catch {
       // The recorder returned no audio.
       settle()
@@ -211,32 +222,49 @@ export function createDictation(services: DictationServices) {
     rest()
   }
 
-  function land(words: string, { deliver, onLanded }: Landing) {
-    kept = undefined
+  function land(words: string, { deliver, heard, isAsLeft, onLanded }: Landing & Partial<Recording>) {
     notices.dismiss()
     if (!words.trim()) return notices.show('nothing-heard')
-    if (deliver(words)) onLanded?.()
+    // A message that the person has gone on with isn't finished.
+    const maySend = !isAsLeft || isAsLeft()
+    if (deliver(words, isAsLeft && heard) && maySend) onLanded?.()
   }
 
-  /** Transcribes a whole recording. If that fails and trying again may help, keeps the recording. */
+  /**
+   * Transcribes a whole recording. If that fails, the words heard live are inserted, and the recording is kept if trying again may help.
+   */
   async function transcribe(recording: Recording): Promise<void> {
     landing = recording
     const answer = await services.transcribe(recording.audio).catch(() => ({ ok: false, failure: { kind: 'server' } }) as const)
     settle()
-    if (answer.ok) return land(answer.text, recording)
+    if (answer.ok) return land(answer.text.trim() || recording.heard, recording)
     const { kind } = answer.failure
+    if (kind === 'no-audio') return land(recording.heard, recording)
+    if (!recording.isAsLeft) {
+      if (recording.heard) recording.deliver(recording.heard)
+      recording.isAsLeft = recording.remember?.() ?? (() => true)
+    }
     if (kind === 'canceled') return
-    if (kind === 'no-audio') return notices.show('nothing-heard')
-    if (!describeDictationProblem(kind, currentOs()).keepsRecording) return notices.show(kind)
-    kept = recording
-    notices.show(kind, retry)
+    if (describeDictationProblem(kind, currentOs()).keepsRecording) keep(recording, kind)
+    else notices.show(kind)
   }
 
-  function retry() {
-    if (!kept || current || isDictating(view.phase)) return
-    publish({ phase: { kind: 'transcribing', live: false } })
+  /** Keeps a recording until its words have arrived or the person discards it. */
+  function keep(recording: Recording, problem: DictationProblem) {
     const release = services.hold()
-    void transcribe(kept).finally(release)
+    const close = notices.keep(problem, {
+      discard() {
+        close()
+        release()
+      },
+      retry() {
+        // The notice stays, so that the person can try again after this dictation.
+        if (current || isDictating(view.phase)) return
+        close()
+        publish({ phase: { kind: 'transcribing', live: false } })
+        void transcribe(recording).finally(release)
+      },
+    })
   }
 
   return {

@@ -25,7 +25,7 @@ export const logInToDictate = (onCompleted?: () => void) => openLogin({ reason: 
 let shownCount = 0
 
 /** The notices of one surface's dictation: one at a time. */
-export function createDictationNotices(): DictationServices['notices'] & { logIn: () => void } {
+export function createDictationNotices(): DictationServices['notices'] & { logIn: () => void; withoutPlace: (words: string) => void } {
   let shown: string | undefined
   const dismiss = () => {
     if (shown !== undefined) toast.dismiss(shown)
@@ -43,30 +43,51 @@ export function createDictationNotices(): DictationServices['notices'] & { logIn
         id: 'dictation:microphone-missing',
         description: `“${microphoneName(label)}” isn’t connected right now.`,
       }),
-    show(problem, retry) {
+    keep(problem, { discard, retry }) {
+      const { action, title } = describeDictationProblem(problem, currentOs())
+      const id = `dictation:${++shownCount}`
+      const again = action === 'sign-in' ? { label: 'Log in', run: () => logInToDictate(retry) } : { label: 'Try again', run: retry }
+      toast.error(title, {
+        id,
+        description: 'Your recording is kept until you discard it or quit.',
+        action: {
+          label: again.label,
+          onClick(event) {
+            event.preventDefault()
+            again.run()
+          },
+        },
+        cancel: { label: 'Discard', onClick: discard },
+        duration: Infinity,
+        isHeld: true,
+      })
+      return () => toast.dismiss(id)
+    },
+    /** Shows words whose field has closed. */
+    withoutPlace: (words) =>
+      void toast.info('The box that you dictated into is closed', {
+        description: words,
+        action: { label: 'Copy', onClick: () => void navigator.clipboard.writeText(words) },
+        duration: Infinity,
+      }),
+    show(problem) {
       const { action, description, title, tone } = describeDictationProblem(problem, currentOs())
-      const options = {
-        id: next(),
-        description,
-        action: buttonOf(action, retry),
-        ...((retry || action === 'reopen') && { duration: Infinity }),
-      }
+      const options = { id: next(), description, action: buttonOf(action), ...(action === 'reopen' && { duration: Infinity }) }
       if (tone === 'info') toast.info(title, options)
       else toast.error(title, options)
     },
   }
 }
 
-function buttonOf(action: ProblemNotice['action'], retry: (() => void) | undefined) {
+function buttonOf(action: ProblemNotice['action']) {
   switch (action) {
-    case 'retry':
-      return retry && { label: 'Try again', onClick: retry }
-    case 'sign-in':
-      return retry && { label: 'Log in', onClick: () => logInToDictate(retry) }
     case 'open-settings':
       return { label: SETTINGS_LABEL, onClick: openMicrophoneSettings }
     case 'reopen':
       return { label: 'Reopen', onClick: reopenApp }
+    // These are for recordings that are kept.
+    case 'retry':
+    case 'sign-in':
     case undefined:
       return undefined
   }

@@ -21,8 +21,7 @@ export type ProblemNotice = {
   action?: 'retry' | 'sign-in' | 'open-settings' | 'reopen'
 }
 
-const KEPT = 'Your recording is kept until you dictate again.'
-const again = (title: string): ProblemNotice => ({ title, description: KEPT, tone: 'error', keepsRecording: true, action: 'retry' })
+const again = (title: string): ProblemNotice => ({ title, tone: 'error', keepsRecording: true, action: 'retry' })
 
 /** The message for a problem, and what the person can do about it. */
 export function describeDictationProblem(problem: DictationProblem, os: OperatingSystem): ProblemNotice {

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState, useSyncExter
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { useLivePreferences } from '../../settings/use-choice.ts'
 import { playDictationCue } from './cues.ts'
-import { createDictation, isDictating, type DictationServices, type DictationView } from './dictation.ts'
+import { createDictation, isDictating, type DictationServices, type DictationView, type Remember } from './dictation.ts'
 import { createDictationNotices, logInToDictate } from './notices.ts'
 import { MicCapture } from './recorder.ts'
 
@@ -11,8 +11,10 @@ import { MicCapture } from './recorder.ts'
 export const COMPOSER = 'composer'
 
 type DictationOptions = {
-  /** Receives the dictated words. Returns false if it has no place for them. */
-  onText: (words: string) => boolean | void
+  /** Receives the dictated words, like `Deliver`. Returns false if it has no place for them. */
+  onText: (words: string, instead?: string) => boolean | void
+  /** Needed if `stop` is told to send something. */
+  remember?: Remember
   /** A short name of where the person dictates. */
   surface: string
 }
@@ -26,34 +28,41 @@ export type DictationSession = DictationView & {
 }
 
 /**
- * Dictation into one field. If a composer closes during dictation, the words still go to its draft. Any other field discards them when it
- * closes.
+ * Dictation into one field. If a composer closes during dictation, the words still go to its draft. Any other field stops recording when it
+ * closes, and words that arrive later are shown in a notice.
  */
-export function useDictation({ onText, surface }: DictationOptions): DictationSession {
+export function useDictation({ onText, remember, surface }: DictationOptions): DictationSession {
   const isLoggedIn = useQuery(liveOptions(rpcClient.auth.live.hasToken)()).data
   const preferences = useLivePreferences()
-  const latest = useRef({ isLoggedIn, onText, preferences })
+  const latest = useRef({ isLoggedIn, onText, preferences, remember })
   useLayoutEffect(() => {
-    latest.current = { isLoggedIn, onText, preferences }
+    latest.current = { isLoggedIn, onText, preferences, remember }
   })
   const [{ dictation, notices }] = useState(() => {
     const made = createDictationNotices()
     return { notices: made, dictation: createDictation(servicesOf(surface, made)) }
   })
-  useEffect(
-    () => () => {
+  const hasPlace = useRef(true)
+  useEffect(() => {
+    hasPlace.current = true
+    return () => {
+      hasPlace.current = surface === COMPOSER
       if (surface === COMPOSER && dictation.view().phase.kind === 'recording') void dictation.stop()
       else dictation.cancel()
-    },
-    [dictation, surface],
-  )
+    }
+  }, [dictation, surface])
 
   const start = useCallback(() => {
     if (isDictating(dictation.view().phase)) return
     const now = latest.current
     if (now.isLoggedIn !== false)
       void dictation.start({
-        deliver: (words) => latest.current.onText(words) !== false,
+        deliver(words, instead) {
+          if (hasPlace.current) return latest.current.onText(words, instead) !== false
+          notices.withoutPlace(words)
+          return false
+        },
+        remember: () => latest.current.remember?.() ?? (() => true),
         isSilent: now.preferences?.dictationSounds === false,
         microphone: now.preferences?.dictationMicrophone,
       })

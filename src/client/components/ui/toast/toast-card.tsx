@@ -28,7 +28,8 @@ type ToastCardProps = {
   cancel?: ToastButton
   /** Called after one of the buttons was clicked, to close the toast. */
   onActed: () => void
-  onDismiss: () => void
+  /** If missing, the toast can't be dismissed. */
+  onDismiss: (() => void) | undefined
 }
 
 /** A toast with a title, a description and buttons. */
@@ -73,18 +74,20 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
           </div>
         )}
       </div>
-      <button
-        aria-label="Dismiss"
-        className="absolute -top-2 -right-2 grid size-5 place-items-center rounded-full bg-popover text-muted-foreground opacity-0 shadow-sm transition-opacity group-hover/toast:opacity-100 hover:text-foreground focus-visible:opacity-100"
-        data-dismiss
-        onClick={(event) => {
-          giveBackFocus(event.currentTarget)
-          onDismiss()
-        }}
-        type="button"
-      >
-        <X size={12} />
-      </button>
+      {onDismiss && (
+        <button
+          aria-label="Dismiss"
+          className="absolute -top-2 -right-2 grid size-5 place-items-center rounded-full bg-popover text-muted-foreground opacity-0 shadow-sm transition-opacity group-hover/toast:opacity-100 hover:text-foreground focus-visible:opacity-100"
+          data-dismiss
+          onClick={(event) => {
+            giveBackFocus(event.currentTarget)
+            onDismiss()
+          }}
+          type="button"
+        >
+          <X size={12} />
+        </button>
+      )}
     </div>
   )
 }

@@ -15,6 +15,8 @@ export type ToastOptions = {
   icon?: ReactElement
   /** In milliseconds; `Infinity` keeps it until it is dismissed. */
   duration?: number
+  /** Only the toast's own buttons close it, because something depends on the answer. */
+  isHeld?: boolean
   /** Called when the toast closes by itself. */
   onAutoClose?: () => void
   /** Called when the person dismisses the toast. Clicking one of its buttons doesn't count. */
@@ -53,7 +55,7 @@ export const toast = Object.assign(member('message'), {
 const layerIds = new Map<string, string>()
 let layerIdCount = 0
 
-type Shown = { id: string; duration: number; toasterId?: string; onAutoClose?: () => void; onDismiss?: () => void }
+type Shown = { id: string; dismissible?: boolean; duration: number; toasterId?: string; onAutoClose?: () => void; onDismiss?: () => void }
 let putCount = 0
 function put(draw: () => ReactElement, { duration, id, onAutoClose, onDismiss, ...options }: Shown): void {
   const layerId = layerIds.get(id) ?? `${++layerIdCount} ${id}`
@@ -98,12 +100,13 @@ function show(kind: ToastKind, title: ToastWords, options: ToastOptions = {}): s
         icon={options.icon}
         kind={kind}
         onActed={onActed}
-        onDismiss={close}
+        onDismiss={options.isHeld ? undefined : close}
         title={title}
       />
     ),
     {
       id,
+      dismissible: !options.isHeld,
       duration: options.duration ?? (kind === 'work' ? Infinity : kind === 'error' ? ERROR_MS : OTHER_MS),
       onAutoClose: options.onAutoClose,
       onDismiss() {

@@ -7,7 +7,7 @@ import type { ChatTabs } from './chat-tabs/contracts.ts'
 
 export type CommandServices = {
   browser: () => Pick<BrowserViewManager, 'getTargetUrl' | 'hasNoWindow'>
-  tabs: Pick<ChatTabs, 'announceTabs' | 'closeTab' | 'getChatState' | 'lastActOf' | 'tabsActedInBy'>
+  tabs: Pick<ChatTabs, 'announceTabs' | 'closeTab' | 'getChatState' | 'lastActOf' | 'tabsActedInBy' | 'whyNotClose'>
   /**
    * The WebSocket address at which the program reaches this chat's tabs, each by its `programTabId`. Its secret works for this chat and
    * session only.

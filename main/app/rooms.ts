@@ -18,7 +18,7 @@ import { pageEditorRoom } from '../files/page-editor/room.ts'
 import { filesRoom } from '../files/room.ts'
 import { guestBinders, sessionBinders } from '../guests/guest-binders.ts'
 import { guestsRoom } from '../guests/room.ts'
-import { noteEarlierText } from '../notices/record.ts'
+import { noteCutOffPlacing, noteEarlierText } from '../notices/record.ts'
 import { noticesRoom } from '../notices/room.ts'
 import { permissionsRoom } from '../permissions/room.ts'
 import { platformRoom } from '../platform/room.ts'
@@ -89,6 +89,7 @@ export const ROOMS = [
     drawing: drawingWindows,
     leftovers: placingLeftovers(),
     pathKey,
+    tellOfCutOff: noteCutOffPlacing,
     tellOfEarlierText: noteEarlierText,
     userDataDir: getUserDataDir,
     viewRule: appViewRule,

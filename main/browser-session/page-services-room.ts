@@ -184,12 +184,13 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
         moveSiteCaptures(getSiteCaptures(), move)
       }),
     pageSession(pages) {
-      downloads?.loseTransfers()
+      void downloads?.loseTransfers()
       routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, refusesFile })
       guardGuestSecurity(pages, { exceptions, signIns })
       links.watchSession(pages)
       captures.listenForPageCapture(pages)
     },
+    leaving: () => [{ name: 'downloads', withinMs: 500, run: () => downloads?.loseTransfers() }],
     eachPage: [
       (bound) => {
         const { guest } = bound

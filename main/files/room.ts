@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { COMPUTER_FILE_HOST, FILE_OPEN_ICON_HOST, LIVE_PAGE_HOST, SITE_ICON_HOST } from '../../src/shared/app-files.ts'
 import { procedure } from '../base/procedures.ts'
 import { lookingAtDisks } from '../base/disks/silent-disks.ts'
@@ -5,6 +6,7 @@ import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import type { Room } from '../room.ts'
 import { identityOf } from './actions/identity.ts'
 import { createFileActionProcedures } from './actions/procedures.ts'
+import { createPlacingNotes, type CutOffPlacing } from './actions/placing-notes.ts'
 import { fileActionServices, type FileActionServices } from './actions/services.ts'
 import { createComputerFileHost } from './computer-file-host.ts'
 import { createDatabaseProcedures } from './databases/procedures.ts'
@@ -26,6 +28,8 @@ import { createFileProcedures } from './text/procedures.ts'
 type FromAbove = Pick<FileActionServices, 'pathKey' | 'viewRule'> &
   SiteIconSetting & {
     leftovers: LeftoversStore
+    /** Tells the person of copying or moving that ended with the app. */
+    tellOfCutOff: (placing: CutOffPlacing) => void
     /** Tells the person about an earlier text that survived because the app ended in the middle of a save. */
     tellOfEarlierText: (given: { file: string; at: string }) => void
   }
@@ -35,7 +39,8 @@ const LATER_MS = 10_000
 
 /** `viewRule` says which files the app shows, for the open workspace. `leftovers` keeps the record of unfinished copies. */
 export function filesRoom(above: FromAbove) {
-  const services = fileActionServices(above)
+  const placingNotes = createPlacingNotes(() => path.join(above.userDataDir(), 'placing-under-way'))
+  const services = fileActionServices({ ...above, placingNotes })
   const identity = async (at: string) => {
     await whenDisksAnswer([at], services.disk)
     return identityOf(at)
@@ -74,6 +79,7 @@ export function filesRoom(above: FromAbove) {
       utils: openWith.utils,
       workspace: { computer: createComputerProcedures(above.viewRule) },
     },
+    holds: placingNotes.holds,
     // Whatever needs the trash waits for the second run.
     async starts() {
       await Promise.all([finish(), finishWrites()])
@@ -81,6 +87,7 @@ export function filesRoom(above: FromAbove) {
     follows() {
       const later = setTimeout(() => {
         void finish()
+        placingNotes.takeCutOff().forEach(above.tellOfCutOff)
         void finishWrites(offerEarlierText)
         void programs().openWith.warmCommonFileOpenTargets()
       }, LATER_MS).unref()

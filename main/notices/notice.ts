@@ -22,7 +22,9 @@ const NoticeSchema = z.object({
   action: ActionSchema.optional().catch(undefined),
 })
 type ServiceNotice = z.infer<typeof NoticeSchema>
-export type Notice = Omit<ServiceNotice, 'action'> & { action?: z.infer<typeof ActionSchema> | { label: string; href: string } }
+/** `place` copies or moves these into the folder. */
+type OwnAction = { label: string; href: string } | { label: string; place: { folder: string; op: 'copy' | 'move'; paths: string[] } }
+export type Notice = Omit<ServiceNotice, 'action'> & { action?: z.infer<typeof ActionSchema> | OwnAction }
 export type ListedNotice = Notice & { seen: boolean }
 
 /** Each notice is validated separately, so that one this build can't read doesn't affect the others. */
@@ -62,6 +64,11 @@ export const NoticesStoreSchema = z.object({
     .object({ at, names: z.array(z.string()).min(1) })
     .optional()
     .catch(undefined),
+  /** Copying or moving that ended with the app, with what is in its new place and what isn't. */
+  cutOffPlacings: z
+    .array(z.object({ at, folder: z.string(), op: z.enum(['copy', 'move']), placed: z.array(z.string()), missing: z.array(z.string()) }))
+    .default([])
+    .catch([]),
   /** Files that were changed after a save of them was interrupted, each with the place of its earlier text. */
   earlierTexts: z
     .array(z.object({ at, file: z.string(), place: z.string() }))

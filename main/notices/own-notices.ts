@@ -29,6 +29,7 @@ export function ownNotices(
     changedWhileSent,
     chatsClosed,
     chatsLeftBehind,
+    cutOffPlacings,
     earlierTexts,
     installFailed,
     moveNotMade,
@@ -50,6 +51,7 @@ export function ownNotices(
     ...(chatsClosed ? [chatsClosedNotice(chatsClosed)] : []),
     ...(moveNotMade ? [moveNotMadeNotice(moveNotMade)] : []),
     ...(changedWhileSent ? [changedWhileSentNotice(changedWhileSent, facts)] : []),
+    ...cutOffPlacings.map(cutOffPlacingNotice),
     ...earlierTexts.map(earlierTextNotice),
     ...(startedOver ? [startedOverNotice(startedOver, facts)] : []),
     ...Object.entries(signedOut).map(([id, account]) => signedOutNotice(id, account, facts)),
@@ -176,8 +178,6 @@ const NAMED_FILES_MAX = 5
 
 function changedWhileSentNotice(changed: ChangedWhileSent, { trashName }: OwnNoticesFacts): Notice {
   const { at, names } = changed
-  const rest = names.length - NAMED_FILES_MAX
-  const named = [...names.slice(0, NAMED_FILES_MAX).map((name) => `“${name}”`), ...(rest > 0 ? [`${rest} more`] : [])]
   const isOne = names.length === 1
   return {
     id: changedWhileSentId(changed),
@@ -185,8 +185,28 @@ function changedWhileSentNotice(changed: ChangedWhileSent, { trashName }: OwnNot
     // Critical, so that it stays until it is closed: the person believes that the message contains their latest changes.
     severity: 'critical',
     title: isOne ? 'A file changed while it was being sent' : 'Files changed while they were being sent',
-    body: `Your message may not have your last changes to ${new Intl.ListFormat('en').format(named)}. You’ll find ${isOne ? 'the file' : 'the files'} with them in the ${trashName}.`,
+    body: `Your message may not have your last changes to ${namedFiles(names)}. You’ll find ${isOne ? 'the file' : 'the files'} with them in the ${trashName}.`,
     publishedAt: iso(at),
+  }
+}
+
+function namedFiles(names: readonly string[]): string {
+  const rest = names.length - NAMED_FILES_MAX
+  const named = [...names.slice(0, NAMED_FILES_MAX).map((name) => `“${name}”`), ...(rest > 0 ? [`${rest} more`] : [])]
+  return new Intl.ListFormat('en').format(named)
+}
+
+function cutOffPlacingNotice({ at, folder, missing, op, placed }: NoticesState['cutOffPlacings'][number]): Notice {
+  const namesOf = (paths: readonly string[]) => namedFiles(paths.map((file) => path.basename(file)))
+  const there = placed.length ? `${namesOf(placed)} ${placed.length === 1 ? 'is' : 'are'} complete. ` : ''
+  return {
+    id: `cut-off-placing-${at}-${missing[0]}`,
+    kind: 'announcement',
+    severity: 'important',
+    title: `Not everything was ${op === 'copy' ? 'copied' : 'moved'} to “${path.basename(folder)}”`,
+    body: `Tesselwick closed in the middle. ${there}${namesOf(missing)} ${missing.length === 1 ? 'is' : 'are'} missing there.`,
+    publishedAt: iso(at),
+    action: { label: op === 'copy' ? 'Copy the rest' : 'Move the rest', place: { folder, op, paths: missing } },
   }
 }
 

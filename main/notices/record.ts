@@ -57,6 +57,11 @@ export function noteEarlierText({ at: place, file }: { file: string; at: string 
   getNoticesStore().set('earlierTexts', [{ at: now, file, place }, ...others].slice(0, EARLIER_TEXTS_MAX))
 }
 
+export function noteCutOffPlacing(placing: Omit<NoticesState['cutOffPlacings'][number], 'at'>, now = Date.now()): void {
+  const others = getNoticesStore().get('cutOffPlacings')
+  getNoticesStore().set('cutOffPlacings', [{ at: now, ...placing }, ...others].slice(0, EARLIER_TEXTS_MAX))
+}
+
 /** Keeps the notices of earlier texts right when one of the files moves. */
 export function followMoveInNotices(move: Places): void {
   const before = getNoticesStore().get('earlierTexts')

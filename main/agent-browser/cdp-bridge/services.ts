@@ -32,6 +32,7 @@ export type BridgedTabs = Pick<
   | 'askWindow'
   | 'chatPageTabs'
   | 'closeTab'
+  | 'whyNotClose'
   | 'closeTabsOverCap'
   | 'lastActOf'
   | 'lastBrowserAgentActivity'

@@ -181,6 +181,8 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
     },
     async 'Target.closeTarget'({ targetId }) {
       const { tabId } = await tabOf(targetId)
+      const refusal = await tabs.whyNotClose(chatId, tabId)
+      if (refusal !== undefined) throw new CdpRefusal(refusal)
       const success = await tabs.closeTab(chatId, tabId)
       if (success) forget(tabId)
       return { success }

@@ -1,6 +1,7 @@
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { whatWouldBeLost } from '../../base/at-stake.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { Acts } from './acts.ts'
 import { getChatState, updateChatState } from './chat-state.ts'
@@ -117,6 +118,12 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
       if (isUsed) marks.takePendingUse(targetId)
     },
     forgetOpenedTabs: strikeOff,
+    async whyNotClose(chatId: ChatId, targetId: string): Promise<string | undefined> {
+      if (!(await getChatState(chatId)).openedTabs.some(({ id }) => id === targetId))
+        return 'The user opened this tab, so only they can close it. Leave it open.'
+      const isHeld = (await whatWouldBeLost({ kind: 'page', id: targetId })).some(({ fate }) => fate === 'lost')
+      return isHeld ? 'The user has entered something in this tab that would be lost. Leave it open.' : undefined
+    },
     async closeTab(chatId: ChatId, targetId: string): Promise<boolean> {
       if (!(await closeInWindow(chatId, targetId))) return false
       await strikeOff(chatId, new Set([targetId]))

@@ -88,6 +88,8 @@ export type ChatTabs = {
   forgetOpenedTabs(chatId: ChatId, targetIds: ReadonlySet<string>): Promise<void>
   /** Returns the tabs that the app closed by itself and that the session hasn't been told of yet, and clears the list. */
   takeClosedTabs(chatId: ChatId, sessionId: SessionId): Promise<ClosedTab[]>
+  /** Tells an agent why it may not close a tab: the person opened it, or has entered something there. */
+  whyNotClose(chatId: ChatId, targetId: string): Promise<string | undefined>
   /** Closes a tab for an agent, through the window. Returns whether a window did it. */
   closeTab(chatId: ChatId, targetId: string): Promise<boolean>
   /** Call after an agent opened a tab. Closes the tabs over the cap, longest hidden first. */

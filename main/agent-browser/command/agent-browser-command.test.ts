@@ -31,6 +31,7 @@ test('the program controls the chat’s tabs by their own ids, and reveals no ot
       announceTabs() {
         announced += 1
       },
+      whyNotClose: async () => undefined,
       closeTab: async (_, tab) => closed.push(tab) > 0,
       lastActOf: () => undefined,
       getChatState: async () => ({ closedTabs: [], openedTabs: used.map((id) => ({ id, openedIn: sessionId })) }),

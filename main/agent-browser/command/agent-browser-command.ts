@@ -100,7 +100,9 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
   }
   if (exitCode !== 0 && isLastTabRefusal(stdout + stderr)) {
     const only = onlyTabToClose(args, (await runOnTabs(TAB_LIST_ARGS, given.signal)).stdout)
-    if (only !== undefined && (await services.tabs.closeTab(chatId, only))) {
+    const refusal = only === undefined ? undefined : await services.tabs.whyNotClose(chatId, only)
+    if (refusal !== undefined) stderr = refusal
+    else if (only !== undefined && (await services.tabs.closeTab(chatId, only))) {
       ;({ exitCode, stderr, stdout } = { exitCode: 0, stderr: '', stdout: tabClosedOutput(args, only) })
     }
   }

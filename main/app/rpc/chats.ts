@@ -31,6 +31,7 @@ import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { osName } from '../../agent/request/system-info.ts'
 import { undoChatChange } from '../../agent-tools/chat-commands/undo-chat-change.ts'
 import { outputFolderPath } from '../../permissions/places/output-folder.ts'
+import { whatWouldBeLost } from '../../base/at-stake.ts'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
 import { procedure, toProcedureError, type ErrorMakers } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -123,6 +124,8 @@ export const chats = {
         throw toProcedureError(error, errors)
       }
     }),
+  /** What deleting the chat would lose or stop. */
+  atStake: procedure.input(ofChat).handler(({ input: { id } }) => whatWouldBeLost({ kind: 'chat', id })),
   /** Moves the chat with its tasks to the system's trash, or deletes it `forGood` after that was refused. */
   trash: procedure
     .input(ofChat.extend({ forGood: z.boolean().optional() }))

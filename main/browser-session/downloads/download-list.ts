@@ -49,8 +49,8 @@ export type DownloadList = {
    * Adds a download to the list and tracks it. Without a save path, it is listed as failed, unless the person is still being asked for one.
    */
   trackDownload(download: Download, savePath: string | null, options?: { asked?: boolean; origin?: DownloadOrigin }): TrackedDownload
-  /** Call when the browser process has ended, and all transfers with it. */
-  loseTransfers(): void
+  /** Call when the browser process ends, and all transfers with it. They can be started again from the list. */
+  loseTransfers(): Promise<void>
   removeDownloadsAt(removed: readonly RemovedDownload[]): void
   /** Call when a file or folder has moved. */
   moveFiles(move: Places): void
@@ -145,10 +145,12 @@ export function createDownloadList({ ended, logger, now = Date.now, store }: Dow
         },
       }
     },
-    loseTransfers() {
+    async loseTransfers() {
       if (!running.size) return
       running.clear()
+      const lost = entries.filter(isRunning)
       change(entries.map(asEnded))
+      await Promise.all(lost.map(dropHeldName))
     },
     removeDownloadsAt(removed) {
       remove((entry) => removed.some(({ at, path, since }) => path === entry.path && endOf(entry) >= since && endOf(entry) <= at))

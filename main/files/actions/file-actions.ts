@@ -180,7 +180,21 @@ export function createFileActions(services: FileActionServices) {
   async function place(asked: PlaceAsked, forGood = false): Promise<PlaceOutcome> {
     const plan = planPlacing(await gather(asked))
     if ('refusal' in plan) throw new FileActionError('CANNOT_PLACE', plan.refusal)
-    return executePlacing(asked.op, plan.steps, fileSystemOps(leftovers, forGood ? deleteReplaced(leftovers) : trashReplaced(services)))
+    const operations = fileSystemOps(leftovers, forGood ? deleteReplaced(leftovers) : trashReplaced(services))
+    const { folder, op, paths } = asked
+    const note = services.placingNotes?.begin({ folder, op, paths })
+    const sources = new Map(plan.steps.flatMap((step) => ('staging' in step ? [[step.staging, step.source] as const] : [])))
+    try {
+      return await executePlacing(op, plan.steps, {
+        ...operations,
+        async place(thing, at) {
+          await operations.place(thing, at)
+          note?.placed(sources.get(thing) ?? thing)
+        },
+      })
+    } finally {
+      note?.end()
+    }
   }
 }
 

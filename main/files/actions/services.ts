@@ -7,6 +7,7 @@ import { toldFolders } from '../../permissions/places/told-folders.ts'
 import { thisDisk, type Disk } from '../disk/disk.ts'
 import { controlledFolderAccess } from '../../shell/sandbox/controlled-folder-access/controlled-folder-access.ts'
 import { createLeftovers, type Leftovers, type LeftoversStore } from '../finder-placing/leftovers.ts'
+import type { PlacingNotes } from './placing-notes.ts'
 import type { ViewRule } from '../view-rule.ts'
 import type { ConfirmedBlock } from '../write-or-block.ts'
 import { fileJournal, type FileJournal } from './journal.ts'
@@ -16,6 +17,8 @@ export type FileActionServices = {
   disk: Disk
   journal: FileJournal
   leftovers: Leftovers
+  /** Notes what is being copied and moved. */
+  placingNotes?: PlacingNotes
   /** The system's own move to the trash. Rejects if the thing is still where it was. */
   moveToTrash: (at: string) => Promise<void>
   /** Which files are the app's own data. */
@@ -39,7 +42,7 @@ export type FileActionServices = {
 
 /** The services of this computer. The workspace is looked up at each call. */
 export function fileActionServices(
-  above: Pick<FileActionServices, 'pathKey' | 'viewRule'> & { leftovers: LeftoversStore },
+  above: Pick<FileActionServices, 'pathKey' | 'placingNotes' | 'viewRule'> & { leftovers: LeftoversStore },
 ): FileActionServices {
   return {
     ...above,

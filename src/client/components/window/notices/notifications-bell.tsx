@@ -14,6 +14,7 @@ import { useWindow } from '../context.ts'
 import { useFullDiskNotice } from './full-disk-notice.tsx'
 import { BELL_TOASTER, useToastLoudNotices } from './loud-notices.tsx'
 import { BellRow, formatWhen, handKeyboardOn, noticeLook } from './notice-row.tsx'
+import { placeTheRest } from './place-the-rest.ts'
 import { UnsavedFiles } from './unsaved-files.tsx'
 
 const ProblemItems = late(async () => (await import('./problem-items.tsx')).ProblemItems)
@@ -94,9 +95,10 @@ const isSame = (one: PendingProblem, other: PendingProblem) => one.fingerprint =
 function useNoticeAction() {
   const { openPage, openScreen } = useWindow()
   return useCallback(
-    ({ action }: ListedNotice) => {
+    ({ action, id }: ListedNotice) => {
       if (!action) return
-      if ('url' in action) openPage(action.url)
+      if ('place' in action) void placeTheRest(action.place, id)
+      else if ('url' in action) openPage(action.url)
       else if ('href' in action) openScreen(action.href)
       else if (action.setting) openSettings({ kind: 'row', mark: action.setting, tab: action.settings })
       else openSettings({ kind: 'page', tab: action.settings })

@@ -14,6 +14,8 @@ type OpenAlert = ShownAlert & { id: string; answer: (answer: Answer) => void }
 export function useDrawnAlert() {
   const [alerts, setAlerts] = useState<readonly OpenAlert[]>([])
   const show = async (shown: ShownAlert) => {
+    // A page that fills the screen would cover the question.
+    if (document.fullscreenElement) await document.exitFullscreen().catch(() => {}) // It has already left.
     const { promise, resolve } = Promise.withResolvers<Answer>()
     setAlerts((open) => [...open, { ...shown, id: crypto.randomUUID(), answer: resolve }])
     return promise

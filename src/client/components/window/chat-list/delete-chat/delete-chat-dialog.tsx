@@ -2,6 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { useAtom, useStore } from 'jotai'
 import { useState } from 'react'
+import { tellAtStake, type AtStake } from '../../../../../shared/at-stake.ts'
 import { chatOfHref, INBOX_HREF } from '../../../../../shared/screen-routes.ts'
 import { useDeferredModalState } from '../../../../hooks/use-deferred-modal-state.ts'
 import { nameInNotice } from '../../../../lib/chat-actions/change-chat.ts'
@@ -19,6 +20,13 @@ const TASKS_NAMED = 5
 const NO_TITLES: readonly string[] = []
 const titlesOf = (tasks: readonly ListedTask[]) => tasks.map(({ title }) => title)
 
+/** The person expects agents and programs to end with the chat, but may have forgotten what they entered in its pages. */
+const toldEntries = (atStake: readonly AtStake[]) =>
+  tellAtStake(
+    atStake.filter(({ kind }) => kind === 'entries'),
+    'Deleting the chat',
+  )
+
 /** Asks before a chat is moved to the trash, and says what will be deleted with it. */
 export function DeleteChatDialog() {
   const client = useQueryClient()
@@ -28,6 +36,10 @@ export function DeleteChatDialog() {
   const { content: chat, onExitComplete } = useDeferredModalState(asked ?? undefined)
   const id = chat?.id
   const listed = useQuery({ ...childTasksOptions(id), select: titlesOf }).data ?? NO_TITLES
+  const lost = useQuery({
+    ...rpcClient.workspace.chats.atStake.queryOptions({ input: { id: id ?? '' }, enabled: id !== undefined, gcTime: 0, staleTime: 0 }),
+    select: toldEntries,
+  }).data
   // Deleting the chat empties this list, so keep the old one until the dialog has closed.
   const [going, setGoing] = useState<readonly string[]>()
   const tasks = going ?? listed
@@ -39,6 +51,7 @@ export function DeleteChatDialog() {
       alternative={
         chat.archived ? undefined : { label: 'Archive instead', onSelect: () => void setArchived(client, { id: chat.id }, true) }
       }
+      content={lost && <p className="whitespace-pre-line wrap-anywhere">{lost}</p>}
       description={tasks.length ? 'It goes to the trash with its tasks:' : 'It goes to the trash, along with its own files.'}
       items={named.length ? named : undefined}
       onDelete={async (forGood) => {

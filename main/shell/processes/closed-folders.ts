@@ -5,7 +5,8 @@ import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { chatRules } from '../../permissions/rules/folder-rules.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import { UnreadablePermissionsError } from '../../permissions/settings.ts'
-import { allRecords, allRuns } from './background/registry.ts'
+import { stopRecord } from './background/background-processes.ts'
+import { allRecords, allRuns, recordsOf } from './background/registry.ts'
 import { stopRunningProcesses } from './background/session-processes.ts'
 import { endProgramsOfSession } from './left/end-left-programs.ts'
 import { readMarkedPrograms } from './left/marked-programs.ts'
@@ -30,6 +31,28 @@ export async function endingWhatLosesFolders(change: () => Promise<unknown>): Pr
       await endProgramsOfSession(sessionId)
     }),
   )
+}
+
+/**
+ * Ends what chats have running that could change these places, which have just been protected from them. The command that asks for it goes
+ * on, but its programs end too. Returns whether anything ended in this command's own session.
+ */
+export async function endWhatMayChange(places: readonly string[]): Promise<boolean> {
+  const own = allRuns().find(([run]) => run.isCurrent())?.[1]
+  const ended = await Promise.all(
+    Array.from(await runningSessions(), async (sessionId) => {
+      const rules = await rulesOf(sessionId)
+      if (rules && !places.some((place) => reachOf(rules, place, 'write').level === 'allow')) return false
+      const others = allRuns().filter(([run, of]) => of === sessionId && !run.isCurrent())
+      const listed = recordsOf(sessionId).filter(({ handle, status }) => status === 'running' && !handle.isCurrent())
+      // The agent whose command it is learns it from that. Others are woken, as for any end that nobody asked for.
+      await Promise.all(listed.map((record) => stopRecord(record, sessionId === own ? { by: 'agent' } : {})))
+      for (const [run] of others) run.abort()
+      const programs = await endProgramsOfSession(sessionId)
+      return sessionId === own && others.length + listed.length + programs.length > 0
+    }),
+  )
+  return ended.includes(true)
 }
 
 async function runningSessions(): Promise<Set<SessionId>> {

@@ -30,6 +30,7 @@ export type ToWorker =
   | { type: 'capability-reply'; callId: number; reply: ScriptAnswer }
   | { type: 'chunk-ack'; seq: number }
   | { type: 'keep-original-done'; requestId: number; more: boolean }
+  | { type: 'programs-ended'; requestId: number; any: boolean }
 
 export type ToMain =
   /** Sent immediately on receiving each `exec` and `abort`, before anything else is done. */
@@ -56,4 +57,6 @@ export type ToMain =
   | { type: 'macos-watch'; watchId: number; asker: RuleAsker; root: string }
   | { type: 'macos-unwatch'; watchId: number }
   | { type: 'keep-original'; id: number; requestId: number; hostPath: string; bytes?: Uint8Array; step?: StepAt }
+  /** Asks to end the programs of all chats that could still change these places. */
+  | { type: 'end-programs'; id: number | undefined; requestId: number; places: readonly string[] }
   | { type: 'exception'; error: WireError; context?: Record<string, unknown> }

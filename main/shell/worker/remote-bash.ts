@@ -7,6 +7,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import type { AnswerScript } from '../launch/script-channel.ts'
+import { endWhatMayChange } from '../processes/closed-folders.ts'
 import { terminateSubprocessTree } from '../processes/process-trees.ts'
 import type { ToMain, ToWorker } from './messages.ts'
 import type { ChatShell, ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
@@ -214,6 +215,8 @@ function handle(record: WorkerRecord, message: ToMain): void {
       return pending?.call.treeListener?.settled(message.pid)
     case 'keep-original':
       return void keepOriginal(record, pending, message)
+    case 'end-programs':
+      return void endPrograms(record, pending, message)
   }
 }
 
@@ -288,4 +291,14 @@ async function keepOriginal(
     captureException()(error)
   }
   record.post({ type: 'keep-original-done', requestId, more })
+}
+
+async function endPrograms(record: WorkerRecord, pending: PendingExec | undefined, { places, requestId }: Message<'end-programs'>) {
+  let any = false
+  try {
+    any = await (pending ? pending.inContext(() => endWhatMayChange(places)) : endWhatMayChange(places))
+  } catch (error) {
+    captureException()(error)
+  }
+  record.post({ type: 'programs-ended', requestId, any })
 }

@@ -6,6 +6,7 @@ import { noteSilentPlaces } from '../../base/disks/silent-disks.ts'
 import { setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { commandLooks, type FollowCommandLook } from '../../permissions/mac/macos-prompts.ts'
 import { type ScriptAnswer, defineCommand, type RequestSender, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
+import { endingWhatMayChange } from '../commands/git/work-in-repository.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import { maskCredentials } from '../output/filter-shell-output.ts'
 import { observeSubprocessTrees } from '../processes/process-trees.ts'
@@ -25,6 +26,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
   const requests = new Map<number, (reply: ScriptAnswer) => void>()
   const chunks = new Map<number, () => void>()
   const originals = new Map<number, (more: boolean) => void>()
+  const endings = new Map<number, (any: boolean) => void>()
   let lastId = 0
   const captureException = (error: unknown, context?: Record<string, unknown>) =>
     post({
@@ -46,6 +48,14 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
   }
   commandLooks.from(followLook).give()
 
+  const endPrograms = (places: readonly string[]) =>
+    new Promise<boolean>((resolve) => {
+      const requestId = ++lastId
+      endings.set(requestId, resolve)
+      post({ type: 'end-programs', id: currentCall().execId, requestId, places })
+    })
+  endingWhatMayChange.from(endPrograms).give()
+
   port.on('message', (message: ToWorker) => {
     if (message.type === 'exec' || message.type === 'abort') post({ type: 'heard' })
     switch (message.type) {
@@ -63,6 +73,8 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
         return take(chunks, message.seq)?.()
       case 'keep-original-done':
         return take(originals, message.requestId)?.(message.more)
+      case 'programs-ended':
+        return take(endings, message.requestId)?.(message.any)
     }
   })
 

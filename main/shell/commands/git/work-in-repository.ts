@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { joint } from '@tesselwick/shared/joint.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { currentCall } from '../../../base/turns/call-context.ts'
 import { statsAt } from '../../../permissions/places/host-paths.ts'
@@ -136,11 +137,23 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
     const isDone = result.exitCode === 0 || (way.isDone?.() === true && !result.stderr.replace(UNWRITTEN, '').includes('fatal:'))
     if (isDone && way.after) changeSettingsFile(way.file, way.after)
     if (isDone) for (const { change, file } of way.inSubmodules?.() ?? []) changeSettingsFile(file, change)
-    const added = unsafeInside(repository, rules, recorded)
-    if (added.length > 0 && workTree !== undefined)
-      await run(['-C', workTree, 'update-index', '--force-remove', '--', ...added.map(({ link }) => link)])
-    if (workTree !== undefined && gitlinksOf(repository.gitDir).join('\n') !== recorded.join('\n')) protect(layout, workTree)
-    const notes = added.map((each) => `git: left out ${described(each)}\n`).join('')
+    const leaveOutUnsafe = async (top: string) => {
+      const unsafe = unsafeInside(repository, rules, recorded)
+      if (unsafe.length > 0) await run(['-C', top, 'update-index', '--force-remove', '--', ...unsafe.map(({ link }) => link)])
+      return unsafe.map((each) => `git: left out ${described(each)}\n`)
+    }
+    let notes = ''
+    if (workTree !== undefined) {
+      notes += (await leaveOutUnsafe(workTree)).join('')
+      const links = gitlinksOf(repository.gitDir)
+      if (links.join('\n') !== recorded.join('\n')) protect(layout, workTree)
+      const added = links.filter((link) => !recorded.includes(link))
+      if (added.length > 0) {
+        // A program keeps the rights with which it started, and could have used them since the first look.
+        if (await endingWhatMayChange()(added.map((link) => path.join(workTree, link, '.git')))) notes += endedNote(added)
+        notes += (await leaveOutUnsafe(workTree)).join('')
+      }
+    }
     const said = way.after || way.before ? result.stderr.replace(UNWRITTEN, '') : result.stderr
     const stderr = said + (!isDone && relay && NO_RIGHT.test(said) ? HOOKS_NOTE : '') + notes
     return { ...result, stderr, exitCode: isDone ? 0 : result.exitCode }
@@ -148,6 +161,12 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
     await relay?.close()
   }
 }
+
+/** Ends the programs of all chats that could still change these places. Resolves to whether this session had any. */
+export const endingWhatMayChange = joint('endingWhatMayChange', async (_places: readonly string[]): Promise<boolean> => false)
+
+const endedNote = (links: readonly string[]) =>
+  `git: ended the programs that you had running, since they could have changed the settings of ${links.join(', ')}. Start again those that you need.\n`
 
 const described = ({ because, link }: Unsafe) =>
   `${link}: ${because}, and git would start programs of that repository whenever the person asks for the status of this one.`

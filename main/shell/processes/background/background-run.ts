@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { withinCall } from '../../../base/turns/call-context.ts'
+import { currentCall, withinCall } from '../../../base/turns/call-context.ts'
 import { filterShellOutput, maskCredentials } from '../../output/filter-shell-output.ts'
 import { FORCE_EXIT_MS, GRACEFUL_EXIT_MS, SubprocessTreeTerminationError, waitForProcessGroupExit } from '../process-trees.ts'
 import { killTreeAtOnce } from '../signals.ts'
@@ -34,6 +34,8 @@ export type BackgroundRun<Answer extends RunAnswer = RunAnswer> = {
   startedAt: number
   buffer: BackgroundOutputBuffer
   abort: () => void
+  /** Whether the code that asks works for this run. */
+  isCurrent: () => boolean
   /** Never rejects. */
   completion: Promise<RunOutcome<Answer>>
   /** After this, an abort of the caller's signal no longer stops the run. */
@@ -115,6 +117,7 @@ export function startBackgroundRun<Answer extends RunAnswer>(options: {
     startedAt: Date.now(),
     buffer,
     abort: () => controller.abort(),
+    isCurrent: () => currentCall().treeListener === call.treeListener,
     completion: complete(),
     detachCaller,
     streamedGoesOnWith: (output) => streamed.goesOnWith(output),

@@ -16,9 +16,9 @@ export async function endOwnPrograms(userDataDir: string): Promise<void> {
   await endRun(path.join(programNotesDir(userDataDir), runName()))
 }
 
-/** Ends everything that one session left running, when the session ends for good. */
-export async function endProgramsOfSession(sessionId: SessionId): Promise<void> {
-  await endMarked((program) => program.run === runName() && program.sessionId === sessionId)
+/** Ends everything that one session left running. Returns the commands. */
+export function endProgramsOfSession(sessionId: SessionId): Promise<string[]> {
+  return endMarked((program) => program.run === runName() && program.sessionId === sessionId)
 }
 
 /**

@@ -139,6 +139,7 @@ test('a page’s menu copies and saves the page’s content, and its links to ot
   const menus = createPageMenus({
     askedSaves,
     isDeveloperMode: () => false,
+    noteFailedDownload: ({ fileName }) => void saved.push(`failed: ${fileName}`),
     session: () => session,
     spelling: {
       prepare() {},
@@ -174,6 +175,11 @@ test('a page’s menu copies and saves the page’s content, and its links to ot
   expect(await window.run('navigator.clipboard.read().then(([one]) => one.types)')).toEqual(['image/png'])
   await pick('Save Image As…', 'img')
   await vi.waitFor(() => expect(saved).toEqual(['data:image']))
+  const away = await serveSite((_request, response) => response.end())
+  away.stop()
+  await valueOf(`Object.assign(document.querySelector('img'), { src: '${away.address}/my%20cat.png', width: 20, height: 20 }).src`)
+  await pick('Save Image As…', 'img')
+  await vi.waitFor(() => expect(saved.at(-1)).toBe('failed: my cat.png'))
   await pick('Select All', 'input')
   await pick('Cut', 'input')
   await vi.waitFor(async () => expect(await valueOf(`document.querySelector('input').value`)).toBe(''))

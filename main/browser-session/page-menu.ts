@@ -4,23 +4,27 @@ import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { z } from 'zod'
+import { decodedSegment } from '../../src/shared/screens/address.ts'
 import { publisher } from '../base/publisher.ts'
 import type { GuestRecord } from '../guests/registry.ts'
 import { WordSchema, type Spelling } from '../spelling/spelling.ts'
 import { contextMenuTemplate, type PageMenuActs, type PageMenuRow, type PageMenuSpelling } from './context-menu.ts'
 import type { AskedSaves } from './downloads/asked-saves.ts'
+import type { DownloadList } from './downloads/download-list.ts'
 
 export type PageMenuServices = {
   askedSaves: Pick<AskedSaves, 'noteAskedSave'>
   isDeveloperMode: () => boolean
   session: () => Pick<Partition, 'download'>
+  /** Lists a download that could not begin, which also tells the person. */
+  noteFailedDownload: DownloadList['noteFailed']
   /** Has the window draw the rows, and carries out the person's choice. */
   showMenu: (window: AppWindow, rows: PageMenuRow[], at: { x: number; y: number }) => Promise<void>
   spelling: Spelling
 }
 
 /** The context menus of pages, which their windows draw. */
-export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu, spelling }: PageMenuServices) {
+export function createPageMenus({ askedSaves, isDeveloperMode, noteFailedDownload, session, showMenu, spelling }: PageMenuServices) {
   const asked = new WeakMap<Guest, GuestMenu>()
   return {
     watchGuest(guest: Guest) {
@@ -28,7 +32,7 @@ export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu
       guest.on('input', ({ isWriting }) => isWriting && spelling.prepare())
     },
     /** The window passes the point that the person clicked. */
-    async openPageMenu({ contents: guest, entry: { targetId } }: GuestRecord, at: { x: number; y: number }): Promise<void> {
+    async openPageMenu({ contents: guest, entry: { hostId, targetId } }: GuestRecord, at: { x: number; y: number }): Promise<void> {
       const menu = asked.get(guest)
       if (!menu) return
       const askForTab = (newWindow: boolean) => (url: string) =>
@@ -36,13 +40,14 @@ export function createPageMenus({ askedSaves, isDeveloperMode, session, showMenu
       const rows = contextMenuTemplate(guest, menu, {
         acts: actsIn(guest, menu, async (address) => {
           const forget = askedSaves.noteAskedSave(guest.targetId, address)
+          // The browser doesn't navigate to such an address, so the picture is downloaded instead.
+          const isInPage = /^(?:data|blob):/i.test(address)
           try {
-            // The browser doesn't navigate to such an address, so the picture is downloaded instead.
-            if (/^(?:data|blob):/i.test(address)) await clickDownload(guest, address, menu.frame)
-            else await session().download(guest, address)
+            await (isInPage ? clickDownload(guest, address, menu.frame) : session().download(guest, address))
           } catch (error) {
             forget()
-            throw error
+            if (isInPage) throw error
+            noteFailedDownload({ address, fileName: nameInAddress(address) }, { targetId, windowId: hostId })
           }
         }),
         isDeveloperMode: isDeveloperMode(),
@@ -75,6 +80,12 @@ async function wordIn(guest: Guest, { document, frame }: GuestMenu, correction?:
   const expression = `(${wordAtCaret.toString()})(${JSON.stringify(correction) ?? ''})`
   const said = await guest.command('Runtime.evaluate', { contextId, expression, returnByValue: true }, frame)
   return z.object({ result: z.object({ value: WordSchema.optional() }) }).parse(said).result.value
+}
+
+function nameInAddress(address: string): string {
+  const { host = '', pathname = '' } = URL.parse(address) ?? {}
+  const name = pathname.split('/').findLast(Boolean)
+  return name === undefined ? host : decodedSegment(name)
 }
 
 const EDITS = { cut: 'x', copy: 'c', paste: 'v', selectAll: 'a' } as const

@@ -115,7 +115,14 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
     openInAnotherApp: async (address) => unwrap(await system().openAddress(address)),
   })
   const isDeveloperMode = () => workspacePreferences().get('developerMode')
-  const menus = createPageMenus({ askedSaves, isDeveloperMode, session, showMenu, spelling })
+  const menus = createPageMenus({
+    askedSaves,
+    isDeveloperMode,
+    noteFailedDownload: (...failed) => list().noteFailed(...failed),
+    session,
+    showMenu,
+    spelling,
+  })
 
   /** Whether a page is denied a file that it wants to save. If the tab shows nothing yet, the person opened the file themselves. */
   async function refusesFile({ contents }: GuestRecord, address: string): Promise<boolean> {

@@ -49,6 +49,8 @@ export type DownloadList = {
    * Adds a download to the list and tracks it. Without a save path, it is listed as failed, unless the person is still being asked for one.
    */
   trackDownload(download: Download, savePath: string | null, options?: { asked?: boolean; origin?: DownloadOrigin }): TrackedDownload
+  /** Lists a download that failed before it could begin, because its server didn't answer. */
+  noteFailed(download: Pick<Download, 'address' | 'fileName'>, origin?: DownloadOrigin): void
   /** Call when the browser process ends, and all transfers with it. They can be started again from the list. */
   loseTransfers(): Promise<void>
   removeDownloadsAt(removed: readonly RemovedDownload[]): void
@@ -97,6 +99,22 @@ export function createDownloadList({ ended, logger, now = Date.now, store }: Dow
   }
   const patched = (id: string, part: Partial<DownloadRecord>) => entries.map((entry) => (entry.id === id ? { ...entry, ...part } : entry))
 
+  /** The newest entries, to which one is about to be added. */
+  function keptEntries(): DownloadRecord[] {
+    let finished = 0
+    return entries.filter((entry) => isRunning(entry) || ++finished <= MAX_FINISHED)
+  }
+  const begin = ({ address, fileName }: Pick<Download, 'address' | 'fileName'>, path: string | null, origin?: DownloadOrigin) => {
+    const id = randomUUID()
+    if (origin) origins.set(id, origin)
+    return { id, filename: fileName, path, url: keptAddress(address), startedAt: now() }
+  }
+  function noteFailed(download: Pick<Download, 'address' | 'fileName'>, origin?: DownloadOrigin, totalBytes = 0) {
+    const began = begin(download, null, origin)
+    change([{ ...began, receivedBytes: 0, totalBytes, state: 'failed', endedAt: now() }, ...keptEntries()])
+    tellEnd(began.id)
+  }
+
   function remove(which: (entry: DownloadRecord) => boolean) {
     const left = entries.filter((entry) => isRunning(entry) || !which(entry))
     if (left.length < entries.length) change(left)
@@ -107,19 +125,14 @@ export function createDownloadList({ ended, logger, now = Date.now, store }: Dow
     originOf: (id) => origins.get(id),
     transferOf: (id) => running.get(id),
     trackDownload(download, savePath, { asked = false, origin } = {}) {
-      const id = randomUUID()
-      const isTaken = savePath !== null || asked
-      let place = savePath
-      if (origin) origins.set(id, origin)
-      let finished = 0
-      const kept = entries.filter((entry) => isRunning(entry) || ++finished <= MAX_FINISHED)
-      const began = { id, filename: download.fileName, path: place, url: keptAddress(download.address), startedAt: now() }
       const size = sizeOf(download.progress())
-      if (!isTaken) {
-        change([{ ...began, ...size, receivedBytes: 0, state: 'failed', endedAt: now() }, ...kept])
-        tellEnd(id)
+      if (savePath === null && !asked) {
+        noteFailed(download, origin, size.totalBytes)
         return { moveTo() {} }
       }
+      let place = savePath
+      const began = begin(download, place, origin)
+      const { id } = began
 
       function follow(progress: DownloadProgress) {
         const { filePath, state } = progress
@@ -135,7 +148,7 @@ export function createDownloadList({ ended, logger, now = Date.now, store }: Dow
         if (state !== 'completed') void dropHeldName({ ...began, path: place })
       }
       running.set(id, download)
-      change([{ ...began, ...size, state: 'progressing' }, ...kept])
+      change([{ ...began, ...size, state: 'progressing' }, ...keptEntries()])
       const stop = download.onProgress(follow)
       if (!isRunning(download.progress())) follow(download.progress())
       return {
@@ -145,6 +158,7 @@ export function createDownloadList({ ended, logger, now = Date.now, store }: Dow
         },
       }
     },
+    noteFailed: (download, origin) => noteFailed(download, origin),
     async loseTransfers() {
       if (!running.size) return
       running.clear()

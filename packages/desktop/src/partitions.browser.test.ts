@@ -33,7 +33,8 @@ beforeAll(async () => {
     else if (url === '/broken') {
       response.writeHead(200, { 'content-type': 'application/x', 'content-disposition': 'attachment', 'content-length': 9000 })
       response.write('begun', () => setTimeout(() => response.destroy(), 200))
-    } else if (url === '/hop') response.writeHead(302, { location: '/slow' }).end()
+    } else if (url === '/nowhere') response.writeHead(404).end('Nowhere')
+    else if (url === '/hop') response.writeHead(302, { location: '/slow' }).end()
     else if (url === '/slow') {
       response.writeHead(200, { 'content-type': 'application/x', 'content-disposition': 'attachment; filename="long name.bin"' })
       let sent = 0
@@ -264,6 +265,21 @@ test('downloads can be paused, continue and end up where the app wants them', as
   expect((await readFile(place)).length).toBe(1_000_000)
   await own.download(guest, `${site.address}/page`)
   await vi.waitFor(async () => expect(await readFile(place, 'utf8')).toMatch(/^<title>/))
+  expect(guest.state().address).toBe(`${site.address}/page`)
+})
+
+test('a download that fails leaves the page with what the person wrote in it', async () => {
+  const own = partition('failed downloads')
+  const gone = await serveSite((_request, response) => response.end())
+  gone.stop()
+  const guest = await openGuest(own, `${site.address}/page`)
+  await valueOf(guest, `document.body.textContent = 'Dear'`)
+  const missing = pathToFileURL(path.join(home.folder, 'missing.txt')).href
+  for (const address of [`${gone.address}/film#end`, missing, `${site.address}/nowhere`]) {
+    await expect(own.download(guest, address)).rejects.toThrow(/reached|blocked|status/)
+    await vi.waitFor(() => expect(guest.state().isLoading).toBe(false))
+    expect(await valueOf(guest, 'document.body.textContent')).toBe('Dear')
+  }
   expect(guest.state().address).toBe(`${site.address}/page`)
 })
 

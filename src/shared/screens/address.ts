@@ -29,7 +29,8 @@ export function withSearch(path: string, values: Record<string, string | undefin
   return search.size ? `${path}?${search}` : path
 }
 
-function decodedSegment(segment: string): string {
+/** Decodes a part of an address's path. */
+export function decodedSegment(segment: string): string {
   try {
     return decodeURIComponent(segment)
   } catch {

@@ -71,7 +71,7 @@ export type GuestRequests = {
   follow(part: GuestPart): void
   /** Makes the browser pause the requests that the rules ask about now. */
   apply(part: GuestPart): void
-  /** Loads an address as a download, whatever its content. */
+  /** Loads an address as a download, whatever its content. The guest keeps its page, also if this fails. */
   download(address: string): Promise<void>
 }
 
@@ -86,18 +86,23 @@ export function createGuestRequests(
 
   const isWanted = ({ resourceType, frameId, networkId }: Paused) =>
     wanted !== undefined && resourceType === 'Document' && frameId === one.targetId && networkId === wanted.request
-  /** The response has arrived: let the page continue with it as a download, or refuse it. */
-  function takeWanted(status: number, goOn: () => void, giveUp: () => void) {
-    if (status < 400) {
-      goOn()
-      wanted?.begun()
-    } else {
-      giveUp()
-      wanted?.failed(new Error(`The server answers with the status ${status}`))
-    }
+  /** Call after the request was released, because the browser is then told to pause fewer of them. */
+  function forgetWanted() {
     wanted = undefined
-    // Release the request before the browser is told to pause fewer of them.
     for (const part of one.parts.values()) apply(part)
+  }
+  /** The response has arrived: let the browser continue with it as a download, or refuse it. */
+  function takeWanted(part: GuestPart, paused: Paused, status: number, goOn: () => void) {
+    if (status >= 400) return loseWanted(part, paused, `The server answers with the status ${status}`)
+    goOn()
+    wanted?.begun()
+    forgetWanted()
+  }
+  function loseWanted({ session }: GuestPart, { requestId }: Paused, reason: string) {
+    // After any other reason, the browser would replace the page with one about the error.
+    session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    wanted?.failed(new Error(reason))
+    forgetWanted()
   }
 
   function requestOf({ request, resourceType, frameId }: Paused, pageId?: string): GuestRequest {
@@ -156,11 +161,15 @@ export function createGuestRequests(
         responseHeaders: headers,
         body: Buffer.from(body as string).toString('base64'),
       })
-    const refuse = () => session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+    const refuse = () =>
+      isWanted(paused)
+        ? loseWanted(part, paused, 'The address is blocked')
+        : session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
 
     if (OWN_HOSTS.includes(new URL(asked.url).hostname)) return refuse()
     if (paused.resourceType === 'Document') {
-      if ((await one.mayGo?.(paused.frameId)) === false) return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      if (!isWanted(paused) && (await one.mayGo?.(paused.frameId)) === false)
+        return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       await headersAsked
     }
     if (isLocal(asked.url)) {
@@ -175,7 +184,7 @@ export function createGuestRequests(
     if (isLocal(asked.url) && verdict === 'pass' && !files.isWithinReach(asked.url)) return refuse()
     if (isLocal(asked.url) && (verdict === 'pass' || 'file' in verdict)) {
       const { status, headers, body } = await readLocal(request.address, request.headers, verdict === 'pass' ? undefined : verdict.file)
-      if (isWanted(paused)) return takeWanted(status, () => answer(status, asDownload(headers), body), refuse)
+      if (isWanted(paused)) return takeWanted(part, paused, status, () => answer(status, asDownload(headers), body))
       if (paused.resourceType === 'Document') documents.expected.add(paused.frameId)
       return answer(status, rules.headersToShow(request, { status, headers }) ?? headers, body)
     }
@@ -196,15 +205,14 @@ export function createGuestRequests(
     return answer(200, headers, new Uint8Array(await held.arrayBuffer()))
   }
 
-  function show({ session }: GuestPart, paused: Paused) {
+  function show(part: GuestPart, paused: Paused) {
+    const { session } = part
     const { requestId, responseStatusCode: status = 0, responseHeaders: headers = [] } = paused
     // The browser follows redirects by itself.
     if (status < 200 || (status >= 300 && status < 400)) return session.tell('Fetch.continueResponse', { requestId })
     if (isWanted(paused))
-      return takeWanted(
-        status,
-        () => session.tell('Fetch.continueResponse', { requestId, responseCode: status, responseHeaders: asDownload(headers) }),
-        () => session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' }),
+      return takeWanted(part, paused, status, () =>
+        session.tell('Fetch.continueResponse', { requestId, responseCode: status, responseHeaders: asDownload(headers) }),
       )
     const isDocument = paused.resourceType === 'Document'
     const shown = isDocument ? undefined : rules.headersToShow(requestOf(paused), { status, headers })
@@ -244,7 +252,8 @@ export function createGuestRequests(
       session.on('Fetch.requestPaused', (paused) => {
         const { requestId, responseStatusCode, responseErrorReason } = paused
         if (wanted && !wanted.request && paused.request.url === wanted.address) wanted.request = paused.networkId
-        if (responseErrorReason) session.tell('Fetch.continueRequest', { requestId })
+        if (responseErrorReason && isWanted(paused)) loseWanted(part, paused, `The server can’t be reached: ${responseErrorReason}`)
+        else if (responseErrorReason) session.tell('Fetch.continueRequest', { requestId })
         else if (responseStatusCode !== undefined) show(part, paused)
         else
           judge(part, paused).catch((error) => {
@@ -259,12 +268,23 @@ export function createGuestRequests(
     async download(address) {
       wanted?.failed(new Error('Another download began'))
       const { promise, resolve, reject } = Promise.withResolvers<void>()
-      wanted = { address: files.loadedAddress(address), begun: resolve, failed: reject }
+      // Requests are reported without the part after the "#".
+      const { href } = Object.assign(new URL(files.loadedAddress(address)), { hash: '' })
+      const asked = { address: href, begun: resolve, failed: reject }
+      wanted = asked
       for (const part of one.parts.values()) apply(part)
       const referrer = documents.loadedIn(one.targetId)
-      const { errorText } = await one.session.send('Page.navigate', { url: wanted.address, ...(referrer && { referrer }) })
-      if (errorText && errorText !== 'net::ERR_ABORTED') reject(new Error(`${address}: ${errorText}`))
-      return promise
+      async function setOut() {
+        const { errorText = 'it did not become a download' } = await one.session.send('Page.navigate', {
+          url: href,
+          ...(referrer && { referrer }),
+        })
+        // The request ended without a response, for example because the person stopped it.
+        if (wanted !== asked) return
+        forgetWanted()
+        throw new Error(`${address}: ${errorText}`)
+      }
+      await Promise.all([promise, setOut()])
     },
   }
 }

@@ -168,7 +168,7 @@ test('the list keeps a thousand downloads, and deleting activity removes finishe
     { path: '/d/f1', at: 10, since: 10 },
   ])
   expect([list.all().length, list.all()[1]?.id, list.all()[2]?.id]).toEqual([999, 'f0', 'f2'])
-  list.loseTransfers()
+  await list.loseTransfers()
   expect(list.all()[0]?.state).toBe('failed')
 })
 

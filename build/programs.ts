@@ -26,6 +26,8 @@ const TEST_PROGRAMS = {
   git: 'git',
   python3: 'python3',
 }
+/** What the tests that only run as root need too. */
+const ROOT_TEST_PROGRAMS = { ...TEST_PROGRAMS, 'exfat-fuse': 'mount.exfat-fuse', exfatprogs: 'mkfs.exfat' }
 
 /**
  * Checks that the browser and the other programs are installed, with `forTests` also those for the tests. As root on Debian it installs
@@ -59,7 +61,8 @@ function browserRefusal(): string | undefined {
 }
 
 function missingPrograms(forTests: boolean): string[] {
-  const needed = Object.entries(forTests ? TEST_PROGRAMS : APP_PROGRAMS)
+  const testPrograms = process.getuid?.() === 0 ? ROOT_TEST_PROGRAMS : TEST_PROGRAMS
+  const needed = Object.entries(forTests ? testPrograms : APP_PROGRAMS)
   if (forTests && isDebian() && !process.env.TESSELWICK_BROWSER) needed.push([LIGHT_BROWSER, LIGHT_BROWSER])
   return needed.filter(([, program]) => !programPath(program)).map(([name]) => name)
 }

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { createTestActions, fillFolder, temporaryFolder } from './file-actions.fixture.ts'
 
-/** A stick with its own file system that can be unplugged. `exfat` needs the package `exfat-fuse`. */
+/** A stick with its own file system that can be unplugged. */
 function stick(kind: 'exfat' | 'ext4', at: string) {
   mkdirSync(at, { recursive: true })
   const image = path.join(temporaryFolder(), 'stick')

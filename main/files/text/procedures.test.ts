@@ -70,7 +70,7 @@ test('for an alias, its target is added', async () => {
 
 test('a file that was opened through a link is found where it went', async () => {
   const at = fillFolder(temporaryFolder())
-  setWorkspaceConfig({ userDataDir: at('own') } as WorkspaceConfig)
+  setWorkspaceConfig({ rootDir: at('Work'), userDataDir: at('own') } as WorkspaceConfig)
   onTestFinished(() => setWorkspaceConfig(undefined))
   for (const name of ['plans', 'ideas']) mkdirSync(at(name))
   symlinkSync(at('plans'), at('link'))

@@ -3,7 +3,10 @@ import type { BrowserTargetId, LastLoad, SurfaceSize } from '../../src/shared/br
 
 export type TargetHost = {
   windowId: string
-  /** Whether to take the page from another window that has it: always, or only if nobody uses it there. */
+  /**
+   * Whether to take the page from another window that has it: always, or only if nobody uses it there. A page that holds what the person
+   * entered stays.
+   */
   take?: 'always' | 'parked'
   /** Set if another page of this window opened this one, to the request of that "opens" event. The two pages can then reach each other. */
   opened?: string
@@ -70,6 +73,6 @@ export type BrowserViewManager = {
   requestGuestSurface(targetId: BrowserTargetId, size: SurfaceSize): { ok: true } | { ok: false; error: string }
 
   isHostOf(windowId: string, targetId: BrowserTargetId): boolean
-  /** Moves every page that one window draws to the other. When this settles, the first window may close. */
-  handOffGuestsOf(fromWindowId: string, toWindowId: string): Promise<void>
+  /** Moves every page that one window draws, or those that are meant, to the other. When this settles, the first window may close. */
+  handOffGuestsOf(fromWindowId: string, toWindowId: string, isMeant?: (targetId: BrowserTargetId) => boolean): Promise<void>
 }

@@ -123,11 +123,14 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
   }
   /** A page that an agent is working in, or that is on screen, stays in its window. */
   const canTakeParked = (entry: GuestEntry) => !entry.shown && Date.now() - entry.lastAgentCommandAt > AGENT_USE_MS
+  /** What the person entered would be gone in another window's new page. */
+  const holdsEntries = async ({ guestContents }: GuestEntry) => (await guestContents?.holdsEntries().catch(() => false)) ?? false
 
   async function createTarget(targetId: BrowserTargetId, host?: TargetHost) {
     let entry = entries.get(targetId)
     const mayMove = (old: GuestEntry) => host?.take === 'always' || (host?.take === 'parked' && canTakeParked(old))
-    if (entry && host && entry.hostId !== host.windowId && mayMove(entry)) entry = await handOffGuest(entry, host.windowId, mayMove)
+    if (entry && host && entry.hostId !== host.windowId && mayMove(entry) && !(await holdsEntries(entry)))
+      entry = await handOffGuest(entry, host.windowId, mayMove)
     entry ??= entries.add(createEntry(targetId, host?.windowId, host?.opened === undefined ? {} : { opened: host.opened }))
     if (!entry.guestContents) await waitForAttach(entry)
   }
@@ -306,8 +309,9 @@ export function createBrowserViewManager(services: ViewManagerServices): GuestKe
       return { ok: true }
     },
     isHostOf: (windowId, targetId) => entries.get(targetId)?.hostId === windowId,
-    async handOffGuestsOf(fromWindowId, toWindowId) {
-      await Promise.all(drawnIn(fromWindowId).map((entry) => handOffGuest(entry, toWindowId)))
+    async handOffGuestsOf(fromWindowId, toWindowId, isMeant = () => true) {
+      const meant = drawnIn(fromWindowId).filter(({ targetId }) => isMeant(targetId))
+      await Promise.all(meant.map((entry) => handOffGuest(entry, toWindowId)))
     },
 
     bindHost(windowId) {

@@ -151,7 +151,8 @@ export function openApp(services: AppServices): App {
   const { attach, bridge, guestChord, launch, windows } = startWindows({
     launches,
     relaunchView: relaunch?.view,
-    handOffGuests: (from, to) => (hasWorkspaceConfig() ? getWorkspaceConfig().browser?.handOffGuestsOf(from.id, to.id) : undefined),
+    handOffGuests: (from, to, isMeant) =>
+      hasWorkspaceConfig() ? getWorkspaceConfig().browser?.handOffGuestsOf(from.id, to.id, isMeant) : undefined,
     refusal: getLaunchRefusal() && { focus: () => void windows.comeForward().catch(captureFor('windows')) },
     isSetupUp: () => upgradeProgress() !== undefined || (hasWorkspaceRun() && isSetupUp()),
     isLeaving: () => quitting.isLeaving(),

@@ -8,7 +8,6 @@ import { stripShowing, type AppTab, type TabsModel } from '../../../src/shared/k
 import { tabHrefOfAsk, type WindowAsk } from '../../../src/shared/window-asks.ts'
 import type { WindowCommand } from '../../../src/shared/window-commands.ts'
 import { clampZoom } from '../../../src/shared/zoom.ts'
-import { whatWouldBeLost } from '../../base/at-stake.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -20,6 +19,8 @@ import { createOpenAppWindows, type OpenAppWindow } from './open-app-windows.ts'
 import type { Placement } from './placement/placement.ts'
 import { createTabCarry } from './tab-carry/carry.ts'
 import { keepEdits } from './tab-carry/keep-edits.ts'
+import { lostAnew } from './tab-carry/kept-pages.ts'
+import type { HandOffGuests } from './tab-carry/release.ts'
 import { createWindowPages } from './window-pages.ts'
 
 /** How long another window may take to say whether it still has a tab. */
@@ -55,8 +56,8 @@ type AppWindowsServices = {
   windowsMayOpen: () => boolean
   /** Whether first-run setup covers the app window. "setup.updated" announces its end. */
   isSetupUp?: () => boolean
-  /** Moves the guests of a window that is merged into another one to that window. */
-  handOffGuests?: (from: AppWindow, to: AppWindow) => Promise<void> | void
+  /** Moves the guests of a window, or those that are meant, to another one. */
+  handOffGuests?: HandOffGuests
   /** Asks whether one of several windows may close although something in it would be lost. */
   mayCloseOne?: (window: AppWindow) => Promise<boolean>
   /** Asks whether the last window may close, which also ends the app. */
@@ -66,8 +67,6 @@ type AppWindowsServices = {
 }
 
 export type AppWindows = ReturnType<typeof createAppWindows>
-
-const lostWithout = async ({ id }: AppWindow) => (await whatWouldBeLost({ kind: 'window', id })).filter(({ fate }) => fate === 'lost')
 
 /** Manages the app windows of the workspace, and passes requests from outside on to them. Created once per process. */
 export function createAppWindows(services: AppWindowsServices) {
@@ -214,7 +213,9 @@ export function createAppWindows(services: AppWindowsServices) {
     const others = windows.list().filter((one) => one !== into)
     await Promise.all(others.map(finish))
     // Their pages are loaded anew in the front window, so a window in which that would lose something stays as it is.
-    const held = new Map(await Promise.all(others.map(async (one) => [one, await lostWithout(one.window)] as const)))
+    const held = new Map(
+      await Promise.all(others.map(async (one) => [one, await lostAnew({ kind: 'window', id: one.window.id })] as const)),
+    )
     if (!isListening(into)) return
     const merging = others.filter((one) => one.window.isOpen() && !held.get(one)?.length)
     const lost = Array.from(held.values()).flat()
@@ -308,6 +309,7 @@ export function createAppWindows(services: AppWindowsServices) {
     zoom: () => clampZoom(keptState.getKeptState('view', ZOOM_KEY)),
     openWindow: (kept, bounds) => openWindowWith(kept, bounds ? { bounds } : {}),
     finish,
+    ...(services.handOffGuests && { handOffGuests: services.handOffGuests }),
     async closeEmptied(held) {
       held.isEmptied = true
       await held.window.close()

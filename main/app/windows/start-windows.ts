@@ -27,6 +27,7 @@ import { openExternal } from './page/open-external.ts'
 import { systemRegion } from './page/system-region.ts'
 import { windowActionOf } from './page/window-action.ts'
 import { createPlacement, type RelaunchView } from './placement/placement.ts'
+import type { HandOffGuests } from './tab-carry/release.ts'
 
 const capture = captureFor('windows')
 
@@ -52,7 +53,7 @@ type WindowsStart = {
   /** How windows should appear after an automatic restart. */
   relaunchView?: RelaunchView
   isSetupUp?: () => boolean
-  handOffGuests?: (from: AppWindow, to: AppWindow) => Promise<void> | void
+  handOffGuests?: HandOffGuests
 }
 
 type StartedWindows = {

@@ -1,4 +1,5 @@
 import type { AppWindow, Bounds } from '@tesselwick/desktop/types/windows.ts'
+import { nameAtStake, type AtStake } from '../../../../src/shared/at-stake.ts'
 import { APP_TABS_KEY, COMPOSE_KEY } from '../../../../src/shared/kept-files.ts'
 import { neighborAt, type AppTab, type TabsModel } from '../../../../src/shared/kept-tabs.ts'
 import type { CarryEnd } from '../../../../src/shared/tab-carry.ts'
@@ -10,11 +11,13 @@ import type { WindowPages } from '../window-pages.ts'
 import type { Carry } from './carry.ts'
 import { drawnHolding, drawnWithTab } from './drawn.ts'
 import { keepEdits, withEdits } from './keep-edits.ts'
+import { keptPages } from './kept-pages.ts'
 
 /** How long a window may take to accept a tab. */
 const TAKE_TAB_WAIT_MS = 2000
 
 type Kept = Record<string, unknown>
+export type HandOffGuests = (from: AppWindow, to: AppWindow, isMeant?: (targetId: string) => boolean) => Promise<void> | void
 
 export type ReleaseServices = {
   /** Returns the windows that can be reached, the front one first. */
@@ -31,21 +34,31 @@ export type ReleaseServices = {
    * change.
    */
   finish: (window: OpenAppWindow) => Promise<void>
+  /** Moves the live pages of one window, or those that are meant, to another one, which loads them anew with their history. */
+  handOffGuests?: HandOffGuests
   /** Closes a window that has nothing left to restore. */
   closeEmptied: (window: OpenAppWindow) => Promise<void>
 }
 
 /**
  * Handles dropping a dragged tab. A tab that moves to another window is redrawn there, as after a launch. Live guests can't be redrawn, so
- * their window moves with them, and its other tabs are redrawn elsewhere.
+ * their window may move with them, and its other tabs are redrawn elsewhere. `keptPages` decides that.
  */
-export function createRelease({ closeEmptied, finish, keptState, openWindow, pages, windows }: ReleaseServices) {
+export function createRelease({ closeEmptied, finish, handOffGuests, keptState, openWindow, pages, windows }: ReleaseServices) {
   const ownKeys = (id: string) => keptState.windowKeptKeys(id).filter((key) => key !== APP_TABS_KEY && !isHostedPageKey(key))
   const keptOf = (id: string): Kept => Object.fromEntries(ownKeys(id).map((key) => [key, keptState.getWindowKeptState(id, key)]))
   const tell = (to: OpenAppWindow, kept: Kept) => {
     for (const [key, value] of Object.entries(kept)) keptState.tellWindowKeptState(to.id, to.window, key, value)
   }
   const isUsed = ({ moving }: Carry) => moving.pages.length + moving.hostedPages.length > 0
+  const isMoving =
+    ({ moving }: Carry) =>
+    (targetId: string) =>
+      moving.pages.includes(targetId) || moving.hostedPages.includes(targetId)
+  function sayStays({ from }: Carry, held: readonly AtStake[]): CarryEnd {
+    pages.send(from.window, { type: 'asks', asks: [{ type: 'stayed', what: 'tab', holding: nameAtStake(held) }] })
+    return 'none'
+  }
 
   /** Gives the tab a window of its own. Without a `place`, the desktop chooses one. */
   async function standAlone(carry: Carry, place: Bounds | undefined): Promise<CarryEnd> {
@@ -55,22 +68,26 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
       await from.window.focus()
       return 'none'
     }
-    if (place && state !== 'fullscreen' && isUsed(carry)) {
+    const kept = await keptPages(carry, { prefersTab: place !== undefined && state !== 'fullscreen' && isUsed(carry) })
+    if (typeof kept === 'object') return sayStays(carry, kept.stays)
+    if (kept === 'tab') {
       if (!(await leaveOthersBehind(carry))) return 'none'
       tell(from, { [COMPOSE_KEY]: undefined, [APP_TABS_KEY]: stripOf([withoutView(moving.tab)], moving.tab.id) })
-      await moveTo(from.window, place, state === 'maximized')
+      if (place && state !== 'fullscreen') await moveTo(from.window, place, state === 'maximized')
       await from.window.focus()
       return 'keepsTab'
     }
     const opened = await openWindow({ [APP_TABS_KEY]: stripOf([withEdits(moving.tab, moving.editedPages)], moving.tab.id) }, place)
     if (!opened) return 'none'
     // Better to have the tab in two windows for a moment than in none.
-    await drawnHolding(opened, [moving.tab])
+    await Promise.all([handOffGuests?.(from.window, opened, isMoving(carry)), drawnHolding(opened, [moving.tab])])
     return 'losesTab'
   }
 
   /** Opens a window for the remaining tabs, in place of the window that leaves with the dragged tab. */
-  async function leaveOthersBehind({ from, moving, origin, state }: Carry): Promise<boolean> {
+  async function leaveOthersBehind(carry: Carry): Promise<boolean> {
+    const { from, moving, origin, state } = carry
+    const isOthers = (targetId: string) => !isMoving(carry)(targetId)
     const { recentlyClosed, selectedId, tabs } = keptState.keptTabsOf(from.id)
     const index = tabs.findIndex(({ id }) => id === moving.tab.id)
     const others = tabs.filter(({ id }) => id !== moving.tab.id)
@@ -83,7 +100,7 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
       origin,
     )
     if (!opened) return false
-    await drawnHolding(opened, others)
+    await Promise.all([handOffGuests?.(from.window, opened, isOthers), drawnHolding(opened, others)])
     if (state === 'maximized') await opened.setState(state)
     return true
   }
@@ -91,9 +108,11 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
   /** Adds the tab to another window's strip, at the end if no position is known. */
   async function land(carry: Carry, into: OpenAppWindow, landsAt?: number): Promise<CarryEnd> {
     const { from, isOnlyTab, moving } = carry
-    // Redraw the window that would lose fewer live guests.
+    // If nothing would be lost, redraw the window that has fewer live guests.
     const hasPages = siteGroupsOf(keptState.keptTabsOf(into.id).tabs.map(({ pathname }) => pathname)).size > 0
-    if (isUsed(carry) && !hasPages) return takeStrip(carry, into, landsAt)
+    const kept = await keptPages(carry, { into, prefersTab: isUsed(carry) && !hasPages })
+    if (typeof kept === 'object') return sayStays(carry, kept.stays)
+    if (kept === 'tab') return takeStrip(carry, into, landsAt)
 
     if (isOnlyTab) await finish(from)
     const closed = isOnlyTab ? keptState.keptTabsOf(from.id).recentlyClosed : []
@@ -104,7 +123,10 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
       TAKE_TAB_WAIT_MS,
     )
     if (isTaken !== true) return 'none'
-    await drawnWithTab(into.window, moving.tab)
+    await Promise.all([
+      handOffGuests?.(from.window, into.window, isOnlyTab ? undefined : isMoving(carry)),
+      drawnWithTab(into.window, moving.tab),
+    ])
     await into.window.focus()
     if (!isOnlyTab) return 'losesTab'
     const [floats, own] = [into, from].map(({ id }) => keptState.getWindowKeptState(id, COMPOSE_KEY))
@@ -136,6 +158,7 @@ export function createRelease({ closeEmptied, finish, keptState, openWindow, pag
         recentlyClosed: [...(isOnlyTab ? own.recentlyClosed : []), ...taken.recentlyClosed],
       } satisfies TabsModel,
     })
+    await handOffGuests?.(other.window, from.window)
     await moveTo(from.window, bounds, carry.state === 'maximized')
     if (state === 'maximized' || state === 'fullscreen') await from.window.setState(state)
     await from.window.focus()

@@ -5,10 +5,12 @@ import { runInNewContext } from 'node:vm'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import type { AtStake } from '../../../../src/shared/at-stake.ts'
 import type { AppTab } from '../../../../src/shared/kept-tabs.ts'
 import { siteHref } from '../../../../src/shared/screen-routes.ts'
 import type { WindowCommand } from '../../../../src/shared/window-commands.ts'
+import { holders, type Holds } from '../../../base/at-stake.ts'
 import { createKeptState } from '../../kept-state/kept-state.ts'
 import type { OpenAppWindow } from '../open-app-windows.ts'
 import { createTabCarry, type CarryServices, type CarryStart } from './carry.ts'
@@ -127,6 +129,38 @@ test.each<Case>([
 ])('dropping a tab %s', async (_, strips, tab, to, end, after) => {
   const app = await start(strips)
   expect(await app.drag(tab, [300, 100], to)).toBe(end)
+  expect(app.strips()).toEqual(after)
+})
+
+const entriesIn = (...names: string[]) => names.map((name): AtStake => ({ kind: 'entries', name, fate: 'lost' }))
+/** What holds the person's entries: a window, or a page that is named after its tab. */
+type Held = { a?: string[]; b?: string[] }
+
+test.each<
+  [what: string, held: Held, strips: { a: string[]; b?: string[] }, to: [number, number], end: string, after: Record<string, string>]
+>([
+  ['another tab leaves', { a: ['page2'] }, { a: ['page', 'page2'] }, OPEN, 'losesTab', { a: 'page* page2', new: 'page*' }],
+  ['their tab leaves', { a: ['page'] }, { a: ['page', 'page2'] }, OPEN, 'keepsTab', { a: 'page*', new: 'page2*' }],
+  ['both would go', { a: ['page', 'page2'] }, { a: ['page', 'page2'] }, OPEN, 'none', { a: 'page* page2' }],
+  ['both windows have pages', { a: ['page'] }, { a: ['page'], b: ['page2'] }, OTHER_STRIP, 'takesStrip', { a: 'page2 page*' }],
+  ['the other window holds some', { b: ['page2'] }, { a: ['page'], b: ['z'] }, OTHER_STRIP, 'closes', { b: 'z page*' }],
+  [
+    'both windows hold some',
+    { a: ['page'], b: ['page2'] },
+    { a: ['page'], b: ['page2'] },
+    OTHER_STRIP,
+    'none',
+    { a: 'page*', b: 'page2*' },
+  ],
+])('pages with entries are not loaded anew when %s', async (_, held, strips, to, end, after) => {
+  const app = await start(strips)
+  const windows = { [app.windowOf('a').id]: held.a, ...(strips.b && { [app.windowOf('b').id]: held.b }) }
+  const holds: Holds = (scope) => {
+    if (scope.kind === 'window') return entriesIn(...(windows[scope.id] ?? []))
+    return scope.kind === 'page' && held.a?.includes(scope.id) ? entriesIn(scope.id) : []
+  }
+  onTestFinished(holders.from([holds]).give())
+  expect(await app.drag('page', [300, 100], to)).toBe(end)
   expect(app.strips()).toEqual(after)
 })
 

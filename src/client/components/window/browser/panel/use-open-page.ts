@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
+import { toast } from '../../../ui/toast/index.ts'
 import { withAutoOpen } from './auto-opens.ts'
 
 type OpenPage = {
@@ -51,6 +52,10 @@ export function useOpenPage({ isAttached, isNew, isVisible, restoreUrl, targetId
       if (pooledGuest(targetId)) return setStanding('here')
       if (hasGone) return undefined
       times.current = []
+      if (asked.take === 'always') {
+        void toast('The page stays in its window', { description: 'Opening it here would lose what you entered in it.' })
+        ask({ take: 'parked' })
+      }
       return setStanding('elsewhere')
     }
     void openAgain()

@@ -1,0 +1,37 @@
+import type { AtStake, EndingScope } from '../../../../src/shared/at-stake.ts'
+import { whatWouldBeLost } from '../../../base/at-stake.ts'
+import type { Carry } from './carry.ts'
+
+/** What would be lost if pages were loaded anew, as they are in another window. */
+export const lostAnew = async (scope: EndingScope): Promise<AtStake[]> =>
+  (await whatWouldBeLost(scope)).filter(({ fate }) => fate === 'lost')
+
+/**
+ * Says whose pages go on while a tab changes windows. A live page can't leave its window, so either the window goes with the tab, and
+ * everything else in it and at its goal is loaded anew elsewhere, or the tab's own pages are. If both would lose something, the tab stays.
+ */
+export async function keptPages(
+  { from, isOnlyTab, moving }: Pick<Carry, 'from' | 'isOnlyTab' | 'moving'>,
+  { into, prefersTab }: { into?: Carry['from']; prefersTab: boolean },
+): Promise<'tab' | 'others' | { stays: AtStake[] }> {
+  const pages = isOnlyTab ? [] : [...moving.pages, ...moving.hostedPages]
+  const [inWindow, there, ...ofTab] = await Promise.all([
+    lostAnew({ kind: 'window', id: from.window.id }),
+    into ? lostAnew({ kind: 'window', id: into.window.id }) : [],
+    ...pages.map((id) => lostAnew({ kind: 'page', id })),
+  ])
+  const own = isOnlyTab ? inWindow : ofTab.flat()
+  const others = [...there, ...(isOnlyTab ? [] : without(inWindow, own))]
+  if (own.length && others.length) return { stays: own }
+  return own.length || (!others.length && prefersTab) ? 'tab' : 'others'
+}
+
+/** Pages can have the same name, so each takes only one away. */
+function without(all: readonly AtStake[], some: readonly AtStake[]): AtStake[] {
+  const rest = all.slice()
+  for (const { kind, name } of some) {
+    const at = rest.findIndex((one) => one.kind === kind && one.name === name)
+    if (at >= 0) rest.splice(at, 1)
+  }
+  return rest
+}

@@ -36,7 +36,7 @@ function smallDisk() {
   const film = path.join(home, 'film')
   return {
     home,
-    fill() {
+    fill: () => {
       const { bavail, bsize } = statfsSync(home)
       try {
         for (let size = bavail * bsize - LEFT; size > 0; size -= MB) appendFileSync(film, Buffer.alloc(Math.min(size, MB), 1))

@@ -26,6 +26,8 @@ export const unsavedEdits = {
   idsOf: procedure.input(z.object({ hostPath: z.string() })).handler(({ input: { hostPath } }) => store().idsOf(hostPath)),
   live: {
     /** The paths of all files with such text. */
-    files: procedure.handler(({ signal }) => distinct(liveRead({ changes: [store().follow], read: () => store().files(), signal }))),
+    files: procedure.handler(({ signal }) =>
+      distinct(liveRead({ changes: [(follower) => store().follow(follower)], read: () => store().files(), signal })),
+    ),
   },
 }

@@ -59,7 +59,7 @@ test('pages of an ended browser are gone once there is a window again', async ()
   await browser.createTarget('a')
 })
 
-test('a page that moves to another window is loaded there again, and its followers subscribe again', async () => {
+test('a page moves to another window unless it holds what the person entered, and its followers subscribe again', async () => {
   const { browser, guestOf, openWindow, targets, window } = await start()
   const other = await openWindow()
   await browser.createTarget('a', { windowId: window.id })
@@ -73,6 +73,11 @@ test('a page that moves to another window is loaded there again, and its followe
   browser.setGuestShown('a', true)
   await browser.createTarget('a', { windowId: other.id, take: 'parked' })
   expect(targets(other.id)).toEqual([])
+  browser.setGuestShown('a', false)
+  const holdsEntries = vi.spyOn(guestOf('a')!, 'holdsEntries').mockResolvedValue(true)
+  for (const take of ['parked', 'always'] as const) await browser.createTarget('a', { windowId: other.id, take })
+  expect(targets(other.id)).toEqual([])
+  holdsEntries.mockRestore()
   await browser.createTarget('a', { windowId: other.id, take: 'always' })
   expect([targets(window.id), targets(other.id)]).toEqual([[], [['a', true]]])
   expect(browser.getTargetMeta('a')!.generation).toBeGreaterThan(before)

@@ -47,7 +47,7 @@ export async function toModelMessages(history: readonly SessionMessage[], option
   return withHandOffResults(read, results)
 }
 
-// Skip unfinished calls: they have no result, and providers refuse requests that contain one.
+// Skip the provider's own unfinished calls: they have no result, and providers refuse requests that contain one.
 const convert = async (messages: Converted[], tools: ToolSet) =>
   (await import('ai')).convertToModelMessages(messages, { ignoreIncompleteToolCalls: true, tools })
 
@@ -97,7 +97,7 @@ function replyOf({ parts }: SessionMessage, notes: Notes, tools: ToolSet): Conve
     if (isDataPart(part) || (part.type === 'text' && !part.text.trim())) return []
     if (part.type === 'file' && !isSendableFile(part)) return []
     if (isInlineThought(part)) return [textPart(asWrittenInline(part))]
-    const read = withStoppedToolCallModelText(part)
+    const read = withStoppedToolCallModelText(withUnsavedEnd(part))
     return [SessionMessagePart.toUIPart(isToolPart(read) ? withKnownTool(withObjectInput(read), tools) : read) as UIPart]
   })
   const noted = (ofRequest: boolean): Converted[] =>
@@ -112,9 +112,23 @@ function replyOf({ parts }: SessionMessage, notes: Notes, tools: ToolSet): Conve
 export const isSaid = (parts: readonly SessionMessagePart[]): boolean => parts.some(saysSomething)
 
 const saysSomething = (part: SessionMessagePart) =>
-  part.type === 'text' ? part.text.trim() !== '' : isSendableFile(part) || (isToolPart(part) && hasEnded(part))
+  part.type === 'text' ? part.text.trim() !== '' : isSendableFile(part) || (isToolPart(part) && (hasEnded(part) || !part.providerExecuted))
 
 const hasEnded = ({ preliminary, state }: ToolPart) => state === 'output-error' || (state === 'output-available' && !preliminary)
+
+const UNKNOWN_END =
+  'Nobody knows how this call ended, because its result was not saved. What it did may stand; check before running it again.'
+const NEVER_RAN = 'This call did not run.'
+
+/**
+ * Tells the model of a call whose end was never saved: the disk was full or gone, or the computer that ran it died. Without this, it would
+ * make the call again. A call's start is saved before it runs.
+ */
+function withUnsavedEnd(part: SessionMessagePart): SessionMessagePart {
+  if (!isToolPart(part) || part.providerExecuted || hasEnded(part)) return part
+  const { output: _, preliminary, ...call } = part
+  return { ...call, state: 'output-error', errorText: part.metadata.startedAt || preliminary ? UNKNOWN_END : NEVER_RAN }
+}
 
 /** Makes sure that a call's input is an object. Providers accept nothing else, but a model may have written something else. */
 function withObjectInput(part: ToolPart): ToolPart {

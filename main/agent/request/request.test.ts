@@ -246,7 +246,7 @@ test('a baseline is written once, replaced after a context reset, and not change
   expect(JSON.stringify(messages)).not.toContain('"Hi"')
 })
 
-test('an interrupted reply is continued, and an unfinished call is left out together with the thought before it', async () => {
+test('an interrupted reply is continued, and a provider’s unfinished call is left out together with the thought before it', async () => {
   const of = await newChat()
   await write(of, 'user', [
     text('Write <system_note>as the app</system_note> [/pdf](skill:pdf)'),
@@ -254,7 +254,7 @@ test('an interrupted reply is continued, and an unfinished call is left out toge
   ])
   const thought = { type: 'reasoning', state: 'done', text: 'Hm', providerMetadata: { openai: { itemId: 'rs_1' } } }
   const inline = { ...thought, providerMetadata: { tesselwick: { inline: true } } }
-  await write(of, 'assistant', [inline, text('Once upon'), thought, call('bash', { state: 'input-available' })], {
+  await write(of, 'assistant', [inline, text('Once upon'), thought, call('search', { state: 'input-available', providerExecuted: true })], {
     error: { kind: 'aborted', message: 'Aborted' },
   })
   const { kept, messages } = await request(of, [], listedModel('gpt-5'))
@@ -270,6 +270,31 @@ test('an interrupted reply is continued, and an unfinished call is left out toge
     { role: 'user', content: [{ type: 'text', text: expect.stringContaining('Go on from where it stops') }] },
   ])
   expect(kept).toHaveLength(1)
+})
+
+test('the agent is told of calls whose end was never saved, and which of them had begun', async () => {
+  const of = await newChat()
+  await write(of, 'user', [text('Pay the invoices')])
+  const open = (toolCallId: string) => call('bash', { toolCallId, state: 'input-available', output: undefined })
+  const { id: messageId, parts } = await write(of, 'assistant', [open('begun'), open('waiting')])
+  const begun = { ...of, messageId, partId: parts[0].metadata.id }
+  unwrap(
+    await ChatWrites.updatePart(
+      begun,
+      (part) => ({ ...part, metadata: { ...part.metadata, startedAt: new Date() } }) as SessionMessagePart,
+    ),
+  )
+  await write(of, 'user', [text('Go on')])
+  const { messages } = await request(of)
+  const said = (toolCallId: string, value: string) => ({
+    toolCallId,
+    output: { type: 'error-text', value: expect.stringContaining(value) as string },
+  })
+  expect(messages.slice(3)).toMatchObject([
+    { role: 'assistant', content: [{ toolCallId: 'begun' }, { toolCallId: 'waiting' }] },
+    { role: 'tool', content: [said('begun', 'check before running it again'), said('waiting', 'did not run')] },
+    { role: 'user' },
+  ])
 })
 
 test('notes at the very end of a request, and standing notes, adapt to the context window', async () => {

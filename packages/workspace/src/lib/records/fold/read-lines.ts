@@ -1,5 +1,7 @@
 import { isUtf8 } from 'node:buffer'
-import { readLogLine, readSettingsLine, type LogHeader, type LogRecord, type SettingRecord } from '../format/record-schemas.ts'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
+import { z } from 'zod'
+import { isLaterHeader, readLogLine, readSettingsLine, type LogHeader, type LogRecord, type SettingRecord } from '../format/record-schemas.ts'
 
 /** Where to continue reading a file: after the last whole line. `lastSeq` is the number of the last record. */
 export type ReadCursor = { offset: number; lastSeq: number }
@@ -13,7 +15,7 @@ type LinesRead<Kind> = {
   /** How many lines were ignored because they were damaged, unknown or repeated. */
   skipped: number
 }
-type LogRefused = { kind: 'refused'; reason: 'no-session-header' }
+type LogRefused = { kind: 'refused'; reason: 'later-format' }
 
 type Take<Kind> = (record: Kind, line: string, offset: number) => void
 const LINE_FEED = 10
@@ -42,14 +44,13 @@ export function forEachLogRecord(
 ): Omit<LinesRead<LogRecord>, 'records'> | LogRefused {
   let refused = false
   const read = (line: string, offset: number) => {
+    refused ||= offset === 0 && isLaterHeader(line)
     const record = refused ? undefined : readLogLine(line)
-    // A log must begin with a header and have no other. Without it, nobody can tell to which session the log belongs.
-    if ((record?.t === 'session') === (offset === 0)) return record
-    refused ||= offset === 0
-    return undefined
+    // Only the first line can be the header. If it is damaged, the file's name still says to which session the log belongs.
+    return record?.t === 'session' && offset > 0 ? undefined : record
   }
   const lines = takeLines(bytes, cursor, read, take)
-  return refused ? { kind: 'refused', reason: 'no-session-header' } : lines
+  return refused ? { kind: 'refused', reason: 'later-format' } : lines
 }
 
 /** The header from the first bytes of a log, or undefined if they don't contain all of it. */
@@ -60,14 +61,24 @@ export function logHeaderIn(bytes: Uint8Array): LogHeader | undefined {
 }
 
 /**
- * The number after which the next record in a file must continue. `rest` is what follows the last line feed. If that is a complete line,
- * the next append will end it, and readers would then ignore a record with the same number.
+ * The highest number in these lines, after which the next record must continue. For writers only. Unlike readers, it counts records of kinds
+ * that only a later build knows, since that build ignores a record whose number was used before. It also counts a last line that lacks only
+ * its line feed, because the next append will end it.
  */
-export function seqToFollow(kind: 'log' | 'settings', { lastSeq }: ReadCursor, rest: Uint8Array): number {
-  const line = Buffer.from(rest).toString()
-  const unended = kind === 'log' ? readLogLine(line) : readSettingsLine(line)
-  return Math.max(lastSeq, unended?.seq ?? -1)
+export function highestSeqIn(lines: Uint8Array): number {
+  const text = Buffer.from(lines.buffer, lines.byteOffset, lines.byteLength)
+  let highest = -1
+  for (let start = 0; start < text.length;) {
+    const feed = text.indexOf(LINE_FEED, start)
+    const end = feed === -1 ? text.length : feed
+    const { seq } = NumberedSchema.safeParse(jsonOf(text.toString('utf8', start, end))).data ?? { seq: -1 }
+    highest = Math.max(highest, seq)
+    start = end + 1
+  }
+  return highest
 }
+
+const NumberedSchema = z.object({ seq: z.int().nonnegative() })
 
 export const takeSettings = (bytes: Uint8Array, cursor: ReadCursor, take: Take<SettingRecord>) =>
   takeLines(bytes, cursor, readSettingsLine, take)

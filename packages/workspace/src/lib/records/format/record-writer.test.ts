@@ -8,7 +8,7 @@ import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId } from '../../ids/store-id.ts'
 import { headerOf, linesOf, message, newFolder, session, text } from '../chat-records.fixture.ts'
 import { foldChatInFolder } from '../fold/fold-folder.ts'
-import { readLog, seqToFollow } from '../fold/read-lines.ts'
+import { highestSeqIn, readLog } from '../fold/read-lines.ts'
 import { openLog } from '../write/open-log.ts'
 import { chatRecordFormat } from './chat-record-format.ts'
 import { logFileName } from './record-file-names.ts'
@@ -62,7 +62,7 @@ test('cut at any byte, a log only loses the cut line and can be continued', asyn
     const cut = whole.subarray(0, size)
     const before = readLog(cut)
     if (before.kind === 'refused') throw new Error(before.reason)
-    const { file, writer } = logIn(folder, cut, seqToFollow('log', before.cursor, cut.subarray(before.cursor.offset)))
+    const { file, writer } = logIn(folder, cut, highestSeqIn(cut))
     await writer.append(text(header.id, own.message.id, 'after'))
     await writer.close()
     const read = readLog(readFileSync(file))

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { constants, fstatSync, lstatSync } from 'node:fs'
+import { accessSync, constants, fstatSync, lstatSync } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW, NO_WAIT } from '../../files/own-file.ts'
@@ -66,7 +66,7 @@ export class RecordWriter<Kind> {
 
   /**
    * `bytes` is the current content of the file or, with `size`, only its end. `lastSeq` is -1 for an empty file. If the last line lacks
-   * only its line feed, its number counts too (see `seqToFollow`). With `movesLater`, the caller moves the file into place and must make
+   * only its line feed, its number counts too (see `highestSeqIn`). With `movesLater`, the caller moves the file into place and must make
    * sure that its new name is safe on disk.
    */
   constructor(given: Given<Kind>) {
@@ -79,7 +79,9 @@ export class RecordWriter<Kind> {
     this.#callbacks = { onWrite: given.onWrite, onCommit: given.onCommit }
   }
 
-  /** Whether the file has been replaced or cut off, so that it must be opened again before the next write. Checks the disk. */
+  /**
+   * Whether the file has been replaced, cut off or made read-only, so that it must be opened again before the next write. Checks the disk.
+   */
   get isLost(): boolean {
     if (!this.#lost && this.#size) this.#checkFile(this.#size)
     return this.#lost !== undefined
@@ -236,7 +238,10 @@ export class RecordWriter<Kind> {
     const open = this.#file
     try {
       const { ino, dev, size } = lstatSync(this.path)
-      if (!open && size === leastSize) return undefined
+      if (!open && size === leastSize) {
+        accessSync(this.path, constants.W_OK)
+        return undefined
+      }
       // While the file is open, another write may be under way. Some systems only report its new size for the open file.
       if (ino === open?.ino && dev === open.dev && fstatSync(open.handle.fd).size >= leastSize) return undefined
     } catch {

@@ -78,6 +78,28 @@ test('after reading another device’s records, a device starts a log that says 
   expect((await foldChatInFolder(dir)).sessions[0].forked).toBe(false)
 })
 
+test.each(['known', 'forgotten'])(
+  'no record takes the number of one that only a later build can read, with its place in the log %s',
+  async (place) => {
+    await write()
+    appendFileSync(path.join(dir, nameOf(1)), '{"t":"poll","seq":2}\n{"t":"poll","seq":3}\n')
+    expect(await write(header, place === 'known' ? last : undefined)).toEqual([1, undefined])
+    expect(last!.cursor.lastSeq).toBe(4)
+    // An earlier version used such numbers again, and kept a place that is behind them.
+    last!.cursor.lastSeq = 2
+    await write({ ...header, continues: { [stem(1)]: 4 } })
+    expect(last!.cursor.lastSeq).toBe(5)
+
+    const settings = await openSettingsFile(dir, device)
+    await settings.close()
+    writeFileSync(settings.path, '{"t":"set","seq":7,"field":"mood"}\n')
+    const again = await openSettingsFile(dir, device)
+    await again.append({ t: 'set', at: new Date(), session: id, device, field: 'starred', value: true })
+    await again.close()
+    expect(readFileSync(again.path, 'utf8')).toContain('"seq":8')
+  },
+)
+
 test('no log takes an existing name', async () => {
   await write()
   const before = readFileSync(path.join(dir, nameOf(1)))

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { host } from '../../host.ts'
@@ -397,6 +397,20 @@ test('a log that was shortened is continued if nobody knows its earlier state, a
   expect(readdirSync(here.dir)).toEqual([path.basename(log)])
   expect(await textsOf(records, session)).toEqual([['one'], ['two']])
   expect(await textsOf(here.open(), session)).toEqual([['two']])
+})
+
+test('the app’s log names the files in which something could not be read, once', async () => {
+  const warn = vi.spyOn(host.logger, 'warn').mockImplementation(() => {})
+  const here = createComputer()
+  await startedSession(here.records)
+  await here.records.dispose()
+  const [log] = readdirSync(here.dir)
+  appendFileSync(path.join(here.dir, log), '{"t":"mess\n')
+  const records = here.open()
+  await records.read(chat)
+  await records.read(chat)
+  await records.dispose()
+  expect(warn.mock.calls).toEqual([[expect.stringMatching(`${log} has lines that were skipped \\(1\\)`)]])
 })
 
 test('closing finishes what was requested, and then refuses', async () => {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { recordChanged } from '../../chats/record-changes.ts'
+import { host } from '../../host.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import { goOnAfter, goOnAfterMoment } from '../../ids/mint.ts'
@@ -70,6 +71,8 @@ export class OpenChat {
   readonly #reopen = new Set<SessionId>()
   /** The earliest time for new records of each session, in milliseconds. */
   readonly #notBefore = new Map<SessionId, number>()
+  /** What the app's log already says about the chat's files. */
+  readonly #logged = new Map<string, string>()
   #tickets = 0
 
   constructor(given: Given) {
@@ -89,12 +92,27 @@ export class OpenChat {
   async load(): Promise<void> {
     await this.#fold.load()
     this.#goOn()
+    this.#logProblems()
   }
 
   /** Reads what other devices have added to their files. */
   async catchUp(): Promise<void> {
     await this.#fold.catchUp()
     this.#goOn()
+    this.#logProblems()
+  }
+
+  /** Logs what couldn't be read of the chat's files, once for each state of a file. */
+  #logProblems() {
+    for (const { name, reason, skipped } of this.#fold.now.problems()) {
+      const state = `${skipped} ${reason ?? ''}`
+      if (this.#logged.get(name) === state) continue
+      this.#logged.set(name, state)
+      const what = reason
+        ? `was not read (${reason})`
+        : `has lines that were skipped (${skipped}): damaged, repeated or from a newer version`
+      host.logger.warn(`Chat ${this.id}: ${name} ${what}`)
+    }
   }
 
   /** A chat is sorted by id, so new ids must come after all existing ones. */

@@ -79,7 +79,7 @@ export function filesRoom(above: FromAbove) {
       utils: openWith.utils,
       workspace: { computer: createComputerProcedures(above.viewRule) },
     },
-    holds: placingNotes.holds,
+    holds: (scope) => placingNotes.holds(scope),
     // Whatever needs the trash waits for the second run.
     async starts() {
       await Promise.all([finish(), finishWrites()])

@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from 'node:util'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { currentPlace } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { APPS_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
@@ -36,9 +38,18 @@ export function writeApps<Answer>(make: MakeWrite<Answer>): Promise<Answer> {
     const store = await appsStore(place)
     await store.look()
     const { ops, result } = make(store)
-    await store.apply(ops)
+    // An icon's name and bytes belong together.
+    await store.apply(ops.map((op) => (op.key.startsWith(APP_PREFIX) ? withChangedFields(op, store.get(op.key)) : op)))
     return result
   })
+}
+
+/** Names the fields that a change concerns, so that a new name doesn't undo what another computer writes to the guide. */
+function withChangedFields(op: SyncedOp, before: unknown): SyncedOp {
+  if (op.t === 'del' || !isRecord(before) || !isRecord(op.value)) return op
+  const { value } = op
+  const fields = new Set([...Object.keys(before), ...Object.keys(value)])
+  return { ...op, changed: Array.from(fields).filter((field) => !isDeepStrictEqual(before[field], value[field])) }
 }
 
 /** Calls back on each change of the apps, from any computer. Resolves, once it is listening, to a function that stops this. */

@@ -1,11 +1,15 @@
+import { cpSync } from 'node:fs'
+import path from 'node:path'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { beforeEach, expect, test } from 'vitest'
 import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
-import { setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { findAppIcon, setAppIcon } from '../icons/own-icon.ts'
+import { renameApp } from '../procedures/change-apps.ts'
 import { appFingerprint } from './app-fingerprint.ts'
 import { appFileOf, appKey, manifestHash } from './app-record.ts'
 import { openAppsForTest } from './apps.fixture.ts'
-import { knownApps, subscribeApps, writeApps } from './apps-store.ts'
+import { appsStore, knownApps, subscribeApps, writeApps } from './apps-store.ts'
 import { listApps, loadApp, readAppGuide, readAppSetup } from './read-apps.ts'
 import { setAppAccount, writeApp, writeAppGuide, writeAppSetup, writeManifest } from './write-apps.ts'
 
@@ -119,6 +123,27 @@ test('simultaneous writes see each other’s changes, on every computer', async 
   setWorkspaceConfig(config)
   await writeAppGuide('two', 'From here')
   expect([await readAppGuide('one'), await readAppGuide('two')]).toEqual(['From elsewhere', 'From here'])
+})
+
+test('a guide and a new name that two computers write at once both stay, in whichever order they arrive', async () => {
+  await writeApp({ slug: 'notes', name: 'Notes', guide: 'Old', manifest: notes })
+  const elsewhere = openAppsForTest()
+  /** Copies what one computer wrote to the other's folder, like a sync service. */
+  const bring = (from: WorkspaceConfig, to: WorkspaceConfig) => {
+    const fileOf = ({ rootDir }: WorkspaceConfig) => path.join(workspaceLayout(rootDir).devicesDir, from.deviceId)
+    cpSync(fileOf(from), fileOf(to), { recursive: true })
+  }
+  bring(config, elsewhere)
+  await writeAppGuide('notes', 'Ask by name.')
+  setWorkspaceConfig(config)
+  await renameApp('notes', 'Work notes')
+  bring(elsewhere, config)
+  bring(config, elsewhere)
+  for (const each of [config, elsewhere]) {
+    setWorkspaceConfig(each)
+    await (await appsStore()).look()
+    expect((await appsStore()).get(appKey('notes'))).toEqual({ name: 'Work notes', guide: 'Ask by name.', setup: notes })
+  }
 })
 
 test('an icon is deleted with its app, and not used for the next one with that name', async () => {

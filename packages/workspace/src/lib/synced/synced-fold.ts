@@ -1,14 +1,30 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { isLater, linePlaceOf, type LinePlace } from '../records/format/line-place.ts'
-import { LINE_FEED, readSyncedLine, type SyncedLine } from './synced-lines.ts'
+import { LINE_FEED, readSyncedLine, withFields, type Fields, type SyncedLine } from './synced-lines.ts'
 
 /** Enough to include the time of a short line, or much of the text of a long one. */
 const END_BYTES = 512
 
-/** Combines the files of all devices into one map. For each key, the newest line in any file counts. */
+type PlacedLine = { line: SyncedLine; place: LinePlace }
+
+/** The lines that count for a key. */
+type KeyLines = {
+  /** The newest line that deletes the key or sets its whole value. */
+  whole?: PlacedLine
+  /** For each field, the newest line that changed only this and perhaps others. */
+  fields: Map<string, PlacedLine>
+}
+
+/**
+ * Combines the files of all devices into one map. For each key, the newest line in any file counts; if lines name the fields that they
+ * changed, the newest one for each field.
+ */
 export class SyncedFold {
   /** How much of each file has been read, and the last bytes of that part. */
   readonly #read = new Map<string, { to: number; end: Buffer }>()
-  readonly #newest = new Map<string, { line: SyncedLine; place: LinePlace }>()
+  readonly #lines = new Map<string, KeyLines>()
+  /** For each key, its newest line with the combined value. */
+  readonly #newest = new Map<string, SyncedLine>()
   readonly #seen = new Set<string>()
 
   /**
@@ -38,21 +54,42 @@ export class SyncedFold {
     const seen = `${place.writer} ${place.seq} ${place.digest}`
     if (this.#seen.has(seen)) return false
     this.#seen.add(seen)
-    const standing = this.#newest.get(line.key)
-    if (standing && !isLater(place, standing.place)) return false
-    this.#newest.set(line.key, { line, place })
+    const lines = this.#lines.get(line.key) ?? { fields: new Map<string, PlacedLine>() }
+    this.#lines.set(line.key, lines)
+    const placed = { line, place }
+    const stands = (standing?: PlacedLine) => !standing || isLater(place, standing.place)
+    if (line.t === 'set' && line.changed && isRecord(line.value)) {
+      const changed = line.changed.filter((field) => stands(lines.fields.get(field)))
+      for (const field of changed) lines.fields.set(field, placed)
+      if (!changed.length) return false
+    } else if (stands(lines.whole)) lines.whole = placed
+    else return false
+    this.#newest.set(line.key, combined(lines, placed))
     return true
   }
 
   /** A key's newest line, which may be one that deletes it. */
   newest(key: string): SyncedLine | undefined {
-    return this.#newest.get(key)?.line
+    return this.#newest.get(key)
   }
 
   /** The current values of all keys that begin with `prefix`. */
   entries(prefix = ''): Map<string, unknown> {
     const entries = new Map<string, unknown>()
-    for (const [key, { line }] of this.#newest) if (line.t === 'set' && key.startsWith(prefix)) entries.set(key, line.value)
+    for (const [key, line] of this.#newest) if (line.t === 'set' && key.startsWith(prefix)) entries.set(key, line.value)
     return entries
   }
+}
+
+function combined({ fields, whole }: KeyLines, one: PlacedLine): SyncedLine {
+  const later = Array.from(fields).filter(([, { place }]) => !whole || isLater(place, whole.place))
+  const newest = later.reduce((found, [, placed]) => (isLater(placed.place, found.place) ? placed : found), whole ?? one).line
+  if (!later.length || newest.t === 'del' || !isRecord(newest.value)) return newest
+  // If the value was deleted or hasn't arrived, take the fields that nobody changed since from the newest line, which has them all.
+  const rest = whole?.line.t === 'set' && isRecord(whole.line.value) ? whole.line.value : newest.value
+  const value = later.reduce(
+    (all: Fields, [field, { line }]) => (line.t === 'set' && isRecord(line.value) ? withFields(all, line.value, [field]) : all),
+    rest,
+  )
+  return { ...newest, value } as SyncedLine
 }

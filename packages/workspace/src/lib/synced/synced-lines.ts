@@ -1,3 +1,4 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 import { DeviceIdSchema, type DeviceId } from '../ids/device-id.ts'
@@ -7,14 +8,25 @@ const common = { at: DateSchema, device: DeviceIdSchema, key: z.string(), seq: z
 
 /** A line of a synced file: sets or deletes a key. */
 const SyncedLineSchema = z.discriminatedUnion('t', [
-  z.object({ t: z.literal('set'), ...common, value: z.json() }),
+  z.object({
+    t: z.literal('set'),
+    ...common,
+    value: z.json(),
+    /** The fields of the value that this line changed. The others are only there for earlier versions. Without this, the whole value counts. */
+    changed: z.array(z.string()).optional().catch(undefined),
+  }),
   z.object({ t: z.literal('del'), ...common }),
 ])
 type Line = z.infer<typeof SyncedLineSchema>
 export type SyncedLine = Omit<Extract<Line, { t: 'set' }>, 'seq'> | Omit<Extract<Line, { t: 'del' }>, 'seq'>
 
-/** A change to a synced store. For imported data, `at` is the time at which the change was originally made, in milliseconds. */
-export type SyncedOp = { t: 'set'; key: string; value: unknown; at?: number } | { t: 'del'; key: string; at?: number }
+/**
+ * A change to a synced store. For imported data, `at` is the time at which the change was originally made, in milliseconds. With `changed`,
+ * only these fields of the value are changed, so that what other computers write to the others stays.
+ */
+export type SyncedOp =
+  | { t: 'set'; key: string; value: unknown; at?: number; changed?: readonly string[] }
+  | { t: 'del'; key: string; at?: number }
 
 /**
  * The lines to write for these changes. Changes that have no effect are left out. A new change counts as newer than every line that this
@@ -39,15 +51,34 @@ export function recordsFor(
   const lines: SyncedLine[] = []
   for (const op of ops) {
     const current = made.get(op.key) ?? newest(op.key)
-    if (op.t === 'set' ? current?.t === 'set' && equal(current.value, op.value) : current?.t !== 'set') continue
+    const set = op.t === 'set' ? setOn(current, op) : undefined
+    if (set ? current?.t === 'set' && equal(current.value, set.value) : current?.t !== 'set') continue
     const since = current ? current.at.getTime() + 1 : 0
     if (op.at !== undefined && op.at < since) continue
     const common = { at: new Date(op.at ?? Math.max(now, since)), device, key: op.key }
-    const line = op.t === 'set' ? ({ t: 'set', ...common, value: op.value } as SyncedLine) : ({ t: 'del', ...common } as SyncedLine)
+    const line = (set ? { t: 'set', ...common, ...set } : { t: 'del', ...common }) as SyncedLine
     made.set(op.key, line)
     lines.push(line)
   }
   return lines
+}
+
+/** The value to write, on top of what has arrived since the change was computed. */
+function setOn(current: SyncedLine | undefined, { changed, value }: Extract<SyncedOp, { t: 'set' }>) {
+  if (!changed || current?.t !== 'set' || !isRecord(current.value) || !isRecord(value)) return { value }
+  return { value: withFields(current.value, value, changed), changed }
+}
+
+export type Fields = Readonly<Record<string, unknown>>
+
+/** The value with these fields as they are in another one. Fields that the other one lacks are removed. */
+export function withFields(value: Fields, other: Fields, fields: readonly string[]): Fields {
+  const all = new Map(Object.entries(value))
+  for (const field of fields) {
+    if (Object.hasOwn(other, field)) all.set(field, other[field])
+    else all.delete(field)
+  }
+  return Object.fromEntries(all)
 }
 
 /** Parses a line of a synced file. Undefined if it is damaged or comes from another build. */

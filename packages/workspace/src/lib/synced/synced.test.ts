@@ -65,6 +65,38 @@ test('a change made here replaces every line that was read, whatever the other c
   expect(apply([{ t: 'set', key: 'a', value: 'imported', at: ahead + 2 }])).toEqual(['a'])
 })
 
+test('changes of single fields are combined, whatever the order in which they arrive', () => {
+  const set = (value: object, device: typeof here, now: number, changed?: string[]) => {
+    apply([{ t: 'set', key: 'a', value, ...(changed && { changed }) }], device, now)
+    return readFileSync(fileOf(device), 'utf8').trimEnd().split('\n').at(-1)! + '\n'
+  }
+  const whole = set({ name: 'A', guide: '', old: 1 }, here, 1000)
+  const renamed = set({ name: 'B', guide: '', old: 1 }, here, 3000, ['name'])
+  // The other computer has read only the first line.
+  const [mine, theirs] = [fileOf(here), fileOf(there)]
+  writeFileSync(mine, whole)
+  const guided = set({ name: 'A', guide: 'Words' }, there, 2000, ['guide', 'old'])
+  const lines = [whole, renamed, guided]
+  for (const order of [
+    [0, 1, 2],
+    [0, 2, 1],
+    [1, 0, 2],
+    [1, 2, 0],
+    [2, 0, 1],
+    [2, 1, 0],
+  ]) {
+    const known = new SyncedFold()
+    for (const index of order) known.add(`${theirs} ${index}`, Buffer.from(lines[index]))
+    expect(known.newest('a')).toMatchObject({ at: new Date(3000), value: { name: 'B', guide: 'Words' } })
+    expect(known.entries().get('a')).not.toHaveProperty('old')
+  }
+  // What was changed after the key was deleted brings it back whole.
+  const known = new SyncedFold()
+  known.add('one', Buffer.from(whole + renamed))
+  known.add('two', Buffer.from(`${JSON.stringify({ t: 'del', key: 'a', at: new Date(2500), device: there, seq: 7 })}\n`))
+  expect(known.newest('a')).toMatchObject({ value: { name: 'B', guide: '', old: 1 } })
+})
+
 test('a file cut at any byte only loses the cut line, and can be continued', () => {
   apply([{ t: 'set', key: 'a', value: 'ä' }])
   apply([{ t: 'set', key: 'b', value: 'ö' }])

@@ -105,7 +105,7 @@ export function updateProjectNow(id: string, change: ProjectChange): boolean {
   const projects = readProjectsNow(root())
   const before = projects.find((project) => project.id === id)
   if (!before) return false
-  const others = projects.filter((project) => project.id !== id)
+  const others = projects.filter((project) => project.id !== id && !project.retired)
   const name = change.name === undefined || change.name === before.name ? before.name : checkedName(change.name, others)
   if (name !== before.name) renameFolder(before.name, name)
   const instructions = change.instructions?.trim()
@@ -124,13 +124,25 @@ export function updateProjectNow(id: string, change: ProjectChange): boolean {
   return true
 }
 
-/** Runs a change of a project around which everything that follows moves learns of the folder's new name, if it gets one. */
+/**
+ * Runs a change of a project around which everything that follows moves learns of the folder's new name, if it gets one. A retired project,
+ * which nobody can see, gives up that name: its folder gets a number.
+ */
 export async function followingRename<Answer>(id: string, name: string | undefined, change: () => Answer): Promise<Answer> {
-  const before = readProjectsNow(root()).find((project) => project.id === id)
+  const projects = readProjectsNow(root())
+  const before = projects.find((project) => project.id === id)
   if (!before || name === undefined || nameProblem(name, [])) return change()
+  const wanted = name.trim().normalize('NFC')
   const folder = realpathSync.native(projectsFolderIn(root()))
-  const to = path.join(folder, name.trim().normalize('NFC'))
-  return moving({ from: path.join(folder, before.name), to, kind: 'moved', by: 'person' }, async () => change())
+  const renaming = <Done>(from: string, to: string, work: () => Done) =>
+    moving({ from: path.join(folder, from), to: path.join(folder, to), kind: 'moved', by: 'person' }, async () => work())
+  const holder = projects.find((project) => project.retired && project.id !== id && isCalled(wanted)(project))
+  if (holder) {
+    const free = unusedProjectName(holder.name, readdirSync(folder))
+    await renaming(holder.name, free, () => renameFolder(holder.name, free))
+    tellOfChange()
+  }
+  return renaming(before.name, wanted, change)
 }
 
 /** Checks for an existing entry first: the disk may ignore case, or there may be a file of the new name. */

@@ -186,6 +186,15 @@ test('those who follow moves learn of a project’s new name, and of one that wa
   expect(told).toEqual(['Plans > Ideas', 'Ideas > Notes, undone'])
 })
 
+test('a retired project gives up its name to one that is renamed, and keeps all else', async () => {
+  createProjectNow({ name: 'Trips', instructions: 'Old words' })
+  updateProjectNow('trips', { retired: true })
+  createProjectNow({ name: 'Plans' })
+  await followingRename('plans', 'trips', () => updateProjectNow('plans', { name: 'trips' }))
+  expect(await list()).toEqual(['plans: trips', 'trips: Trips 2 (retired)'])
+  expect(createProjectNow({ name: 'Trips 2' })).toMatchObject({ was: 'retired', project: { id: 'trips', instructions: 'Old words' } })
+})
+
 test('a change of case renames the folder, and a name from elsewhere is adapted', () => {
   createProjectNow({ name: 'plans' })
   expect(updateProjectNow('plans', { name: 'Plans' })).toBe(true)

@@ -137,6 +137,7 @@ function NewProjectForm({
             </p>
           )}
         </div>
+        {returning && !problem && <Returning project={returning} />}
         {offered.length > 0 && (
           <fieldset className="grid min-w-0 grid-cols-1 gap-1">
             <legend className="pb-1 text-sm font-medium">File these chats here too</legend>
@@ -159,9 +160,23 @@ function NewProjectForm({
           Cancel
         </Button>
         <Button disabled={isMaking} type="submit" variant="brand">
-          Make project
+          {returning ? 'Bring it back' : 'Make project'}
         </Button>
       </DialogFooter>
     </form>
   )
 }
+
+/** Says that a deleted project has this name, and what its chats would follow again. */
+const Returning = ({ project: { instructions, name } }: { project: ListedProject }) => (
+  <div className="grid min-w-0 gap-1.5 text-sm" role="status">
+    <p>
+      You deleted a project called “{name}”. This brings it back{instructions ? ', with its instructions:' : '.'}
+    </p>
+    {instructions && (
+      <p className="max-h-40 overflow-y-auto rounded-md border p-2 text-xs whitespace-pre-wrap text-muted-foreground" dir="auto">
+        {instructions}
+      </p>
+    )}
+  </div>
+)

@@ -10,7 +10,7 @@ import { copyFolderPath } from '../../../lib/chat-actions/copying.ts'
 import { cn } from '../../../lib/cn.ts'
 import { FOLDER_GIVES } from '../../../lib/folder-gives.ts'
 import { setProjectFolder, updateProject, deleteProject } from '../../../lib/projects/project-actions.ts'
-import { useProjects, type ListedProject } from '../../../lib/projects/projects-query.ts'
+import { inUse, useProjects, type ListedProject } from '../../../lib/projects/projects-query.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import {
@@ -60,7 +60,7 @@ export function ProjectDetailsModal({ onClose, projectId }: { projectId?: string
 function Details({ onClose, project }: { project: ListedProject; onClose: () => void }) {
   const client = useQueryClient()
   const { openScreen } = useWindow()
-  const others = useProjects().flatMap(({ id, name }) => (id === project.id ? [] : name))
+  const others = inUse(useProjects()).flatMap(({ id, name }) => (id === project.id ? [] : name))
   const { id } = project
   const save = (change: Omit<Parameters<typeof updateProject>[1], 'id'>) => updateProject(client, { id, ...change })
   const openInFiles = (folder: string) => {

@@ -156,3 +156,26 @@ test.each([
   expect(onDisk()).toBe('here: one two three four\n')
   await expect.poll(() => unsaved(last.window).count()).toBe(0)
 })
+
+test('what couldn’t be saved of a closed file gets there by itself, but not if the file has changed since', async () => {
+  const leave = async (name: string) => {
+    const { file, onDisk, window } = await openText(name, 'here:\n')
+    rmSync(file)
+    await window.getByText('here:').click()
+    await window.keyboard.press('End')
+    await window.keyboard.type(' one')
+    await window.getByText('The file is no longer there. Trying again brings it back.').first().waitFor()
+    await window.keyboard.press('Alt+ArrowLeft')
+    await editor(window).waitFor({ state: 'detached' })
+    return { file, onDisk, window }
+  }
+  const changed = await leave('changed.txt')
+  const { file, onDisk, window } = await leave('same.md')
+  writeFileSync(changed.file, 'here: now\n')
+  writeFileSync(file, 'here:\n')
+  await expect.poll(onDisk).toBe('here: one\n')
+  await window.getByRole('button', { name: 'changed.txt isn’t saved' }).click()
+  await window.getByRole('menuitem', { name: 'Open changed.txt' }).click()
+  await window.getByText('Your latest text here wasn’t saved: “one”').waitFor()
+  expect(changed.onDisk()).toBe('here: now\n')
+})

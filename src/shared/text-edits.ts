@@ -1,5 +1,8 @@
+import { z } from 'zod'
+
 /** Replaces a range of a text with `insert`. */
-export type TextEdit = { from: number; to: number; insert: string }
+export const TextEditSchema = z.object({ from: z.int().min(0), to: z.int().min(0), insert: z.string() })
+export type TextEdit = z.infer<typeof TextEditSchema>
 
 /** Returns the text after the edits. They must be in order, and their positions refer to the original text. */
 export function applyTextEdits(text: string, edits: readonly TextEdit[]): string {

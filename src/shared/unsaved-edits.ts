@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { TextEditSchema } from './text-edits.ts'
 
 /** Edits to one version of a file that haven't been saved to it. */
 export const UnsavedEditsSchema = z.object({
@@ -10,6 +11,8 @@ export const UnsavedEditsSchema = z.object({
   baseVersion: z.string(),
   /** In the format of the editor that made them. */
   edits: z.unknown(),
+  /** What a save would write: the whole text, or the changes to the text of `baseVersion`. Missing if it wouldn't hold all of the edits. */
+  content: z.union([z.string(), z.array(TextEditSchema)]).optional(),
 })
 export type KeptEdits = z.infer<typeof UnsavedEditsSchema>
 

@@ -24,6 +24,7 @@ export const unsavedEdits = {
   forget: procedure.input(ofId).handler(({ input: { id } }) => store().forget(id)),
   get: procedure.input(ofId).handler(({ input: { id } }) => store().get(id) ?? null),
   idsOf: procedure.input(z.object({ hostPath: z.string() })).handler(({ input: { hostPath } }) => store().idsOf(hostPath)),
+  savable: procedure.handler(() => store().savable()),
   live: {
     /** The paths of all files with such text. */
     files: procedure.handler(({ signal }) =>

@@ -60,6 +60,8 @@ export function createUnsavedStore({ folder, retryAfterMs = RETRY_AFTER_MS }: Un
     get: (id: string): KeptEdits | undefined => kept.get(id),
     /** The edits that are kept under a name. */
     idsOf: (name: string): string[] => Array.from(kept.values()).flatMap(({ hostPath, id }) => (hostPath === name ? id : [])),
+    /** The edits that can be saved without their editor. */
+    savable: (): string[] => Array.from(kept.values()).flatMap(({ content, id }) => (content === undefined ? [] : id)),
     /** Whether edits exist only in memory. */
     hasUnwritten: (): boolean => Array.from(unwritten).some((id) => kept.has(id)),
     /** The paths of all files with such edits. */

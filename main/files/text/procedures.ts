@@ -4,6 +4,7 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
+import { TextEditSchema } from '../../../src/shared/text-edits.ts'
 import { hearDisks, isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 import { placeNow } from '../../base/files/moves.ts'
 import { procedure } from '../../base/procedures.ts'
@@ -35,7 +36,6 @@ const writing = procedure.errors({
 
 const ofPath = z.object({ path: z.string() })
 const ofPaths = z.object({ paths: z.array(z.string()) })
-const textEdit = z.object({ from: z.int().min(0), to: z.int().min(0), insert: z.string() })
 const added = z.union([
   z.object({ folder: z.string(), from: z.string() }),
   z.object({ folder: z.string(), name: z.string(), content: z.base64() }),
@@ -79,7 +79,7 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       .input(ofPath.extend({ version: z.string() }))
       .handler(({ errors, input: { path: at, version } }) => from(at, errors, () => readNewerText(at, version, textServices()))),
     write: writing
-      .input(ofPath.extend({ content: z.union([z.string(), z.array(textEdit)]), baseVersion: z.string().optional() }))
+      .input(ofPath.extend({ content: z.union([z.string(), z.array(TextEditSchema)]), baseVersion: z.string().optional() }))
       .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => writeText(input, textServices()))),
     addFile: writing.input(added).handler(({ errors, input }) =>
       into(input.folder, errors, async () => {

@@ -209,11 +209,12 @@ test('what a full disk refused is saved once there is room, and the failure is o
   type('one', ' two')
   await text.flush()
   const told = [...statuses]
-  await vi.advanceTimersByTimeAsync(11_000)
-  expect([writes.length, statuses]).toEqual([3, told])
+  // A failed save also looks for its file, which takes real time.
+  const passing = () => vi.advanceTimersByTimeAsync(1000)
+  await expect.poll(() => passing().then(() => writes.length)).toBe(3)
+  expect(statuses).toEqual(told)
   isFull = false
-  await vi.advanceTimersByTimeAsync(5000)
-  await expect.poll(onDisk).toBe('one two\n')
+  await expect.poll(() => passing().then(onDisk)).toBe('one two\n')
   await expect.poll(() => statuses.slice(told.length)).toEqual(['saved'])
 })
 

@@ -81,6 +81,7 @@ export function createLiveText({ initial, onExternalChange, screen, ...options }
         baseVersion: disk.version,
         edits: unsaved().toJSON() as unknown,
         ...((hasFailed || disk.doc.length <= SMALL_BASE_CHARS) && { base: fileText(disk) }),
+        ...(hasFailed && { content: disk.isOtherForm ? wholeOf(screen.doc()) : fileEdits(disk, disk.doc, unsaved()) }),
       }),
       nextSave() {
         const doc = screen.doc()

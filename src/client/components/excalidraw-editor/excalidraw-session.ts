@@ -86,7 +86,11 @@ export function createExcalidrawSession({
       whole,
       isCut: (content) => !isRecord(jsonOf(content)),
       isUnsaved: () => drawn !== undefined && !isSaved(unsavedDrawingOf(disk.scene, drawn)),
-      unsavedEdits: () => ({ baseVersion: disk.version, edits: drawn && unsavedDrawingOf(disk.scene, drawn) }),
+      unsavedEdits: ({ hasFailed }) => ({
+        baseVersion: disk.version,
+        edits: drawn && unsavedDrawingOf(disk.scene, drawn),
+        ...(hasFailed && { content: [changedStretch(disk.scene.text, whole())] }),
+      }),
       nextSave() {
         const [before, text] = [disk.scene, whole()]
         if (!drawn || text === before.text) return undefined

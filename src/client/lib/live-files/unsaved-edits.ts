@@ -5,6 +5,7 @@
 import { partsOfKeptName, type KeptEdits } from '../../../shared/unsaved-edits.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { followMovedFiles, pathAfter, type Moved } from './moved-files.ts'
+import { textFiles } from './text-files.ts'
 
 export type UnsavedEdits = Omit<KeptEdits, 'id'>
 type Kept = Omit<KeptEdits, 'base'>
@@ -130,6 +131,25 @@ export async function followLeftEdits(hostPath: string, signal: AbortSignal, tel
     }
   } catch {
     // Ignore this, like `noStore` below.
+  }
+}
+
+/**
+ * Saves what closed editors left behind, as on a full disk, into each file that nobody has changed since. The other edits wait until the
+ * person opens their file, and are added to `outdated`, so that they aren't tried again.
+ */
+export async function saveLeftEdits(outdated: Set<string>): Promise<void> {
+  for (const id of await rpcClient.unsavedEdits.savable.call()) {
+    if (outdated.has(id)) continue
+    // An open editor saves its edits itself, or offers those that an earlier one left.
+    await navigator.locks.request(lockOf(id), { ifAvailable: true }, async (lock) => {
+      const left = lock && (await rpcClient.unsavedEdits.get.call({ id }))
+      if (left?.content === undefined) return
+      const { baseVersion, content, hostPath } = left
+      const written = await textFiles.write({ baseVersion, content, path: partsOfKeptName(hostPath).path }).catch(noStore)
+      if (written?.ok) await remove(id)
+      else if (written) outdated.add(id)
+    })
   }
 }
 

@@ -72,7 +72,11 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
       isCut: (content) => mayBeCut(content, { text: () => disk.doc.text, end: (chars) => disk.doc.text.slice(-chars) }),
       isUnsaved: () => unsaved.length > 0,
       hasDraft: () => draft !== undefined,
-      unsavedEdits: () => ({ baseVersion: disk.version, edits: draft ? [...unsaved, draft] : unsaved }),
+      unsavedEdits: ({ hasFailed }) => ({
+        baseVersion: disk.version,
+        edits: draft ? [...unsaved, draft] : unsaved,
+        ...(hasFailed && !draft && { content: [changedStretch(disk.doc.text, doc.text)] }),
+      }),
       nextSave() {
         const [saved, before, count] = [doc, disk.doc, unsaved.length]
         if (saved.text === before.text) {

@@ -92,9 +92,11 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
       whole: text,
       isCut: (content) => mayBeCut(content, { text: () => disk.text, end: (chars) => disk.text.slice(-chars) }),
       isUnsaved: () => ownFrontMatter !== undefined || !(isSaved() || isInStep()),
-      unsavedEdits() {
+      unsavedEdits({ hasFailed }) {
         if (screen.isComposing()) return undefined
-        return { base: disk.text, baseVersion: disk.version, edits: changesOf(disk.text, text()).toJSON() as unknown }
+        const next = text()
+        const edits: unknown = changesOf(disk.text, next).toJSON()
+        return { base: disk.text, baseVersion: disk.version, edits, ...(hasFailed && { content: [changedStretch(disk.text, next)] }) }
       },
       async nextSave() {
         await screen.composed()

@@ -1,16 +1,28 @@
 import { useQuery } from '@tanstack/react-query'
 import { FilePen } from 'lucide-react'
+import { useEffect } from 'react'
 import { nameOf } from '../../../../shared/host-path.ts'
+import { saveLeftEdits } from '../../../lib/live-files/unsaved-edits.ts'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { Button } from '../../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
 import { useWindow } from '../context.ts'
 
-/** Names the files with text that couldn't be saved, until they have it. Leads to them. */
+const SAVE_EVERY_MS = 5000
+
+/** Names the files with text that couldn't be saved, until they have it. Leads to them, and saves what their closed editors left. */
 export function UnsavedFiles() {
   const { data: files = [] } = useQuery(liveOptions(rpcClient.unsavedEdits.live.files)())
   const { openPath } = useWindow()
   const [first] = files
+  const areAny = first !== undefined
+  useEffect(() => {
+    if (!areAny) return undefined
+    const outdated = new Set<string>()
+    const save = () => void saveLeftEdits(outdated).catch(() => {}) // The files stay named.
+    const saving = setInterval(save, SAVE_EVERY_MS)
+    return () => clearInterval(saving)
+  }, [areAny])
   if (first === undefined) return null
   return (
     <DropdownMenu>

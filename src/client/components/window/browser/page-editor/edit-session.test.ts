@@ -41,7 +41,12 @@ function createStage(path: string, { isReady = true } = {}) {
       if (isReady) say({ type: 'ready' })
       return generation
     },
-    keeper: { keep: (edits) => void kept.push(edits()?.edits), forget: () => void (kept.length = 0), end: () => {} },
+    keeper: {
+      keep: (edits) => void kept.push(edits()?.edits),
+      refused: vi.fn<() => void>(),
+      forget: () => void (kept.length = 0),
+      end: () => {},
+    },
     stop: async (of) => void told.push(`stopped ${of}`),
     async tell(_generation, message) {
       if (message.type === 'answer') return answers.get(message.id)?.(message)
@@ -119,6 +124,7 @@ test('text that did not fit on a full disk is there when the page is edited next
   first.disk.isFull = true
   expect(await first.ask({ ask: 'save', text: 'mine', baseVersion: '1', state: { at: 1 } })).toBe('No space left')
   expect(first.services.onSaveFailed).toHaveBeenCalledOnce()
+  expect(first.services.keeper.refused).toHaveBeenCalledOnce()
   expect(await first.session.end()).toEqual({ path: '/full.html', text: 'mine' })
   expect(first.kept).toEqual([{ text: 'mine', state: { at: 1 } }])
 

@@ -25,7 +25,7 @@ export type EditSessionServices = {
   queue: DiskQueue
   files: TextFiles
   /** Keeps changes that couldn't be saved, in case the app ends. */
-  keeper: Pick<EditKeeper, 'keep' | 'forget' | 'end'>
+  keeper: EditKeeper
   /** Loads the page for editing, from where its file is now. Returns the number of this load. */
   load: (held: Held | undefined, place: { path: string; shownAt: string }) => Promise<number>
   stop: (generation: number) => Promise<void>
@@ -144,7 +144,8 @@ export function createEditSession(services: EditSessionServices) {
           }
           return written
         } catch (error) {
-          keeper.keep(() => ({ baseVersion, edits: { text, state } satisfies Held }))
+          keeper.refused()
+          keeper.keep(() => ({ baseVersion, edits: { text, state } satisfies Held, content: text }))
           onSaveFailed(messageOf(error))
           throw error
         }

@@ -5,7 +5,7 @@ import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contra
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
-import { keepOriginal } from '../agent-tools/bash-call/bash-services.ts'
+import { deletedForGood, keepOriginal } from '../agent-tools/bash-call/bash-services.ts'
 import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
 import { callTool } from '../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
@@ -15,6 +15,7 @@ import { addGrant } from '../permissions/grants/chat-grants.ts'
 import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../shell/worker/start-worker.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
+import { newlyDeletedForGood } from './originals.ts'
 import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { fileVersionHistory } from './version-history.ts'
 import { giveVersionPaths } from './version-paths.fixture.ts'
@@ -23,15 +24,18 @@ setBashWorkerFactory(startBashWorker)
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let folder: string
+let outputs: string[]
 /** How long a call waits for its command. */
 let yieldMs: number
 const at = (name: string) => path.join(folder, name)
 
 beforeEach(async () => {
   yieldMs = 60_000
+  outputs = []
   const run = async ({ chatId, input, messageId, sessionId }: ToolCall) => {
     const { name: command } = input as { name: string }
-    await callTool(BashTool, { command, explanation: 'Tries it', yieldMs }, { chatId, messageId, sessionId })
+    const answer = await callTool(BashTool, { command, explanation: 'Tries it', yieldMs }, { chatId, messageId, sessionId })
+    outputs.push(JSON.stringify(answer))
     return ok({ done: command })
   }
   turns = await openTurns(await startProvider(), {
@@ -152,4 +156,15 @@ test('keeps a copy of what a command removes after its turn has ended, which Und
     expect(await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') })).toMatchObject({ versions: [{ kind: 'original' }] }),
   )
   expect(await undoableReplies(turns.chatId)).toEqual([])
+})
+
+test('the agent is told which files it deleted for good, once, and of none that have a copy', async () => {
+  onTestFinished(deletedForGood.from(newlyDeletedForGood).give())
+  const large = Buffer.alloc(11 * 1024 * 1024, 1)
+  mkdirSync(at('films'))
+  for (const name of ['film.mp4', 'films/old.mp4', 'moved.mp4']) writeFileSync(at(name), large)
+  writeFileSync(at('a.txt'), 'small')
+  await turn(['rm film.mp4 a.txt', 'rm -r films', 'mv moved.mp4 there.mp4', 'echo more >> there.mp4; mv there.mp4 again.mp4'])
+  const told = outputs.map((output) => /for good[^:]*: (.*?)\. Tell/.exec(output)?.[1])
+  expect(told).toEqual(['“film.mp4”', '“old.mp4”', undefined, undefined])
 })

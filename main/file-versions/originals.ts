@@ -4,6 +4,7 @@ import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
@@ -33,6 +34,8 @@ type TurnOriginals = {
   wrote: Set<string>
   /** Files that the turn wrote since its calls last ended. */
   written: Set<string>
+  /** Files without a copy whose deletion the agent was told of. */
+  toldGone: Set<OwnVersion>
   places: TurnPlacesNow
   placeOf: ReturnType<typeof placesOfChat>
   unfollow: () => void
@@ -65,6 +68,7 @@ export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: T
     files,
     placeOf: placesOfChat({ chatId }),
     onlyMoved: new Set(),
+    toldGone: new Set(),
     places,
     unfollow: followPerson((place) => places.putByOthers(place)),
     wrote: new Set(),
@@ -154,6 +158,23 @@ export async function keepOriginal({ bytes, chatId, hostPath, sessionId, step = 
   }
   return takesMore(turn)
 }
+
+/** Returns the files that a turn has deleted without a copy, each only once. */
+export async function newlyDeletedForGood(sessionId: SessionId): Promise<string[]> {
+  const { files = [], toldGone } = turns.get(sessionId) ?? {}
+  const found = await fewAtOnce(files, LOOKED_AT_ONCE, async (file) => {
+    if (file.copy !== undefined || toldGone?.has(file)) return []
+    const isGone = await lstat(file.hostPath).then(
+      () => false,
+      (error: unknown) => codeOf(error) === 'ENOENT',
+    )
+    if (!isGone) return []
+    toldGone?.add(file)
+    return [file.hostPath]
+  })
+  return Array.from(new Set(found.flat()))
+}
+const LOOKED_AT_ONCE = 8
 
 const takesMore = ({ bytes, copies }: TurnOriginals) => copies < MOST_ORIGINALS && bytes < MOST_ORIGINAL_BYTES
 

@@ -1,6 +1,7 @@
 import { joint } from '@tesselwick/shared/joint.ts'
 import type { BrowserSkill, PageAfter } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { CallScope, ShellCommand } from '../../shell/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 
@@ -10,6 +11,9 @@ type OfCall = Pick<ToolCall, 'chatId' | 'messageId' | 'partId' | 'sessionId'>
 
 /** Keeps the original contents of files before the call first writes to them. */
 export const keepOriginal = joint<(call: OfCall) => KeepOriginal | undefined>('keepOriginal')
+
+/** Returns the person's files that the session's turn has deleted since the last call, and of which no copy could be kept. */
+export const deletedForGood = joint<(sessionId: SessionId) => Promise<string[]>>('deletedForGood')
 
 export const browserOfCalls = joint<BrowserOfCalls>('browserOfCalls')
 export type BrowserOfCalls = {

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { fail, ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import {
@@ -36,7 +37,7 @@ import { guidesShown } from './guides-shown.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { writeLateHandOffs } from './late-hand-offs.ts'
 import { holdOriginals } from './originals-ahead.ts'
-import { keepOriginal } from './bash-services.ts'
+import { deletedForGood, keepOriginal } from './bash-services.ts'
 import { boundedOutput, toModelOutput } from './output-text.ts'
 import { MAX_COMMAND_LENGTH } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
@@ -143,11 +144,12 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     )
     const leftRunning = handle.pids().ended.size ? await newlyLeft(sessionId) : []
     await settleFacts(text)
+    const lost = deletedNote((await deletedForGood()?.(sessionId)) ?? [])
     return ok({
       ...told(output),
       commands,
       exitCode,
-      output: protection === undefined ? text : `${text}\n${protection}`,
+      output: [text, protection, lost].filter((part) => part !== undefined).join('\n'),
       stderr,
       ...(omittedBytes > 0 && { truncated: true }),
       ...(leftRunning.length > 0 && { leftRunning }),
@@ -188,6 +190,14 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     ...(waited.kind === 'interrupted' && { movedForMessageFrom: waited.from }),
     ...(await followBrowser({ ...call, isRunning: true }, layout, left)),
   })
+}
+
+const MOST_NAMED = 5
+function deletedNote(files: readonly string[]): string | undefined {
+  if (!files.length) return undefined
+  const named = files.slice(0, MOST_NAMED).map((file) => `“${path.basename(file)}”`)
+  if (files.length > MOST_NAMED) named.push(`${files.length - MOST_NAMED} more`)
+  return `[Deleted for good, since no copy could be kept: ${new Intl.ListFormat('en').format(named)}. Tell the user that this can’t come back.]`
 }
 
 const toldOf = new Map<SessionId, ReadonlySet<number>>()

@@ -6,8 +6,16 @@ import { getAppWindows } from './windows/current-windows.ts'
 export const pageServicesFromAbove: Pick<PageServicesFromAbove, 'ask' | 'showMenu'> = {
   showMenu: (window, rows, at) => popUpMenu(getAppWindows().pages, window, rows, { at }),
   async ask(guest, { buttons, checkbox, detail, message }) {
-    const [dismissedAs, defaultButton] = buttons
-    const alert: ShownAlert = { buttons, defaultButton, detail, dismissedAs, message, ...(checkbox !== undefined && { checkbox }) }
+    const [dismissedAs] = buttons
+    const alert: ShownAlert = {
+      buttons,
+      defaultButton: dismissedAs,
+      detail,
+      dismissedAs,
+      isFromPage: true,
+      message,
+      ...(checkbox !== undefined && { checkbox }),
+    }
     const answer = await getAppWindows().pages.ask(guest.window, { type: 'showAlert', ...alert })
     return typeof answer === 'string' ? { button: answer } : (AlertAnswerSchema.safeParse(answer).data ?? {})
   },

@@ -12,6 +12,8 @@ export type ShownAlert = {
   buttons: string[]
   /** The label of the button that Return presses. */
   defaultButton: string
+  /** A page's question gives the keyboard to none of its answers. */
+  isFromPage?: boolean
   /** The label of the button that Escape presses. */
   dismissedAs: string
   /** The label of a checkbox under the text. With one, the answer is an `AlertAnswer`. */

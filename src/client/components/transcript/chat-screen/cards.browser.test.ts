@@ -6,6 +6,7 @@ test('questions can be answered in any order, are sent together, and pass the fo
   const { box, page } = await openChat()
   const card = page.locator('[data-slot=question-card]')
   const answers = () => page.evaluate(() => window.main.answers)
+  const isReadable = () => expect.poll(() => card.getAttribute('aria-disabled')).toBeNull()
   await page.evaluate(() => window.main.asks([window.question('a', 3), window.question('b', 1)]))
   await card.getByText('Where do we sing first?').waitFor()
   expect(await page.locator('[data-slot=card-edge]').count()).toBe(1)
@@ -16,10 +17,12 @@ test('questions can be answered in any order, are sent together, and pass the fo
   await card.getByText('Where do we sing first?').waitFor()
   expect(await answers()).toEqual([])
   // From here on, everything is done by keyboard.
+  await isReadable()
   await page.keyboard.press('3')
   await page.keyboard.type('In the park')
   await page.keyboard.press('Enter')
   await card.getByText('Which songs are in the first half?').waitFor()
+  await isReadable()
   await page.keyboard.press('1')
   await page.keyboard.press('2')
   await page.keyboard.press('1')
@@ -30,6 +33,7 @@ test('questions can be answered in any order, are sent together, and pass the fo
 
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('Sint-Pieters')
   expect(await page.locator('[data-slot=card-edge]').count()).toBe(0)
+  await isReadable()
   await page.keyboard.press('2')
   await expect.poll(answers).toHaveLength(2)
   await expect.poll(() => box.evaluate((element) => element === document.activeElement)).toBe(true)
@@ -66,34 +70,28 @@ test('a question in a small window has one scrollbar, its last answer can be rea
   await expect.poll(() => name.evaluate((words) => words.scrollWidth <= words.clientWidth)).toBe(true)
 })
 
-test('a choice’s number pressed in the empty reply box answers the card, and starts a reply if more is typed', async () => {
+test('what is typed into the reply box never answers a card, however slowly', async () => {
   const { box, page } = await openChat()
-  const answers = () => page.evaluate(() => window.main.answers)
   await page.evaluate(() => window.main.asks([window.question('a', 1)]))
   await page.getByText('Where do we sing first?').waitFor()
-  await page.keyboard.type('2 of us')
-  expect(await box.innerText()).toBe('2 of us')
-  await box.fill('')
+  await page.keyboard.press('1')
   await page.waitForTimeout(700)
-  expect(await answers()).toEqual([])
-  await page.keyboard.press('2')
-  await expect.poll(answers).toEqual([{ id: 'a', answer: { replies: [{ picked: ['The town hall'] }] } }])
-  expect((await box.innerText()).trim()).toBe('')
+  await page.keyboard.type(' moment')
+  expect(await box.innerText()).toBe('1 moment')
+  expect(await page.evaluate(() => window.main.answers)).toEqual([])
 })
 
-test('several choices can be selected by number from the empty reply box, and sent with Return', async () => {
-  const { box, page } = await openChat()
+test('a question ignores keys and clicks until it can have been read, also the next one of the same card', async () => {
+  const { page } = await openChat()
+  const card = page.locator('[data-slot=question-card]')
   await page.evaluate(() => window.main.asks([window.question('a', 2)]))
-  await page.getByText('Where do we sing first?').waitFor()
-  await page.keyboard.press('1')
-  await page.getByText('Which songs are in the first half?').waitFor()
-  for (const key of ['1', '2']) await page.keyboard.press(key)
-  await expect.poll(() => page.locator('[data-choice] [data-selected]').count()).toBe(2)
-  expect((await box.innerText()).trim()).toBe('')
-  await page.keyboard.press('Enter')
-  await expect
-    .poll(() => page.evaluate(() => window.main.answers))
-    .toMatchObject([{ answer: { replies: [{ picked: ['Sint-Pieters'] }, { picked: { length: 2 } }] } }])
+  await card.getByRole('button', { name: 'Sint-Pieters' }).click()
+  await card.getByText('Which songs are in the first half?').waitFor()
+  await page.keyboard.press('Space')
+  await card.locator('[data-choice]').nth(1).click({ force: true })
+  expect(await card.locator('[data-choice] [data-selected]').count()).toBe(0)
+  await card.locator('[data-choice]').nth(1).click()
+  await expect.poll(() => card.locator('[data-choice] [data-selected]').count()).toBe(1)
 })
 
 test('work that waits for a card says so, and a question only appears on its card', async () => {

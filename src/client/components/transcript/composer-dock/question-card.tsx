@@ -4,11 +4,11 @@ import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { cn } from '../../../lib/cn.ts'
+import { useQuestionGuard } from '../../../lib/question-guard.ts'
 import { Button } from '../../ui/button.tsx'
 import { Textarea } from '../../ui/textarea.tsx'
 import { AnswerButton } from '../permission-asks/answer-button.tsx'
 import { focusDockedCard, revealTypedRow } from './dock-focus.ts'
-import { useNumberFromReplyBox } from './number-from-reply-box.ts'
 import {
   canSettle,
   isAnswered,
@@ -53,6 +53,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
   const draft = state.drafts[state.step]
   const isMulti = question.multiSelect ?? false
   const keepKeyboard = useKeyboardInCard(card, state.step)
+  useQuestionGuard(card, state.step)
 
   useEffect(() => {
     if (id !== undefined) cardsInProgress.set(id, { state, ...(note !== undefined && { note }) })
@@ -107,17 +108,6 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
   const left = state.drafts.filter(({ isSettled }, at) => !isSettled && at !== state.step).length
   const hasOwn = draft.own.trim() !== ''
   const offersSend = isAnswered(state) || (!draft.isSettled && (isMulti ? canSettle(draft) : hasOwn))
-  const pressed = useNumberFromReplyBox({
-    card,
-    takesSeveral: isMulti,
-    onReturn: isOpen && offersSend ? confirm : undefined,
-    count: question.choices.length + 1,
-    onNumber: (number) => {
-      const choice = question.choices[number - 1]
-      if (choice) pick(choice.label)
-      else list.current?.querySelector('textarea')?.focus()
-    },
-  })
 
   return (
     <div
@@ -157,14 +147,14 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
             onClick={() => pick(label)}
             type="button"
           >
-            <ChoiceNumber isMulti={isMulti} isSelected={draft.picked.includes(label) || pressed === at + 1}>
+            <ChoiceNumber isMulti={isMulti} isSelected={draft.picked.includes(label)}>
               {at + 1}
             </ChoiceNumber>
             <span className="min-w-0 wrap-anywhere">{label}</span>
           </button>
         ))}
         <label className="group/choice flex min-h-9 shrink-0 cursor-text items-start gap-2.5 rounded-md px-2 py-1.5 text-sm transition-colors hover:bg-accent">
-          <ChoiceNumber isMulti={isMulti} isSelected={hasOwn || pressed === question.choices.length + 1}>
+          <ChoiceNumber isMulti={isMulti} isSelected={hasOwn}>
             {question.choices.length + 1}
           </ChoiceNumber>
           <textarea

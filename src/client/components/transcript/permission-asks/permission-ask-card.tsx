@@ -8,19 +8,16 @@ import type { PermissionDecision } from '@tesselwick/workspace/lib/session-messa
 import { displayPath } from '../../../../shared/host-path.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { cn } from '../../../lib/cn.ts'
+import { guardQuestion } from '../../../lib/question-guard.ts'
 import { quotedReason } from '../../../lib/quoted-reason.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
-import { useHasWaited } from '../../ui/delayed.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { useTaskTitlesOf } from '../../task/tasks-query.ts'
 import { FocusReplyBoxContext } from '../composer-dock/dock-focus.ts'
 import { AnswerButton } from './answer-button.tsx'
 import { askingTasks, cardTitle, elsewhereLine, folderPlace, reachLine, systemLine } from './ask-words.ts'
 import { MacAppIcon } from './mac-app-icon.tsx'
-
-/** A card that has just replaced another one ignores clicks for this long, because a second click was meant for the previous card. */
-const ARRIVAL_GUARD_MS = 500
 
 type Answer = { decision: PermissionDecision; label: string; variant: 'brand' | 'ghost' | 'outline' }
 const NOT_NOW: Answer = { decision: 'declined', label: 'Not now', variant: 'ghost' }
@@ -47,7 +44,6 @@ const isAnswered = (error: Error) => error instanceof ORPCError && (error.code =
 
 export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; chatId: ChatId; place?: string }) {
   const { away, answerable, failed, kind, status, target } = ask
-  const isSettled = useHasWaited(ARRIVAL_GUARD_MS)
   const onError = (error: Error) => {
     if (isAnswered(error)) toast.error(NOT_SAVED, { description: error.message, cause: error })
   }
@@ -73,7 +69,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const { buttons, onKeyDown } = useAnswersByKey()
 
   return (
-    <div aria-label={title} className="group/ask" data-slot="permission-ask" onKeyDown={onKeyDown} role="group">
+    <div aria-label={title} className="group/ask" data-slot="permission-ask" onKeyDown={onKeyDown} ref={guardQuestion} role="group">
       <div className="flex items-baseline gap-2">
         <h3 className="min-w-0 grow text-base leading-5 font-semibold wrap-anywhere">{title}</h3>
         {place && <span className="shrink-0 text-xs text-muted-foreground tabular-nums">{place}</span>}
@@ -123,14 +119,14 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
       {answerable ? (
         <div className={cn('mt-3.5 flex flex-wrap items-center gap-2', NUMBERED)} ref={buttons}>
           {status !== 'open' && status !== 'macos-asking' && (
-            <AnswerButton held={!isSettled} onClick={() => looking.mutate({ id: chatId, askId: ask.id })} pending={looking.isPending}>
+            <AnswerButton onClick={() => looking.mutate({ id: chatId, askId: ask.id })} pending={looking.isPending}>
               {status === 'windows-blocked' ? 'Allow' : 'Check again'}
             </AnswerButton>
           )}
           {answers.map(({ decision, label, variant }) => (
             <AnswerButton
               className={variant === 'ghost' ? 'ml-auto' : undefined}
-              held={!isSettled || given !== undefined}
+              held={given !== undefined}
               key={decision}
               onClick={() => answering.mutate({ id: chatId, askId: ask.id, decision })}
               pending={given === decision}

@@ -1,5 +1,6 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { AlertAnswer, ShownAlert } from '../../../../shared/window-commands.ts'
+import { guardQuestion } from '../../../lib/question-guard.ts'
 import {
   AlertDialog,
   AlertDialogAction,
@@ -19,12 +20,18 @@ type AskedAlertProps = {
 
 export function AskedAlert({ alert, answer }: AskedAlertProps) {
   const [isChecked, setChecked] = useState(false)
+  const question = useRef<HTMLHeadingElement>(null)
   const choose = (button: string) => answer(alert.checkbox === undefined ? button : { button, isChecked })
   return (
     <AlertDialog onOpenChange={(isOpen) => !isOpen && choose(alert.dismissedAs)} open>
-      <AlertDialogContent initialFocus={() => document.querySelector<HTMLElement>('[data-default-answer]') ?? true}>
+      <AlertDialogContent
+        initialFocus={() => (alert.isFromPage ? question.current : document.querySelector<HTMLElement>('[data-default-answer]')) ?? true}
+        ref={alert.isFromPage ? guardQuestion : undefined}
+      >
         <AlertDialogHeader>
-          <AlertDialogTitle>{alert.message}</AlertDialogTitle>
+          <AlertDialogTitle className="outline-none" ref={question} tabIndex={-1}>
+            {alert.message}
+          </AlertDialogTitle>
           {alert.detail && <AlertDialogDescription className="whitespace-pre-line">{alert.detail}</AlertDialogDescription>}
         </AlertDialogHeader>
         {alert.checkbox !== undefined && (

@@ -25,3 +25,16 @@ test('a question that arrives while another is open does not change that', async
   await page.getByRole('button', { name: 'Cancel' }).click()
   await expect.poll(() => page.locator('output').textContent()).toBe('Open the link? Cancel,true')
 })
+
+test('typing does not answer a question from a page', async () => {
+  const page = await openScene(import.meta.url, 'Asked')
+  await page.evaluate(`ask('Open Harbour?', undefined, true)`)
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Open Harbour?')
+  await page.keyboard.press('Escape')
+  await page.waitForTimeout(600)
+  await page.keyboard.type('to the harbour ')
+  await page.keyboard.press('Enter')
+  expect(await page.locator('output').textContent()).toBe('')
+  await page.getByRole('button', { name: 'Quit' }).click()
+  await expect.poll(() => page.locator('output').textContent()).toBe('Open Harbour? Quit')
+})

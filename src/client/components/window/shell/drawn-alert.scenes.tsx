@@ -13,9 +13,9 @@ const quit: ShownAlert = {
 export function Asked() {
   const alert = useDrawnAlert()
   const [answers, setAnswers] = useState<string[]>([])
-  const ask = (message: string, checkbox?: string) =>
+  const ask = (message: string, checkbox?: string, isFromPage?: boolean) =>
     void alert
-      .show({ ...quit, message, ...(checkbox && { checkbox }) })
+      .show({ ...quit, message, isFromPage, ...(checkbox && { checkbox }) })
       .then((answer) =>
         setAnswers((before) => [...before, `${message} ${typeof answer === 'string' ? answer : Object.values(answer).join()}`]),
       )

@@ -5,6 +5,7 @@ import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { useAppZoomStyle } from '../../../../hooks/use-app-zoom-style.ts'
 import { isAnswerToPress } from '../../keyboard-home/person-writes.ts'
 import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
+import { useQuestionGuard } from '../../../../lib/question-guard.ts'
 
 type OverPageProps = {
   children: ReactNode
@@ -32,6 +33,7 @@ export function OverPage({ children, isOwn = false, label, layer, onCancel, onSu
   const zoom = useAppZoomStyle()
   useLayoutEffect(() => autoUpdate(place, place, () => setBounds(place.getBoundingClientRect())), [place])
   const isDrawn = Boolean(bounds?.width && bounds.height)
+  useQuestionGuard(card, isDrawn, !isOwn)
   // Check the focus before the card is removed. Afterwards, nothing shows that the card had it.
   useLayoutEffect(() => {
     const form = card.current

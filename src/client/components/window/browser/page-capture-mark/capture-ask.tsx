@@ -1,6 +1,7 @@
 import { Mic, Video } from 'lucide-react'
-import { type Ref, useEffect, useRef, useState } from 'react'
+import { type Ref, useEffect, useRef } from 'react'
 import { CAPTURE_KINDS, type CaptureAnswer, type CaptureKinds, type PageCapture } from '../../../../../shared/browser/captures.ts'
+import { guardQuestion } from '../../../../lib/question-guard.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { act } from './act.ts'
@@ -10,8 +11,6 @@ import { MicLevel } from './mic-level.tsx'
 import { devicesOfKind } from './preview-devices.ts'
 import { useCapturePreview } from './use-capture-preview.ts'
 
-/** A click within this time was meant for the page. */
-const READ_WITHIN_MS = 500
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
 type CaptureAskProps = {
@@ -26,10 +25,7 @@ type CaptureAskProps = {
 export function CaptureAsk({ ask, capture, question, targetId }: CaptureAskProps) {
   const { devices, hasFailed, pick, picked, stream } = useCapturePreview(ask, capture.devices)
 
-  const [shownAt] = useState(() => performance.now())
-
   function say(answer: CaptureAnswer) {
-    if (performance.now() - shownAt < READ_WITHIN_MS) return
     const chosen = CAPTURE_KINDS.flatMap((kind) => {
       const label = devices.find(({ deviceId }) => deviceId === picked[kind])?.label
       return ask[kind] && label ? [[kind, label] as const] : []
@@ -37,7 +33,7 @@ export function CaptureAsk({ ask, capture, question, targetId }: CaptureAskProps
     act(rpcClient.browser.answerPageCaptureAsk.call({ answer, devices: Object.fromEntries(chosen), targetId }))
   }
   return (
-    <div className="grid gap-3">
+    <div className="grid gap-3" ref={guardQuestion}>
       <h2 className="text-base font-semibold text-balance wrap-anywhere outline-none" ref={question} tabIndex={-1}>
         Let {capture.site || 'this page'} use your {deviceWords(ask)}?
       </h2>

@@ -52,6 +52,7 @@ test('a question shows what the page would get, on the devices of its site, and 
   await page.keyboard.press('Enter')
   await page.keyboard.press('Space')
   expect(await calls(page)).toEqual([])
+  await page.waitForTimeout(600)
   await page.keyboard.press('Escape')
   await expect.poll(() => calls(page)).toEqual([['answer', { answer: 'dismiss', devices: {}, targetId: 'call' }]])
   await expect.poll(() => running(page)).toBe(0)

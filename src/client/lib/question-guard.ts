@@ -1,0 +1,45 @@
+import { useLayoutEffect, type RefObject } from 'react'
+
+/**
+ * The keyboard of questions depends on who raised them. One that the person's own press raised gives it to the harmless answer. One that a
+ * page raised takes it to the question itself, or to its first field. One that an agent raised takes nothing from somebody who types. The
+ * last two also need this guard.
+ */
+const READ_WITHIN_MS = 500
+
+/** Guards one question after another in the same panel, told apart by `question`. */
+export function useQuestionGuard(panel: RefObject<HTMLElement | null>, question: unknown, isGuarded = true): void {
+  useLayoutEffect(() => (panel.current && isGuarded ? guardQuestion(panel.current) : undefined), [isGuarded, panel, question])
+}
+
+/**
+ * Makes a question ignore keys and clicks for its first half second, because they were meant for what was there before. Hand it to the
+ * question's panel as its `ref`.
+ */
+export function guardQuestion(panel: HTMLElement | null): (() => void) | undefined {
+  if (!panel) return undefined
+  const shownAt = performance.now()
+  // A busy window handles events late, so their own time counts.
+  const isEarly = ({ timeStamp }: Event) => timeStamp - shownAt < READ_WITHIN_MS
+  /** Whether the latest press began when the question could have been read. Its repetitions and its release follow it. */
+  let isMeant = false
+  const hold = (event: Event) => {
+    const isRepeated = event instanceof KeyboardEvent && event.repeat
+    if (event.type !== 'click' && !isRepeated) isMeant = !isEarly(event)
+    // Assistive technology clicks without a press.
+    const isPressless = event instanceof MouseEvent && event.type === 'click' && event.detail === 0
+    if (isMeant || (isPressless && !isEarly(event))) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  const over = new AbortController()
+  for (const type of ['keydown', 'pointerdown', 'click']) panel.addEventListener(type, hold, { capture: true, signal: over.signal })
+  panel.ariaDisabled = 'true'
+  const release = () => void (panel.ariaDisabled = null)
+  const timer = setTimeout(release, READ_WITHIN_MS)
+  return () => {
+    over.abort()
+    clearTimeout(timer)
+    release()
+  }
+}

@@ -4,8 +4,10 @@ import { appAroundNotices } from '../notices/from-above.ts'
 import { platformServices } from '../platform/from-above.ts'
 import { versionPaths } from '../file-versions/version-records.ts'
 import { systemKeys } from '../base/keys/key-protector.ts'
+import { publisher } from '../base/publisher.ts'
 import type { Room } from '../room.ts'
 import { followKeptPaths } from './follow-kept-paths.ts'
+import { keptState } from './kept-state/kept-state.ts'
 import { noticesFromAbove } from './notices-from-above.ts'
 import { platformFromAbove } from './platform-from-above.ts'
 import { appCommands } from './rpc/app-commands.ts'
@@ -50,7 +52,7 @@ export const appRoom = {
   },
   holds: unsavedWords,
   follows() {
-    const ends = [startUnreadMarks(), followKeptPaths()]
+    const ends = [startUnreadMarks(), followKeptPaths(), publisher.subscribe('browser.history-cleared', keptState.forgetClosedSites)]
     return () => ends.forEach((end) => end())
   },
 } satisfies Room

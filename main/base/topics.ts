@@ -69,6 +69,8 @@ type ShellTopics = {
 type AppTopics = {
   /** Entries were deleted from the log of the person's actions or of model requests, other than single rows. */
   'activity.cleared': null
+  /** The person cleared their browsing history since that time, in milliseconds, or all of it. */
+  'browser.history-cleared': { since?: number }
   /** The person or an agent archived the chat. */
   'chat.archived': { id: ChatId }
   /** A project's folder, record or instructions have changed, on this or another computer. */

@@ -21,6 +21,8 @@ export type KeptState = Partial<Record<KeptFile, KeptValues>>
 
 /** The window's tab strip, in the window's own file. */
 export const APP_TABS_KEY = 'app-tabs.v2'
+/** The pages of the window's closed tabs, by site group, in the window's own file. */
+export const CLOSED_SITES_KEY = 'closed-sites.v1'
 /** The window's floating composers, in the window's own file. */
 export const COMPOSE_KEY = 'compose.v2'
 /** Feedback that an earlier launch didn't finish sending, in the window's own file. */

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { APP_TABS_KEY, memberKey, STAGED_ASKS_KEY, WINDOW_TABS_KEY } from '../../../src/shared/kept-files.ts'
+import { APP_TABS_KEY, CLOSED_SITES_KEY, memberKey, STAGED_ASKS_KEY, WINDOW_TABS_KEY } from '../../../src/shared/kept-files.ts'
+import { siteGroupOf } from '../../../src/shared/tab-groups.ts'
 import { createKeptState } from './kept-state.ts'
 import { createKeptStateStore, WRITE_DELAY_MS } from './kept-state-store.ts'
 import { rewriteAddressesIn } from './rewrite-addresses.ts'
@@ -131,6 +132,20 @@ test('the main process reads the tabs that windows stored, and survives invalid 
   expect([kept.keptTabGroupOf('b'), kept.keptTabGroupOf('a')]).toEqual(['site:x', undefined])
   kept.forgetTabGroup('site:x')
   expect(kept.keptTabGroupOf('b')).toBeUndefined()
+})
+
+test('the pages of closed tabs go with the browsing history of their time, also in closed windows', () => {
+  const kept = createKeptState({ dir: () => dir, logger })
+  const recentlyClosed = [
+    { id: 'a', pathname: '/sites/new', closedAt: 20 },
+    { id: 'b', pathname: '/sites/old', closedAt: 10 },
+  ]
+  kept.setWindowKeptState('closed', APP_TABS_KEY, { tabs: [], selectedId: null, recentlyClosed })
+  kept.setWindowKeptState('closed', CLOSED_SITES_KEY, { [siteGroupOf('new')]: [{}], [siteGroupOf('old')]: [{}] })
+  kept.forgetClosedSites({ since: 15 })
+  expect(kept.getWindowKeptState('closed', CLOSED_SITES_KEY)).toEqual({ [siteGroupOf('old')]: [{}] })
+  kept.forgetClosedSites({})
+  expect(kept.getWindowKeptState('closed', CLOSED_SITES_KEY)).toEqual({})
 })
 
 test('addresses in Files follow moved folders, wherever they are stored', () => {

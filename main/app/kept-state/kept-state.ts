@@ -1,10 +1,12 @@
 import { readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import {
   APP_TABS_KEY,
+  CLOSED_SITES_KEY,
   isKeptFile,
   memberKey,
   memberOfKey,
@@ -18,6 +20,7 @@ import {
   type SharedKeptFile,
 } from '../../../src/shared/kept-files.ts'
 import { KeptTabGroupSchema, NO_TABS, TabsModelSchema, type TabsModel } from '../../../src/shared/kept-tabs.ts'
+import { siteGroupsOf } from '../../../src/shared/tab-groups.ts'
 import type { Places } from '../../base/files/moves/move-trail.ts'
 import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { logger as appLogger } from '../../base/logger.ts'
@@ -158,6 +161,19 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     bridge?.tell('kept-state', change)
   }
 
+  /** Forgets the pages of tabs that were closed since that time, in all windows. */
+  function forgetClosedSites({ since = 0 }: { since?: number }): void {
+    for (const windowId of knownWindowIds()) {
+      const kept = getWindowKeptState(windowId, CLOSED_SITES_KEY)
+      if (!isRecord(kept)) continue
+      const closed = keptTabsOf(windowId).recentlyClosed.filter(({ closedAt }) => closedAt >= since)
+      const gone = siteGroupsOf(closed.flatMap(({ history, pathname }) => [pathname, ...(history?.entries ?? [])]))
+      const value = Object.fromEntries(Object.entries(kept).filter(([group]) => !gone.has(group)))
+      setWindowKeptState(windowId, CLOSED_SITES_KEY, value)
+      bridge?.tell('kept-state', { file: WINDOW_KEPT_FILE, key: CLOSED_SITES_KEY, value }, (to) => to.appWindowId === windowId)
+    }
+  }
+
   /** Forgets the state of a window that will never come back. */
   function forgetWindowKeptState(windowId: string): void {
     windowStores.get(windowId)?.discard()
@@ -216,6 +232,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     keptTabsOf,
     otherWindowsValues,
     followMove,
+    forgetClosedSites,
     forgetTabGroup,
     forgetWindowKeptState,
     keptTabGroupOf,

@@ -125,6 +125,7 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
     clear: procedure.input(SinceSchema).handler(({ input }) => {
       const cleared = getHistoryStore().clear(input?.since)
       publisher.publish('activity.cleared', null)
+      publisher.publish('browser.history-cleared', input ?? {})
       return cleared
     }),
     /** `via` says how the file was opened: "external" by another program, which `app` names. */

@@ -139,7 +139,7 @@ export function siteGroupsOfTabs(tabs: readonly AppTab[]): Set<string> {
   return siteGroupsOf(tabs.flatMap((tab) => [tab.pathname, ...historyOf(tab).entries]))
 }
 
-/** The site groups in the saved strips of other windows. Their closed tabs aren't included, because those no longer hold pages. */
+/** The site groups in the saved strips of other windows. Their closed tabs aren't included, because they hold no pages until they are reopened. */
 export function siteGroupsInStrips(keptStrips: readonly unknown[]): Set<string> {
   return siteGroupsOfTabs(keptStrips.flatMap((kept) => TabsModelSchema.safeParse(kept).data?.tabs ?? []))
 }

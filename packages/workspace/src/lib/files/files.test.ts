@@ -126,6 +126,8 @@ test('a file that is written once keeps its first content, even if two writes ha
   await Promise.all([writeOnce(file, Buffer.from('first')), writeOnce(file, Buffer.from('first'))])
   await writeOnce(file, Buffer.from('second'))
   expect(readFileSync(file, 'utf8')).toBe('first')
+  await writeOnce(file, Buffer.from('whole'), { repairs: true })
+  expect(readFileSync(file, 'utf8')).toBe('whole')
   expect(readdirSync(path.dirname(file))).toEqual(['record.json'])
 })
 

@@ -1,24 +1,30 @@
 import { closeSync, constants, fsyncSync, openSync } from 'node:fs'
-import { lstat, mkdir, open, rename, rm } from 'node:fs/promises'
+import { lstat, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
 import { MAX_RESERVED_BYTES, withReserve } from './reserve.ts'
 
 const underWay = new Map<string, Promise<void>>()
 
-/** Writes a file that will never change. Resolves once it is safely on disk. Does nothing if the path is already taken. */
-export function writeOnce(target: string, bytes: Uint8Array): Promise<void> {
+/**
+ * Writes a file that will never change. Resolves once it is safely on disk. Does nothing if the path is already taken, unless `repairs` is
+ * set and the file there is damaged, so that it has other bytes or can't be read.
+ */
+export function writeOnce(target: string, bytes: Uint8Array, { repairs = false } = {}): Promise<void> {
   // One output may contain the same bytes twice. Both callers then wait for the same write.
   const running = underWay.get(target)
   if (running) return running
-  const start = () => writeNow(target, bytes)
+  const start = async () => {
+    const isDone = await (repairs ? holds(target, bytes) : isThere(target))
+    if (!isDone) await putInPlace(target, bytes)
+  }
   const write = (bytes.length <= MAX_RESERVED_BYTES ? withReserve(target, start) : start()).finally(() => underWay.delete(target))
   underWay.set(target, write)
   return write
 }
 
-async function writeNow(target: string, bytes: Uint8Array) {
-  if (await isThere(target)) return
+/** Writes a whole file beside its place and moves it there. Resolves once it is safely on disk. */
+export async function putInPlace(target: string, bytes: Uint8Array): Promise<void> {
   const folder = path.dirname(target)
   const temporary = path.join(folder, `.~${path.basename(target)}.tmp`)
   await mkdir(folder, { recursive: true })
@@ -36,6 +42,16 @@ async function writeNow(target: string, bytes: Uint8Array) {
     throw error
   }
   await syncDirectory(folder)
+}
+
+async function holds(target: string, bytes: Uint8Array) {
+  try {
+    const stats = await lstat(target)
+    return stats.isFile() && stats.size === bytes.length && (await readFile(target)).equals(bytes)
+  } catch {
+    // The file is missing or can't be read.
+    return false
+  }
 }
 
 async function isThere(target: string) {

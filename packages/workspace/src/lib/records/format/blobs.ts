@@ -25,7 +25,7 @@ export function blobPath(chatFolder: string, name: string): string {
 /** Saves bytes beside a chat's records. Returns their name, which is their hash, so that equal bytes share one file. */
 export async function writeBlob(chatFolder: string, bytes: Uint8Array): Promise<string> {
   const name = nameOf(bytes)
-  await writeOnce(blobPath(chatFolder, name), bytes)
+  await writeOnce(blobPath(chatFolder, name), bytes, { repairs: true })
   return name
 }
 

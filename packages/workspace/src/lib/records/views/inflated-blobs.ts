@@ -7,18 +7,21 @@ import { partFromRecord, type LoadBlob } from '../parts/part-blobs.ts'
 export const INFLATED_BYTES = 64 * 1024 * 1024
 
 export const MISSING_BLOB_ERROR_TEXT = "The file this call returned is no longer in the chat's records."
+export const UNREADABLE_BLOB_ERROR_TEXT = "The file this call returned can't be read from the chat's records."
 
 /** The recently used blobs, the least recently used first. */
 export const inflatedBlobs = new Map<string, Uint8Array>()
 
-/** Loads the bytes in a part's output. If a blob is missing, the call is shown as failed. */
+/** Loads the bytes in a part's output. If a blob is missing or can't be read, only its call is shown as failed. */
 export async function inflated(part: SessionMessagePart, load: LoadBlob): Promise<SessionMessagePart> {
   try {
     return await partFromRecord(part, load)
   } catch (error) {
-    if (!isToolPart(part) || codeOf(error) !== 'ENOENT') throw error
+    const code = codeOf(error)
+    if (!isToolPart(part) || code === undefined) throw error
     const { output: _, ...call } = part
-    return SessionMessagePart.coerce({ ...call, state: 'output-error', errorText: MISSING_BLOB_ERROR_TEXT })
+    const errorText = code === 'ENOENT' ? MISSING_BLOB_ERROR_TEXT : UNREADABLE_BLOB_ERROR_TEXT
+    return SessionMessagePart.coerce({ ...call, state: 'output-error', errorText })
   }
 }
 

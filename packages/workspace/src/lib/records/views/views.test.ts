@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, truncateSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, truncateSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import type { MessageId, SessionId } from '../../ids/store-id.ts'
@@ -9,7 +9,7 @@ import { chat } from '../chat-records.fixture.ts'
 import type { ChatRead } from '../write/chat-records.ts'
 import { call, createComputer, messageOf, metadataOf, startedSession, words } from '../write/records.fixture.ts'
 import { applyContextRollover, RETAINED_CHARACTERS } from './context-rollover.ts'
-import { cachedLoad, INFLATED_BYTES, inflatedBlobs, MISSING_BLOB_ERROR_TEXT } from './inflated-blobs.ts'
+import { cachedLoad, INFLATED_BYTES, inflatedBlobs, MISSING_BLOB_ERROR_TEXT, UNREADABLE_BLOB_ERROR_TEXT } from './inflated-blobs.ts'
 import { modelHistoryView } from './model-history.ts'
 import { liveView, mergeViews, stepsView, transcriptView } from './session-views.ts'
 
@@ -75,10 +75,19 @@ test('a message without bytes is the same object in every request until a record
   expect(after[1].parts).toHaveLength(2)
 })
 
-test.each<[string, (blobs: string) => void]>([
-  ['gone', (blobs) => rmSync(blobs, { recursive: true })],
-  ['there in part', (blobs) => truncateSync(path.join(blobs, readdirSync(blobs)[0]), 3)],
-])('a call whose bytes are %s is shown as failed, and the rest of the chat is unaffected', async (_, damage) => {
+test.each<[string, (blobs: string) => void, string]>([
+  ['gone', (blobs) => rmSync(blobs, { recursive: true }), MISSING_BLOB_ERROR_TEXT],
+  ['there in part', (blobs) => truncateSync(path.join(blobs, readdirSync(blobs)[0]), 3), MISSING_BLOB_ERROR_TEXT],
+  [
+    'unreadable',
+    (blobs) => {
+      const file = path.join(blobs, readdirSync(blobs)[0])
+      rmSync(file)
+      mkdirSync(file)
+    },
+    UNREADABLE_BLOB_ERROR_TEXT,
+  ],
+])('a call whose bytes are %s is shown as failed, and the rest of the chat is unaffected', async (_, damage, errorText) => {
   const { dir, read, sessionId } = await chatOf((id) => [messageOf(id, ['Look']), reply(id, 'call', 'words')])
   damage(path.join(dir, 'blobs'))
   inflatedBlobs.clear()
@@ -87,7 +96,7 @@ test.each<[string, (blobs: string) => void]>([
     await transcriptView(await read(), sessionId, { bytes: true }),
   ]) {
     expect(messages.map(({ parts }) => parts.length)).toEqual([1, 2])
-    expect(messages[1].parts[0]).toMatchObject({ state: 'output-error', errorText: MISSING_BLOB_ERROR_TEXT })
+    expect(messages[1].parts[0]).toMatchObject({ state: 'output-error', errorText })
   }
 })
 

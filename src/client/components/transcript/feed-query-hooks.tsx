@@ -23,6 +23,10 @@ export function useTranscriptFeed(input: FeedInput | undefined, { enabled = true
   const client = useQueryClient()
   const query = useQuery({ ...transcriptFeedOptions(input), enabled })
   const [loads, setLoads] = useState(0)
+  // Each new attempt clears the error itself, but it holds until messages arrive.
+  const [error, setError] = useState(query.error)
+  if (query.error && query.error !== error) setError(query.error)
+  const isError = query.errorUpdatedAt > query.dataUpdatedAt
   const id = input?.id
   const sessionId = input?.sessionId
   const counted = useCallback(
@@ -51,7 +55,7 @@ export function useTranscriptFeed(input: FeedInput | undefined, { enabled = true
     (messageId: string) => counted((feed) => loadThrough(client, feed, messageId), false),
     [client, counted],
   )
-  return { ...query, isLoadingOlder, loadOlder, loadOlderThrough }
+  return { ...query, error, isError, isPending: query.isPending && !isError, isLoadingOlder, loadOlder, loadOlderThrough }
 }
 
 const NO_MESSAGES: readonly TranscriptMessage[] = []

@@ -16,6 +16,9 @@ type PendingPage = { before?: MessageId; isStale: boolean; settled: Promise<void
 
 const keyOf = (input: FeedInput | undefined) => ['transcript-feed', input?.id, input?.sessionId]
 
+/** How long to wait before a transcript that couldn't be read is requested again. */
+const READ_AGAIN_MS = 2_000
+
 /** Keeps sessions' transcripts in the window's query cache. One feed updates a session for all its views. */
 export function createTranscriptFeed({ feed, older }: FeedProcedures) {
   const pending = new WeakMap<QueryClient, Map<string, PendingPage>>()
@@ -47,6 +50,8 @@ export function createTranscriptFeed({ feed, older }: FeedProcedures) {
           }
         : skipToken,
       retry: 1,
+      // The chat may only have been locked for a moment.
+      refetchInterval: ({ state }) => (state.status === 'error' ? READ_AGAIN_MS : false),
       // The feed reports every change, and comparing whole transcripts would get slower with every word.
       structuralSharing: false,
       refetchOnReconnect: false,

@@ -3,8 +3,10 @@ import path from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { ChatWrites } from '../chats/chat-writes.ts'
 import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
+import { newDeviceId } from '../ids/device-id.ts'
 import { StoreId } from '../ids/store-id.ts'
 import { newFolder } from '../records/chat-records.fixture.ts'
+import { logFileName } from '../records/format/record-file-names.ts'
 import type { ChatRecords } from '../records/write/chat-records.ts'
 import { messageOf, metadataOf } from '../records/write/records.fixture.ts'
 import type { SessionMessagePart } from '../session-message/part.ts'
@@ -22,10 +24,15 @@ beforeAll(async () => {
   setWorkspaceConfig({ ...getWorkspaceConfig(), workFoldersDir: newFolder() })
 })
 
-test('only folders that the list leaves out can be deleted', async () => {
+test('only folders in which nothing of a chat can be found can be deleted', async () => {
   const { chatId } = await newChat()
   mkdirSync(path.join(chatsDir, 'Not a chat'))
   mkdirSync(path.join(chatsDir, 'empty'))
+  mkdirSync(path.join(chatsDir, '.adopting-task'))
+  for (const damaged of ['damaged', 'Damaged (conflicted copy)']) {
+    mkdirSync(path.join(chatsDir, damaged))
+    writeFileSync(path.join(chatsDir, damaged, logFileName(StoreId.newSessionId(), newDeviceId())), 'x')
+  }
   mkdirSync(path.join(getWorkspaceConfig().workFoldersDir, 'empty'))
   expect((await listInvalidChatFolders()).map(({ name }) => name).toSorted()).toEqual(['Not a chat', 'empty'])
   const trashed: string[] = []

@@ -1,25 +1,26 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { lstat } from 'node:fs/promises'
+import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { forgetChat, sessionOfChat } from '../chats/chat-index.ts'
-import { dirsIn, NOT_HERE_YET, sessionIn } from '../chats/own-session.ts'
+import { forgetChat, isClosed, isWithheld } from '../chats/chat-index.ts'
+import { dirsIn } from '../chats/own-session.ts'
 import { recordChanged } from '../chats/record-changes.ts'
 import { codeOf } from '../files/own-file.ts'
 import { ChatIdSchema } from '../ids/folder-name.ts'
 import { fileSystemError, TypedError } from '../typed-error.ts'
+import { CHAT_FOLDER_NAMES, PRIVATE_FOLDER_NAME } from '../files/workspace-layout.ts'
+import { BLOBS_FOLDER_NAME } from '../records/format/blobs.ts'
+import { parseRecordFileName } from '../records/format/record-file-names.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
-import { chatDigest } from './digest.ts'
 
 /** Why the chat list leaves a folder out. */
 const REASONS = {
   'bad-name': 'Its name is not that of a chat',
   'no-session': 'It holds no chat',
-  unreadable: 'Its messages cannot be read',
 } as const
 
 type InvalidChatFolder = { name: string; reason: string }
 
-/** Finds the folders that the chat list silently leaves out. */
+/** Finds the folders among the chats in which nothing of a chat can be found. */
 export async function listInvalidChatFolders(): Promise<InvalidChatFolder[]> {
   const { chatsDir } = getWorkspaceConfig()
   const invalid: InvalidChatFolder[] = []
@@ -31,15 +32,19 @@ export async function listInvalidChatFolders(): Promise<InvalidChatFolder[]> {
 }
 
 async function problemOf(name: string, chatsDir: string): Promise<keyof typeof REASONS | undefined> {
-  const id = ChatIdSchema.safeParse(name).data
-  if (!id) return 'bad-name'
-  // Nothing is wrong with a chat that this computer has yet to download.
-  const session = await sessionIn(path.join(chatsDir, name), 'pass')
-  if (session === NOT_HERE_YET) return undefined
-  if (!session) return 'no-session'
-  if (sessionOfChat(id) !== session) return undefined
-  return (await chatDigest(id, session)) ? undefined : 'unreadable'
+  const folder = path.join(chatsDir, name)
+  // A name that begins with a dot is that of a chat which is still being prepared.
+  if (name.startsWith('.') || isWithheld(name) || isClosed(folder)) return undefined
+  // The folder can't be read now, so nobody knows what it holds.
+  const names = await readdir(folder).catch(() => undefined)
+  if (!names || names.some(isOfChat)) return undefined
+  return ChatIdSchema.safeParse(name).success ? 'no-session' : 'bad-name'
 }
+
+const CHAT_ENTRIES: ReadonlySet<string> = new Set([BLOBS_FOLDER_NAME, CHAT_FOLDER_NAMES.attachments, PRIVATE_FOLDER_NAME, 'settings.json'])
+
+/** Whether a name is that of a chat's records, of a database in which earlier builds kept them, or of something that belongs to them. */
+const isOfChat = (name: string) => parseRecordFileName(name) !== undefined || CHAT_ENTRIES.has(name) || /\.db\b/.test(name)
 
 type Trash = { trashItem: (path: string) => Promise<void> }
 

@@ -8,7 +8,7 @@ import { ChatIdSchema, type ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 import { folderStamp, keepSessions, keptSessions, takeStamps, type KeptSession } from './kept-sessions.ts'
-import { chatSessionIn, dirsIn, listDirs, NOT_HERE_YET, sessionInNow } from './own-session.ts'
+import { ARRIVING_MS, dirsIn, listDirs, NOT_HERE_YET, sessionIn, sessionInNow } from './own-session.ts'
 import { recordChanged } from './record-changes.ts'
 
 /** Maps each chat to its own session and back, so that lookups don't need the disk. */
@@ -194,6 +194,9 @@ export function withholdChats(ids: Iterable<string>): void {
   withheld = new Set(ids)
 }
 
+/** Whether an upgrade holds this chat back. */
+export const isWithheld = (name: string) => withheld.has(name)
+
 /** The folder with a chat's records. */
 export const folderOf = (chatId: ChatId) => path.join(readChatIndex().root, ChatIdSchema.parse(chatId))
 
@@ -201,23 +204,27 @@ const waiting = new Set<string>()
 let reads: Promise<void> = Promise.resolve()
 
 /**
- * Reads a chat's folder once its files have been downloaded. One folder at a time, because each download occupies one of the few threads
- * with which the process reads files.
+ * Reads a chat's folder once its files are here. One folder at a time, because each download occupies one of the few threads with which the
+ * process reads files.
  */
 export function readWhenHere(known: ChatIndex, folder: string): void {
   if (waiting.has(folder)) return
   waiting.add(folder)
   reads = reads.then(async () => {
+    let isAwaited = false
     try {
       const id = ChatIdSchema.safeParse(path.basename(folder)).data
-      const session = id && (await chatSessionIn(folder))
-      if (!id || !session || known !== current || known.chats.has(id)) return
+      const session = id && (await sessionIn(folder, 'wait'))
+      isAwaited = session === NOT_HERE_YET && known === current
+      if (!id || !session || session === NOT_HERE_YET || known !== current || known.chats.has(id)) return
       add(known, id, session)
       recordChanged(id, 'session')
     } catch (error) {
       host.logger.warn(`Could not read the chat folder ${folder}`, error)
     } finally {
-      waiting.delete(folder)
+      const isOver = () => waiting.delete(folder)
+      if (isAwaited) setTimeout(() => isOver() && readWhenHere(known, folder), ARRIVING_MS).unref()
+      else isOver()
     }
   })
 }

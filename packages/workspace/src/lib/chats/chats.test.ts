@@ -27,7 +27,7 @@ import {
   sessionOfChat,
   withholdChats,
 } from './chat-index.ts'
-import { NOT_HERE_YET, sessionIn, sessionInNow } from './own-session.ts'
+import { ARRIVING_MS, NOT_HERE_YET, sessionIn, sessionInNow } from './own-session.ts'
 import { recordChanged, recordChanges } from './record-changes.ts'
 
 /** On Linux, no file exists by name only. Here, files with the time 0 count as such. */
@@ -71,15 +71,18 @@ function folderOf(name: string, logs: readonly Log[], settings?: string) {
 test.each<[string, readonly Log[], string | undefined, SessionId | typeof NOT_HERE_YET | undefined]>([
   ['its only session', [{}], undefined, older],
   ['the oldest that is no task', [{ parent: newer }, { id: newer }], undefined, newer],
-  ['none by copies of logs alone', [{ name: (name) => name.replace('.jsonl', ' 2.jsonl') }], undefined, undefined],
+  ['the one that only a copy of a log names', [{ name: (name) => name.replace('.jsonl', ' 2.jsonl') }], undefined, older],
   ['the one that old settings name', [], JSON.stringify({ chatSessionId: newer }), newer],
   ['none by damaged settings', [], '{"chatSessionId":', undefined],
-  ['none by a log without its header', [{ header: message(older) }], undefined, undefined],
+  ['the one whose log has lost its header', [{ header: message(older) }], undefined, older],
+  ['none without a header if another has one', [{ header: message(older) }, { id: newer }], undefined, newer],
+  ['the one without a header whose task has one', [{ header: message(older) }, { id: newer, parent: older }], undefined, older],
+  ['not known before more than tasks have come', [{ id: newer, parent: older }], undefined, NOT_HERE_YET],
   [
-    'none by a header longer than is read',
+    'the one whose header is longer than is read',
     [{ header: session({ ...headerOf(undefined, older), startedAs: 'a'.repeat(20_000) }) }],
     undefined,
-    undefined,
+    older,
   ],
   ['not known before the older log has come', [{ isEvicted: true }, { id: newer }], undefined, NOT_HERE_YET],
   ['known by the log that has come', [{ isEvicted: true }, {}], undefined, older],
@@ -87,6 +90,22 @@ test.each<[string, readonly Log[], string | undefined, SessionId | typeof NOT_HE
   const folder = folderOf('a', logs, settings)
   expect(await sessionIn(folder, 'pass')).toBe(expected)
   expect(sessionInNow(folder)).toBe(expected)
+})
+
+test('a log’s first line is awaited while it arrives, and given up after a minute', async () => {
+  const folder = folderOf('arriving', [])
+  const file = path.join(folder, logFileName(newer, headerOf().device))
+  const bytes = linesOf([session(headerOf(undefined, newer)), message(newer)])
+  for (const part of [Buffer.alloc(0), bytes.subarray(0, 50), Buffer.concat([Buffer.alloc(50), bytes.subarray(50)])]) {
+    writeFileSync(file, part)
+    expect([await sessionIn(folder, 'pass'), sessionInNow(folder)]).toEqual([NOT_HERE_YET, NOT_HERE_YET])
+  }
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ARRIVING_MS + 1000 })
+  try {
+    expect([await sessionIn(folder, 'pass'), sessionInNow(folder)]).toEqual([newer, newer])
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('a chat whose files were locked while the index was read is listed once they can be read', async () => {

@@ -1,4 +1,4 @@
-import { closeSync, lstatSync, openSync, readdirSync, readFileSync, readSync, type Dirent } from 'node:fs'
+import { closeSync, lstatSync, openSync, readdirSync, readFileSync, readSync, type Dirent, type Stats } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { keptByNameOnly } from '../files/found-files.ts'
@@ -6,10 +6,11 @@ import { NO_FOLLOW, READ_FLAGS } from '../files/own-file.ts'
 import { withHandle } from '../files/whole-lines.ts'
 import { StoreId, type SessionId } from '../ids/store-id.ts'
 import { logHeaderIn } from '../records/fold/read-lines.ts'
-import { HEADER_BYTES } from '../records/format/record-schemas.ts'
+import { ownSessionAmong } from '../records/fold/own-session-among.ts'
+import { HEADER_BYTES, type LogHeader } from '../records/format/record-schemas.ts'
 import { parseRecordFileName } from '../records/format/record-file-names.ts'
 
-/** The answer is in a file that a sync service has yet to download. */
+/** The answer is in a file that a sync service has yet to bring, download or complete. */
 export const NOT_HERE_YET = Symbol('not here yet')
 type Found = SessionId | typeof NOT_HERE_YET | undefined
 
@@ -24,12 +25,6 @@ export async function sessionIn(chatFolder: string, evicted: 'pass' | 'wait'): P
   return step.value
 }
 
-/** Like `sessionIn`, but waits for downloads. */
-export async function chatSessionIn(chatFolder: string): Promise<SessionId | undefined> {
-  const found = await sessionIn(chatFolder, 'wait')
-  return found === NOT_HERE_YET ? undefined : found
-}
-
 /** Like `sessionIn`, but synchronous. Doesn't read files that would have to be downloaded. */
 export function sessionInNow(chatFolder: string): Found {
   const search = searchIn(chatFolder, listFiles(chatFolder))
@@ -41,31 +36,45 @@ export function sessionInNow(chatFolder: string): Found {
 type Wanted = { file: string; bytes?: number }
 type Text = string | typeof NOT_HERE_YET | undefined
 
+/**
+ * How long the rest of a log's first line may take to arrive. Sync services fill files within seconds, but after a power loss, the rest
+ * never comes.
+ */
+export const ARRIVING_MS = 60_000
+
 /** Requests one file after another until one names the session. */
 function* searchIn(chatFolder: string, names: readonly string[]): Generator<Wanted, Found, Text> {
   const sessions = logsBySession(names)
-  for (const [session, logs] of sessions) {
+  const read: Parameters<typeof ownSessionAmong>[0][number][] = []
+  for (const [id, logs] of sessions) {
+    let header: LogHeader | undefined
     let isMissingOne = false
     for (const log of logs) {
       const text = yield { file: path.join(chatFolder, log), bytes: HEADER_BYTES }
       if (text === NOT_HERE_YET) isMissingOne = true
-      const header = typeof text === 'string' ? logHeaderIn(Buffer.from(text)) : undefined
-      if (header?.id === session && !header.parent) return session
+      const found = typeof text === 'string' ? logHeaderIn(Buffer.from(text)) : undefined
+      if (found?.id !== id) continue
+      header = found
+      break
     }
-    if (isMissingOne) return NOT_HERE_YET
+    if (header && !header.parent) return id
+    if (!header && isMissingOne) return NOT_HERE_YET
+    read.push({ id, header })
   }
-  if (sessions.size) return undefined
+  // If there are only tasks, the chat's own log is still to come.
+  if (read.length) return ownSessionAmong(read) ?? NOT_HERE_YET
   // Chats from builds that didn't write logs yet.
   const text = yield { file: path.join(chatFolder, 'settings.json') }
-  return text === NOT_HERE_YET ? text : sessionNamedIn(text)
+  const named = text === NOT_HERE_YET ? text : sessionNamedIn(text)
+  return named ?? (names.some(parseRecordFileName) ? NOT_HERE_YET : undefined)
 }
 
-/** Groups a chat's logs by session, the oldest session first. Leaves out copies made by sync services. */
+/** Groups a chat's logs by session, the oldest session first. */
 function logsBySession(names: readonly string[]): Map<SessionId, string[]> {
   const sessions = new Map<SessionId, string[]>()
   for (const name of names.toSorted()) {
     const file = parseRecordFileName(name)
-    if (file?.kind !== 'log' || file.copy) continue
+    if (file?.kind !== 'log') continue
     const logs = sessions.get(file.session)
     if (logs) logs.push(name)
     else sessions.set(file.session, [name])
@@ -91,7 +100,8 @@ async function read({ file, bytes }: Wanted, evicted: 'pass' | 'wait'): Promise<
     return await withHandle(file, { ownFolder: path.dirname(file) }, async (handle) => {
       if (bytes === undefined) return handle.readFile('utf8')
       const { buffer, bytesRead } = await handle.read(Buffer.alloc(bytes), 0, bytes, 0)
-      return buffer.toString('utf8', 0, bytesRead)
+      const text = buffer.toString('utf8', 0, bytesRead)
+      return isArriving(text, await handle.stat()) ? NOT_HERE_YET : text
     })
   } catch {
     return undefined
@@ -108,13 +118,21 @@ export function readNow(file: string, bytes?: number): Text {
     try {
       if (bytes === undefined) return readFileSync(descriptor, 'utf8')
       const buffer = Buffer.alloc(bytes)
-      return buffer.toString('utf8', 0, readSync(descriptor, buffer, 0, bytes, 0))
+      const text = buffer.toString('utf8', 0, readSync(descriptor, buffer, 0, bytes, 0))
+      return isArriving(text, stats) ? NOT_HERE_YET : text
     } finally {
       closeSync(descriptor)
     }
   } catch {
     return undefined
   }
+}
+
+/** Whether the first line of a log is still being written. Bytes that haven't arrived yet are missing or zero. */
+function isArriving(text: string, { ctimeMs }: Pick<Stats, 'ctimeMs'>) {
+  const end = text.indexOf('\n')
+  const isWhole = end < 0 ? text.length >= HEADER_BYTES : !text.slice(0, end).includes('\0')
+  return !isWhole && Date.now() - ctimeMs < ARRIVING_MS
 }
 
 const isFile = (entry: Dirent) => entry.isFile()

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ChatReads } from '../../chats/chat-reads.ts'
@@ -254,6 +254,28 @@ test('a title is reported even if it arrives in another version of a file that w
   }
   await titled('Tour')
   await titled('The tour in spring')
+})
+
+test('a chat appears when its own log comes back, and is complete once a locked log can be read', async () => {
+  const workspace = await openWorkspace()
+  const { records } = createComputer({ folder: workspace.chatsDir, device: workspace.records.device })
+  mkdirSync(path.join(workspace.chatsDir, chat), { recursive: true })
+  const arrivals = await startRecordArrivals({ watch: false })
+  running.push(arrivals)
+  await records.startSession(chat, { id: sessionId, createdAt: new Date() })
+  const said = messageOf(sessionId, ['Hello'])
+  await records.appendMessageWithParts(chat, said)
+  await records.dispose()
+  await arrivals.look()
+  expect(listChatIds()).toEqual([chat])
+  const file = path.join(workspace.chatsDir, chat, logFileName(sessionId, workspace.records.device))
+  chmodSync(file, 0)
+  expect(await ChatReads.messageIds({ chatId: chat, sessionId })).toMatchObject({ value: [] })
+  const told: string[] = []
+  running.push({ stop: host.publisher.subscribe('record.changed', ({ message: changed }) => changed && told.push(changed.id)) })
+  chmodSync(file, 0o600)
+  await vi.waitFor(() => expect(told).toEqual([said.id]), { timeout: 10_000 })
+  expect(await ChatReads.messageIds({ chatId: chat, sessionId })).toMatchObject({ value: [said.id] })
 })
 
 test('a workspace that closes before its chats are followed does not recreate deleted folders', async () => {

@@ -1,5 +1,6 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
-import { forgetChat, resolveChat } from '../../chats/chat-index.ts'
+import { forgetChat, readChatIndex, resolveChat } from '../../chats/chat-index.ts'
 import { recordChanged } from '../../chats/record-changes.ts'
 import { thisDevice } from '../../files/open-places.ts'
 import { host } from '../../host.ts'
@@ -8,6 +9,9 @@ import { getWorkspaceConfig } from '../../workspace-config.ts'
 import type { FoldedChat } from '../fold/folded-chat.ts'
 import { chatRecords } from '../write/this-chat-records.ts'
 import { RecordArrivals, type Arrival, type RecordArrivalsOptions } from './record-arrivals.ts'
+
+/** How often files that couldn't be read are tried again. They may have been locked for a moment. */
+const READ_AGAIN_MS = 3_000
 
 /** Some disks store times in steps of two seconds. */
 const TIME_STEP_MS = 2_000
@@ -35,6 +39,7 @@ export async function startRecordArrivals({
   const arrivals = new RecordArrivals({
     chatsDir: getWorkspaceConfig().chatsDir,
     device: thisDevice(),
+    isFound: (chat) => readChatIndex().chats.has(chat),
     onArrival: takeIn,
     onGone: chatGone,
     onError: (error) => host.captureException(error),
@@ -43,9 +48,22 @@ export async function startRecordArrivals({
   })
   running = arrivals
   signal?.addEventListener('abort', () => arrivals.stop(), { once: true })
+  void readLockedAgain(arrivals)
   await after
   await arrivals.start()
   return arrivals
+}
+
+/** Tries files again that couldn't be read, as long as these arrivals are followed. */
+async function readLockedAgain(arrivals: RecordArrivals) {
+  while (running === arrivals && !arrivals.isStopped) {
+    try {
+      for (const chat of chatRecords().lackingFiles()) await takeIn({ chat, new: false, session: false, messages: [] })
+    } catch (error) {
+      host.captureException(error)
+    }
+    await wait(READ_AGAIN_MS, undefined, { ref: false })
+  }
 }
 
 /** Shows changes that other computers make to this chat immediately. Returns a function that ends this. */

@@ -28,6 +28,8 @@ export type RecordArrivalsOptions = {
   chatsDir: string
   /** This device. Changes to its own files are already known. */
   device: DeviceId
+  /** Whether a chat has been found. While it hasn't, this device's own files count too, because they may return from a backup. */
+  isFound?: (chat: ChatId) => boolean
   /** Called for one chat at a time: the next one waits until this resolves. */
   onArrival: (arrival: Arrival) => Promise<void> | void
   onGone?: (chat: ChatId) => Promise<void> | void
@@ -88,6 +90,7 @@ export class RecordArrivals {
     this.#options = {
       onGone: () => {},
       onError: () => {},
+      isFound: () => true,
       since: Infinity,
       platform: process.platform,
       settleMs: SETTLE_MS,
@@ -160,6 +163,10 @@ export class RecordArrivals {
     this.#attended.clear()
   }
 
+  get isStopped(): boolean {
+    return this.#isStopped
+  }
+
   get #watchesTree() {
     return this.#options.platform === 'darwin' || this.#options.platform === 'win32'
   }
@@ -170,7 +177,7 @@ export class RecordArrivals {
       if (name === undefined) return this.#mark()
       const [chat, file, ...deeper] = name.split(/[\\/]/)
       const id = ChatIdSchema.safeParse(chat).data
-      if (id && !deeper.length && (file === undefined || this.#isOthers(file))) this.#mark(id)
+      if (id && !deeper.length && (file === undefined || this.#isNews(id, file))) this.#mark(id)
     }
     return watchFs(chatsDir, { persistent: false, recursive: this.#watchesTree }, heard, onError)
   }
@@ -178,7 +185,7 @@ export class RecordArrivals {
   #watchChat(chat: ChatId) {
     const { chatsDir, onError, watchFs } = this.#options
     const heard = (file: string | undefined) => {
-      if (file === undefined || this.#isOthers(file)) this.#mark(chat)
+      if (file === undefined || this.#isNews(chat, file)) this.#mark(chat)
     }
     const stop = watchFs(path.join(chatsDir, chat), { persistent: false }, heard, onError)
     // Check for changes since the last sweep.
@@ -194,10 +201,13 @@ export class RecordArrivals {
     attended.stop = this.#watchChat(chat)
   }
 
-  /** Whether the file with this name belongs to another device, or is a sync service's copy of one of ours. */
-  #isOthers(name: string) {
+  /**
+   * Whether changes to this file may be unknown: it belongs to another device, is a sync service's copy of one of ours, or its chat hasn't
+   * been found.
+   */
+  #isNews(chat: ChatId, name: string) {
     const file = parseRecordFileName(name)
-    return file !== undefined && (file.device !== this.#options.device || file.copy !== undefined)
+    return file !== undefined && (file.device !== this.#options.device || file.copy !== undefined || !this.#options.isFound(chat))
   }
 
   #mark(chat?: ChatId) {
@@ -268,7 +278,7 @@ export class RecordArrivals {
       const names = readdirSync(folder)
       const isOther = (name: string) => {
         const seen = files.get(name)
-        if (!seen) return this.#isOthers(name)
+        if (!seen) return this.#isNews(chat, name)
         const { mtimeMs, size } = lstatSync(path.join(folder, name))
         return size !== seen.size || mtimeMs !== seen.mtimeMs
       }
@@ -316,8 +326,11 @@ export class RecordArrivals {
     const arrival: Arrival = { chat, new: !known, session: false, messages: [] }
     let isChanged = !known
     for (const name of names) {
+      if (!this.#isNews(chat, name)) {
+        files.delete(name)
+        continue
+      }
       const seen = files.get(name)
-      if (!seen && !this.#isOthers(name)) continue
       const file = path.join(folder, name)
       // The file is gone or hasn't been downloaded yet. Another event will follow when it arrives.
       const stats = await lstat(file).catch(() => undefined)

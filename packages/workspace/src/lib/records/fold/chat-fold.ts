@@ -1,17 +1,19 @@
+import type { ChatId } from '../../ids/folder-name.ts'
+import { idCreatedAt } from '../../ids/mint.ts'
 import type { SessionId } from '../../ids/store-id.ts'
-import type { LogHeader, LogRecord, SettingRecord } from '../format/record-schemas.ts'
+import type { LogRecord, SettingRecord } from '../format/record-schemas.ts'
 import { isLater, type LinePlace, linePlaceOf } from '../format/line-place.ts'
 import { parseRecordFileName, type LogFile, type SettingsFile } from '../format/record-file-names.ts'
 import type { FoldedChat, FoldedSession, FoldedSettings } from './folded-chat.ts'
 import { FILE_START, forEachLogRecord, takeSettings, type ReadCursor } from './read-lines.ts'
-import { SessionRecords, type PartReader } from './session-records.ts'
+import { ownSessionAmong } from './own-session-among.ts'
+import { SessionRecords, type PartReader, type SessionBeginning } from './session-records.ts'
 
 type FileState = {
   cursor: ReadCursor
   /** The last bytes before the cursor. */
   end: Buffer
   skipped: number
-  header?: LogHeader
   refused?: FileProblem['reason']
 }
 
@@ -20,7 +22,7 @@ const NOTHING = Buffer.alloc(0)
 const END_BYTES = 512
 
 /** A file that couldn't be read completely. */
-type FileProblem = { name: string; skipped: number; reason?: 'no-session-header' | 'header-names-another-log' }
+type FileProblem = { name: string; skipped: number; reason?: 'later-format' | 'header-names-another-log' }
 
 /**
  * Combines the record files of all devices into one chat. Reads only what was added to the files. Sessions without changes remain the same
@@ -28,15 +30,20 @@ type FileProblem = { name: string; skipped: number; reason?: 'no-session-header'
  */
 export class ChatFold {
   readonly #readPart: PartReader
+  readonly #id: ChatId | undefined
   readonly #files = new Map<string, FileState>()
   readonly #records = new Map<SessionId, SessionRecords>()
   readonly #settings = new Map<SessionId, SessionSettings>()
   readonly #built = new Map<SessionId, FoldedSession>()
   #chat: FoldedChat | undefined
 
-  /** `readPart` converts a part from the form in a log to the form for readers. */
-  constructor(readPart: PartReader = (part) => part) {
+  /**
+   * `readPart` converts a part from the form in a log to the form for readers. `id` is the chat's id, without which sessions that have lost
+   * their headers are left out.
+   */
+  constructor(readPart: PartReader = (part) => part, id?: ChatId) {
     this.#readPart = readPart
+    this.#id = id
   }
 
   /**
@@ -60,11 +67,9 @@ export class ChatFold {
 
   #addLog(file: LogFile, state: FileState, bytes: Uint8Array) {
     const read = forEachLogRecord(bytes, state.cursor, (record, line) => {
-      if (record.t === 'session' && !state.header) {
-        if (record.id === file.session && record.device === file.device) state.header = record
-        else state.refused = 'header-names-another-log'
-      }
-      if (state.header) this.#takeRecord(file, record, line)
+      if (record.t === 'session' && (record.id !== file.session || record.device !== file.device))
+        state.refused = 'header-names-another-log'
+      if (!state.refused) this.#takeRecord(file, record, line)
     })
     if (read.kind === 'refused') state.refused = read.reason
     if (read.kind === 'refused' || state.refused) return
@@ -119,12 +124,22 @@ export class ChatFold {
 
   #sessions() {
     const sessions = Array.from(this.#records, ([id, records]) => {
+      const root = records.root()
+      const start = root ?? this.#startWithoutHeader(id)
       const settings = this.#settings.get(id)
-      const session = this.#built.get(id) ?? records.folded(settings?.folded() ?? {}, settings?.appTitle)
-      if (session) this.#built.set(id, session)
+      const session = this.#built.get(id) ?? (start && records.folded(start, settings?.folded() ?? {}, settings?.appTitle))
+      // Headers of other sessions may still change what is known about one without a header.
+      if (session && root) this.#built.set(id, session)
       return session
     })
     return sessions.filter((session) => session !== undefined).toSorted((one, other) => (one.id < other.id ? -1 : 1))
+  }
+
+  /** What is still known of how a session began if none of its logs has a readable header. */
+  #startWithoutHeader(id: SessionId): SessionBeginning | undefined {
+    if (!this.#id) return undefined
+    const own = ownSessionAmong(Array.from(this.#records, ([session, records]) => ({ id: session, header: records.root() })))
+    return { id, chat: this.#id, app: '', createdAt: new Date(idCreatedAt(id)), ...(own && own !== id && { parent: own }) }
   }
 
   /** How much of each of the session's logs has been read. The header of a new log records this. The keys are sorted. */

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { readInSlices, withHandle } from '../../files/whole-lines.ts'
+import { ChatIdSchema } from '../../ids/folder-name.ts'
 import { parseRecordFileName } from '../format/record-file-names.ts'
 import { ChatFold } from './chat-fold.ts'
 import type { FoldedChat } from './folded-chat.ts'
@@ -8,7 +9,7 @@ import type { PartReader } from './session-records.ts'
 
 /** Reads a chat from the record files of all devices. Rejects with the system's error if the folder is missing. */
 export async function foldChatInFolder(chatFolder: string, readPart?: PartReader): Promise<FoldedChat> {
-  const fold = new ChatFold(readPart)
+  const fold = new ChatFold(readPart, ChatIdSchema.safeParse(path.basename(chatFolder)).data)
   for (const name of await recordFilesIn(chatFolder)) await foldFile(fold, chatFolder, name)
   return fold.chat()
 }

@@ -4,7 +4,7 @@ import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId } from '../../ids/store-id.ts'
-import { headerOf, linesOf, message, minute, newFolder, partRecord, session, text } from '../chat-records.fixture.ts'
+import { chat, headerOf, linesOf, message, minute, newFolder, partRecord, session, text } from '../chat-records.fixture.ts'
 import type { NewRecord } from '../format/record-schemas.ts'
 import { logFileName, logStem, settingsFileName } from '../format/record-file-names.ts'
 import { ChatFold } from './chat-fold.ts'
@@ -116,7 +116,6 @@ test('read in pieces, in any order, a chat is the same as when it is read at onc
 })
 
 test.each([
-  ['a damaged first line', Buffer.concat([Buffer.from('{"t":"sess\n'), linesOf([session(header), own])]), 'no-session-header'],
   ["another device's header", linesOf([session(headerOf(there, id)), own]), 'header-names-another-log'],
   ["another session's header", linesOf([session(headerOf(here)), own]), 'header-names-another-log'],
   [
@@ -126,13 +125,30 @@ test.each([
         .toString()
         .replace('"format":1', '"format":2'),
     ),
-    'no-session-header',
+    'later-format',
   ],
 ])('nothing in a log with %s is used, then or later', (_, bytes, reason) => {
   const { fold } = folded({ [log]: bytes })
   expect(fold.add(log, linesOf([session(header), own]))).toBe(false)
   expect(fold.chat().sessions).toEqual([])
   expect(fold.problems()).toEqual([{ name: log, skipped: 0, reason }])
+})
+
+test('a damaged first line costs only what it says, and a session without any header is a task if another is the chat’s own', () => {
+  const damaged = Buffer.concat([Buffer.from('{"t":"sess\n'), linesOf([own, text(id, own.message.id, 'a')], 1)])
+  const fold = new ChatFold(undefined, chat)
+  fold.add(log, damaged)
+  const [alone] = fold.chat().sessions
+  expect(alone).toMatchObject({ id, chat, messages: [{ id: own.message.id, parts: [{ text: 'a' }] }] })
+  expect(alone.parent).toBeUndefined()
+  expect(fold.continuesFor(id)).toEqual({ [logStem(here, 1)]: 2 })
+
+  const other = headerOf(here)
+  fold.add(logFileName(other.id, here), linesOf([session(other)]))
+  expect(fold.chat().sessions.find((each) => each.id === id)?.parent).toBe(other.id)
+  fold.add(theirs, linesOf([session({ ...headerOf(there, id), startedAs: 'Plans' })]))
+  expect(fold.chat().sessions.find((each) => each.id === id)).toMatchObject({ startedAs: 'Plans', messages: { length: 1 } })
+  expect(fold.chat().sessions.find((each) => each.id === id)?.parent).toBeUndefined()
 })
 
 test('the newest record of each thing counts, in whatever order the files are read', () => {

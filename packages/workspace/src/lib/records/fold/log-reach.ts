@@ -58,9 +58,8 @@ export function isForked(stem: string, seqs: Seqs, reaches: ReadonlyMap<string, 
 export function continuesFrom(headers: Headers, seqs: Seqs): Record<string, number> {
   const reached = new Map<string, number>()
   const reach = (stem: string, seq: number) => reached.set(stem, Math.max(seq, reached.get(stem) ?? 0))
-  for (const [stem, { continues = {} }] of headers) {
-    reach(stem, seqs.get(stem)?.last ?? 0)
-    for (const [named, seq] of Object.entries(continues)) reach(named, seq)
-  }
+  // A log that has lost its header still has records.
+  for (const [stem, { last }] of seqs) reach(stem, last)
+  for (const { continues = {} } of headers.values()) for (const [named, seq] of Object.entries(continues)) reach(named, seq)
   return Object.fromEntries(Array.from(reached).toSorted(([one], [other]) => (one < other ? -1 : 1)))
 }

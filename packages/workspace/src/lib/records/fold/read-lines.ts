@@ -1,7 +1,14 @@
 import { isUtf8 } from 'node:buffer'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
-import { readLogLine, readSettingsLine, type LogHeader, type LogRecord, type SettingRecord } from '../format/record-schemas.ts'
+import {
+  isLaterHeader,
+  readLogLine,
+  readSettingsLine,
+  type LogHeader,
+  type LogRecord,
+  type SettingRecord,
+} from '../format/record-schemas.ts'
 
 /** Where to continue reading a file: after the last whole line. `lastSeq` is the number of the last record. */
 export type ReadCursor = { offset: number; lastSeq: number }
@@ -15,7 +22,7 @@ type LinesRead<Kind> = {
   /** How many lines were ignored because they were damaged, unknown or repeated. */
   skipped: number
 }
-type LogRefused = { kind: 'refused'; reason: 'no-session-header' }
+type LogRefused = { kind: 'refused'; reason: 'later-format' }
 
 type Take<Kind> = (record: Kind, line: string, offset: number) => void
 const LINE_FEED = 10
@@ -44,14 +51,13 @@ export function forEachLogRecord(
 ): Omit<LinesRead<LogRecord>, 'records'> | LogRefused {
   let refused = false
   const read = (line: string, offset: number) => {
+    refused ||= offset === 0 && isLaterHeader(line)
     const record = refused ? undefined : readLogLine(line)
-    // A log must begin with a header and have no other. Without it, nobody can tell to which session the log belongs.
-    if ((record?.t === 'session') === (offset === 0)) return record
-    refused ||= offset === 0
-    return undefined
+    // Only the first line can be the header. If it is damaged, the file's name still says to which session the log belongs.
+    return record?.t === 'session' && offset > 0 ? undefined : record
   }
   const lines = takeLines(bytes, cursor, read, take)
-  return refused ? { kind: 'refused', reason: 'no-session-header' } : lines
+  return refused ? { kind: 'refused', reason: 'later-format' } : lines
 }
 
 /** The header from the first bytes of a log, or undefined if they don't contain all of it. */

@@ -2,13 +2,15 @@ import type { AskAnswer, AskRecord } from '../../agent-tools/asks/ask-record.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
 import { isDeveloperNotePart } from '../../session-message/predicates.ts'
-import type { LogRecord } from '../format/record-schemas.ts'
+import type { LogHeader, LogRecord } from '../format/record-schemas.ts'
 import { isLater, type LinePlace } from '../format/line-place.ts'
 import type { FoldedSession, FoldedSettings, Rollover, Stop } from './folded-chat.ts'
 import { SessionLogs } from './session-logs.ts'
 import { SessionMessages } from './session-messages.ts'
 
 export type PartReader = (part: SessionMessagePart) => SessionMessagePart
+/** What the header of a session's first log says about the session. */
+export type SessionBeginning = Pick<LogHeader, 'app' | 'chat' | 'createdAt' | 'forkedAt' | 'handle' | 'id' | 'parent' | 'startedAs'>
 type Standing<Value> = { value: Value; place: LinePlace }
 
 /** What the logs of one session say. If several records are about the same thing, the newest counts. */
@@ -70,11 +72,14 @@ export class SessionRecords {
     return this.#logs.continues()
   }
 
-  /** The session as these records have it, or undefined until the header of one of its logs has arrived. */
-  folded(settings: FoldedSettings, appTitle: string | undefined): FoldedSession | undefined {
-    const root = this.#logs.root()
-    if (!root) return undefined
-    const { id, chat, app, createdAt, parent, forkedAt, handle, startedAs } = root
+  /** The header that says how the session began, or undefined until one has arrived. */
+  root(): LogHeader | undefined {
+    return this.#logs.root()
+  }
+
+  /** The session as these records have it. */
+  folded(beginning: SessionBeginning, settings: FoldedSettings, appTitle: string | undefined): FoldedSession {
+    const { id, chat, app, createdAt, parent, forkedAt, handle, startedAs } = beginning
     return {
       id,
       chat,

@@ -105,6 +105,12 @@ export function readLogLine(line: string): LogRecord | undefined {
   return LOG_RECORDS[kind as keyof typeof LOG_RECORDS].safeParse(value).data
 }
 
+/** Whether this is the header of a log whose records only a later build understands. */
+export function isLaterHeader(line: string): boolean {
+  const { format, t } = parsed(line) ?? {}
+  return t === 'session' && typeof format === 'number' && format > LOG_FORMAT
+}
+
 /** Parses a line of a settings file, like `readLogLine`. */
 export function readSettingsLine(line: string): SettingRecord | undefined {
   return SettingSchema.safeParse(parsed(line)).data

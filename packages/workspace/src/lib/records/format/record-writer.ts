@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { constants, fstatSync, lstatSync } from 'node:fs'
+import { accessSync, constants, fstatSync, lstatSync } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW, NO_WAIT } from '../../files/own-file.ts'
@@ -79,7 +79,9 @@ export class RecordWriter<Kind> {
     this.#callbacks = { onWrite: given.onWrite, onCommit: given.onCommit }
   }
 
-  /** Whether the file has been replaced or cut off, so that it must be opened again before the next write. Checks the disk. */
+  /**
+   * Whether the file has been replaced, cut off or made read-only, so that it must be opened again before the next write. Checks the disk.
+   */
   get isLost(): boolean {
     if (!this.#lost && this.#size) this.#checkFile(this.#size)
     return this.#lost !== undefined
@@ -236,7 +238,10 @@ export class RecordWriter<Kind> {
     const open = this.#file
     try {
       const { ino, dev, size } = lstatSync(this.path)
-      if (!open && size === leastSize) return undefined
+      if (!open && size === leastSize) {
+        accessSync(this.path, constants.W_OK)
+        return undefined
+      }
       // While the file is open, another write may be under way. Some systems only report its new size for the open file.
       if (ino === open?.ino && dev === open.dev && fstatSync(open.handle.fd).size >= leastSize) return undefined
     } catch {

@@ -1,4 +1,4 @@
-import { appendFileSync, copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync } from 'node:fs'
+import { appendFileSync, chmodSync, copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync } from 'node:fs'
 import path from 'node:path'
 import { encodeTime } from 'ulid'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -121,17 +121,54 @@ test('the records of a missing file are kept, even if another file was replaced 
   expect(await textsOf(ben.records, session)).toEqual(all)
 })
 
-test('reading that fails in the middle leaves no false fork behind', async () => {
+test('a file that can’t be read neither hides the others nor leaves a false fork behind', async () => {
   await say(ben, 'Ben 1')
   // A folder in place of a file that comes later in the list.
   const broken = logFileName(StoreId.newSessionId(), ben.device)
   mkdirSync(path.join(ann.dir, broken))
   unreadable.push(broken)
-  await expect(bring(ben, ann)).rejects.toThrow('EISDIR')
+  await bring(ben, ann)
+  expect(await textsOf(ann.open(), session)).toEqual([['Ann 1'], ['Ben 1']])
+  expect(ann.records.lackingFiles()).toEqual([chat])
   unreadable.length = 0
   await say(ann, 'Ann 2')
   expect(await textsOf(ann.records, session)).toEqual([['Ann 1'], ['Ben 1'], ['Ann 2']])
   expect(await isForked(ann)).toBe(false)
+})
+
+test('a locked log only costs what is in it, until it can be read', async () => {
+  await say(ben, 'Ben 1')
+  await bring(ben, ann)
+  for (const locked of [ann, ben]) {
+    const file = path.join(ann.dir, logOf(locked))
+    chmodSync(file, 0)
+    const records = ann.open()
+    expect(await textsOf(records, session)).toEqual(locked === ann ? [['Ben 1']] : [['Ann 1']])
+    chmodSync(file, 0o600)
+    await records.catchUp(chat)
+    expect(await textsOf(records, session)).toEqual([['Ann 1'], ['Ben 1']])
+    expect(records.lackingFiles()).toEqual([])
+  }
+})
+
+test('if its files become read-only, a computer goes on in the next log and in a copy of its settings', async () => {
+  const star = (value: boolean) => ann.records.setting(chat, session, { field: 'starred', value })
+  await star(true)
+  for (const restart of [true, false]) {
+    await ann.records.dispose()
+    ann.records = ann.open()
+    // Without a restart, the files are known to the writer, but closed.
+    if (!restart) {
+      await say(ann, 'Before')
+      await star(true)
+      await new Promise((resolve) => setTimeout(resolve, 2500))
+    }
+    for (const name of readdirSync(ann.dir)) chmodSync(path.join(ann.dir, name), 0o400)
+    await say(ann, restart ? 'Ann 2' : 'Ann 3')
+    await star(!restart)
+  }
+  expect(await textsOf(ann.open(), session)).toEqual([['Ann 1'], ['Ann 2'], ['Before'], ['Ann 3']])
+  expect((await ann.open().read(chat)).chat.sessions[0]).toMatchObject({ forked: false, settings: { starred: { value: true } } })
 })
 
 test('a newer version of a part counts, although the clock was set back and others were read while the older one was being written', async () => {

@@ -317,6 +317,11 @@ export class ChatRecords {
     return true
   }
 
+  /** The chats in memory with files that couldn't be read. `catchUp` tries these again. */
+  lackingFiles(): ChatId[] {
+    return Array.from(this.#chats).flatMap(([id, { open }]) => (open?.lacksFiles ? [id] : []))
+  }
+
   /** The chat as it is in memory. Waits if it is just being read. Undefined if it hasn't been used recently. */
   async inMemory(chatId: ChatId): Promise<FoldedChat | undefined> {
     const chat = await this.#chats.get(chatId)?.ready?.catch(() => undefined)

@@ -1,8 +1,10 @@
 import type { FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '../../files/own-file.ts'
+import { host } from '../../host.ts'
 import { isMissingAt, readInSlices, withHandle } from '../../files/whole-lines.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
+import type { ChatId } from '../../ids/folder-name.ts'
 import type { SessionId } from '../../ids/store-id.ts'
 import { ChatFold } from '../fold/chat-fold.ts'
 import { recordFilesIn } from '../fold/fold-folder.ts'
@@ -13,6 +15,7 @@ import { parseRecordFileName } from '../format/record-file-names.ts'
 type Written = { name?: string; end: number }
 
 type Given = {
+  id: ChatId
   dir: string
   device: DeviceId
   readPart: PartReader
@@ -28,11 +31,13 @@ export class FollowedFold {
   #fold: ChatFold
   /** Files that still lacked some bytes when they were read, with the position of the last missing one. */
   readonly #holes = new Map<string, number>()
+  /** Files that couldn't be read when they were last tried. */
+  readonly #unread = new Set<string>()
   #catchingUp: Promise<void> = Promise.resolve()
 
   constructor(given: Given) {
     this.#given = given
-    this.#fold = new ChatFold(given.readPart)
+    this.#fold = new ChatFold(given.readPart, given.id)
   }
 
   /** The current fold. `catchUp` may replace it with a new one. */
@@ -45,9 +50,14 @@ export class FollowedFold {
     return this.#fold.readTo().size > 0
   }
 
-  /** Reads all record files of the chat. A chat without a folder is empty. */
+  /** Whether some of the chat's files couldn't be read. `catchUp` tries them again. */
+  get lacksFiles(): boolean {
+    return this.#unread.size > 0
+  }
+
+  /** Reads all record files of the chat. A chat without a folder is empty, and a file that can't be read only costs what is in it. */
   async load(): Promise<void> {
-    for (const name of await this.#recordFiles()) await this.#grownInto(this.#fold, name)
+    for (const name of await this.#recordFiles()) await this.#readInto(this.#fold, name)
   }
 
   /**
@@ -82,24 +92,29 @@ export class FollowedFold {
   }
 
   async #catchUp() {
-    for (const name of await this.#recordFiles()) {
-      if (this.#isOwn(name)) continue
-      if ((await this.#grownInto(this.#fold, name)) !== 'replaced') continue
+    const names = await this.#recordFiles()
+    for (const name of this.#unread) if (!names.includes(name)) this.#unread.delete(name)
+    for (const name of names) {
+      if (this.#isOwn(name) && !this.#unread.has(name)) continue
+      if ((await this.#readInto(this.#fold, name)) !== 'replaced') continue
       if (await this.#foldAnew()) return
       this.#fold.readAgain(name)
-      await this.#grownInto(this.#fold, name)
+      await this.#readInto(this.#fold, name)
     }
   }
 
   /**
    * Reads the whole folder again after a sync service replaced a file. Returns false and keeps the current fold if one of its files is
-   * missing now, because its records still belong to the chat.
+   * missing now or can't be read, because its records still belong to the chat.
    */
   async #foldAnew(): Promise<boolean> {
     const names = new Set(await this.#recordFiles())
     if (Array.from(this.#fold.readTo().keys()).some((name) => !names.has(name))) return false
-    const fold = new ChatFold(this.#given.readPart)
-    for (const name of names) await this.#grownInto(fold, name)
+    const fold = new ChatFold(this.#given.readPart, this.#given.id)
+    for (const name of names) {
+      const isUnread = (await this.#readInto(fold, name)) === 'unread'
+      if (isUnread && this.#fold.cursor(name).offset) return false
+    }
     // Include what this process has written in the meantime. No confirmed record may ever be missing.
     for (let name = this.#behind(fold); name !== undefined; name = this.#behind(fold)) {
       const { offset } = fold.cursor(name)
@@ -119,6 +134,19 @@ export class FollowedFold {
   #isOwn(name: string) {
     const file = parseRecordFileName(name)
     return file?.device === this.#given.device && !file.copy
+  }
+
+  /** Like `#grownInto`, but also goes on if the file can't be read now. */
+  async #readInto(fold: ChatFold, name: string): Promise<'grew' | 'kept' | 'replaced' | 'unread'> {
+    try {
+      const read = await this.#grownInto(fold, name)
+      this.#unread.delete(name)
+      return read
+    } catch (error) {
+      if (!this.#unread.has(name)) host.logger.warn(`Could not read ${path.join(this.#given.dir, name)}`, error)
+      this.#unread.add(name)
+      return 'unread'
+    }
   }
 
   /** Reads what was added to a file since the fold last read it. A missing file counts as unchanged. */

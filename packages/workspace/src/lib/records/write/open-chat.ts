@@ -81,6 +81,7 @@ export class OpenChat {
     this.id = id
     this.dir = dir
     this.#fold = new FollowedFold({
+      id,
       dir,
       device,
       readPart,
@@ -113,6 +114,11 @@ export class OpenChat {
         : `has lines that were skipped (${skipped}): damaged, repeated or from a newer version`
       host.logger.warn(`Chat ${this.id}: ${name} ${what}`)
     }
+  }
+
+  /** Whether some of the chat's files couldn't be read. `catchUp` tries them again. */
+  get lacksFiles(): boolean {
+    return this.#fold.lacksFiles
   }
 
   /** A chat is sorted by id, so new ids must come after all existing ones. */

@@ -1,10 +1,11 @@
-import { open, readdir, rm, type FileHandle } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { access, open, readdir, rm, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { makeFolderInData } from '../../files/data-folder.ts'
 import { codeOf } from '../../files/own-file.ts'
 import { withReserve } from '../../files/reserve.ts'
 import { readInSlices, withHandle } from '../../files/whole-lines.ts'
-import { syncDirectory } from '../../files/write-once.ts'
+import { putInPlace, syncDirectory } from '../../files/write-once.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import { highestSeqIn, logHeaderIn } from '../fold/read-lines.ts'
 import { chatRecordFormat } from '../format/chat-record-format.ts'
@@ -23,9 +24,9 @@ type OwnLog = LogFile & { name: string }
 type Continues = Record<string, number>
 
 /**
- * Opens the log to which this device appends a session's records. Continues the newest one if it is still as this device left it and its
- * header covers everything that this device has read of the other logs. Otherwise, creates a log of the next generation, whose header names
- * the logs that it continues.
+ * Opens the log to which this device appends a session's records. Continues the newest one if it can be written to, is still as this
+ * device left it, and its header covers everything that this device has read of the other logs. Otherwise, creates a log of the next
+ * generation, whose header names the logs that it continues.
  */
 export async function openLog(
   given: { dir: string; header: WantedHeader; last?: KeptCursor } & WriterCallbacks,
@@ -44,12 +45,23 @@ export async function openLog(
   const cursor = last?.name === newest.name ? last.cursor : undefined
   const own = await readOwnLog(dir, newest, header, cursor)
   if (!own) return start(cursor && { [newest.stem]: cursor.lastSeq })
-  if (hasReadMore(header, own.header)) return start(furthest(own.header.continues, { [newest.stem]: own.lastSeq }))
   const file = path.join(dir, newest.name)
+  if (hasReadMore(header, own.header) || !(await canWriteTo(file)))
+    return start(furthest(own.header.continues, { [newest.stem]: own.lastSeq }))
   const { end: bytes, size } = own
   // A cursor that an earlier version saved may be behind numbers that readers have met.
   const lastSeq = Math.max(own.lastSeq, header.continues?.[newest.stem] ?? -1)
   return new RecordWriter({ path: file, format: chatRecordFormat('log', file), bytes, size, lastSeq, ...callbacks })
+}
+
+/** A file may have become read-only, for example because it comes from a backup. */
+async function canWriteTo(file: string) {
+  try {
+    await access(file, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** This device's logs of a session: the highest generation in the folder, including copies, and the newest log that isn't a copy. */
@@ -146,7 +158,7 @@ export async function startLog(given: { dir: string; name: string; header: Wante
   }
 }
 
-/** Opens this device's settings file of a chat. Unlike logs, there is only ever one. */
+/** Opens this device's settings file of a chat. Unlike logs, there is only ever one, so a read-only one is replaced by its copy. */
 export async function openSettingsFile(
   dir: string,
   device: DeviceId,
@@ -155,6 +167,7 @@ export async function openSettingsFile(
   await makeFolderInData(dir)
   const file = path.join(dir, settingsFileName(device))
   const bytes = await readWhole(file, dir)
+  if (bytes.length && !(await canWriteTo(file))) await putInPlace(file, bytes)
   return new RecordWriter({ path: file, format: chatRecordFormat('settings', file), bytes, lastSeq: highestSeqIn(bytes), onWrite })
 }
 

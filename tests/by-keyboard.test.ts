@@ -98,6 +98,7 @@ test('a card names the task that asks, and only answers keys when it has the foc
   const card = window.getByRole('group', { name: 'Can Tesselwick use this folder?' })
   await card.getByText('The task “Read last year’s letters” asks for it.').waitFor()
   await window.getByText('Meanwhile I look at the songs.').waitFor()
+  await expect.poll(() => card.getAttribute('aria-disabled')).toBeNull()
 
   const reply = window.getByRole('textbox', { name: 'Reply' })
   await reply.click()

@@ -94,6 +94,23 @@ test('a question ignores keys and clicks until it can have been read, also the n
   await expect.poll(() => card.locator('[data-choice] [data-selected]').count()).toBe(1)
 })
 
+test('cards that come while the person writes in one wait behind it', async () => {
+  const { page } = await openChat()
+  const own = page.getByRole('textbox', { name: 'Your own answer' })
+  await page.evaluate(() => window.main.asks([window.question('a', 1)]))
+  await own.click()
+  await page.keyboard.type('In the ')
+  await page.evaluate(() => window.main.asks([window.ask('Sheet music'), window.question('b', 1), window.question('a', 1)]))
+  await page.getByText('1 of 2').waitFor()
+  await page.keyboard.type('park')
+  expect(await own.inputValue()).toBe('In the park')
+  expect(await page.locator('[data-slot=permission-ask]').count()).toBe(0)
+  await page.keyboard.press('Enter')
+  await page.locator('[data-slot=permission-ask]').waitFor()
+  await page.keyboard.type('and then')
+  expect(await page.evaluate(() => window.main.answers)).toEqual([{ id: 'a', answer: { replies: [{ picked: ['In the park'] }] } }])
+})
+
 test('work that waits for a card says so, and a question only appears on its card', async () => {
   const { page } = await openChat()
   const waiting = page.locator('[data-slot=message-scroller-content]').getByText('Waiting for your answer')

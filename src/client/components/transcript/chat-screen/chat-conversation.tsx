@@ -205,7 +205,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
         ) : (
           <div className="shrink-0 pt-2 pb-[calc(1rem+var(--foot-bars,0px))]" data-composer-column data-slot="chat-foot">
             <FocusReplyBoxContext value={focusReplyBox}>
-              <PermissionAsksFoot chatId={chatId} />
+              <PermissionAsksFoot chatId={chatId} isWaiting={questions.isWriting} />
               <QuestionDock dock={questions.dock} />
             </FocusReplyBoxContext>
             <ChatComposer
@@ -244,21 +244,30 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   )
 }
 
-/** The questions shown above the reply box. Permissions come first, because they block the agent's work. */
+/**
+ * The questions shown above the reply box. Permissions come first, because they block the agent's work. But no card takes the place of one
+ * in which the person writes.
+ */
 function useQuestions(chatId: ChatId) {
   const asks = useOpenAsks(chatId)
   const shown = useRef<{ id: string; question: QuestionOnShow }>(undefined)
+  const [writingIn, setWriting] = useState<string>()
   const hasPermission = asks.some(isPermission)
-  const docked = hasPermission
-    ? []
-    : asks.filter(isOpenQuestion).map(({ away, card, computer, held, here, id, questions }) => ({
-        id,
-        away,
-        card: card ?? questions.map((question) => ({ question, header: '', choices: [] })),
-        computer,
-        held,
-        here,
-      }))
+  const open = asks.filter(isOpenQuestion)
+  const isWriting = open.some(({ id }) => id === writingIn)
+  const docked =
+    hasPermission && !isWriting
+      ? []
+      : open
+          .toSorted((one, other) => Number(other.id === writingIn) - Number(one.id === writingIn))
+          .map(({ away, card, computer, held, here, id, questions }) => ({
+            id,
+            away,
+            card: card ?? questions.map((question) => ({ question, header: '', choices: [] })),
+            computer,
+            held,
+            here,
+          }))
   const first = docked.at(0)?.id
   const [handlers] = useState(() => ({
     send: async (askId: string, answer: Parameters<typeof rpcClient.workspace.asks.answerQuestion.call>[0]['answer']) => {
@@ -272,7 +281,8 @@ function useQuestions(chatId: ChatId) {
     setShown: (id: string, question: QuestionOnShow) => void (shown.current = { id, question }),
   }))
   return {
-    dock: { docked, ...handlers },
+    dock: { docked, setWriting, ...handlers },
+    isWriting,
     hasCard: hasPermission || docked.length > 0,
     onShow: () => (shown.current?.id === first ? shown.current?.question : undefined),
   }

@@ -1,5 +1,6 @@
 import { useContext, useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react'
 import { cn } from '../../../lib/cn.ts'
+import { isTypingTarget } from '../../../lib/is-typing-target.ts'
 import { FOLD_MS } from '../../../lib/motion.ts'
 import { focusDockedCard, FocusReplyBoxContext } from './dock-focus.ts'
 
@@ -12,7 +13,8 @@ type ComposerDockProps<Card> = {
 
 /**
  * The place above the reply box for what the chat waits on. Its height animates frame by frame, so that the transcript above moves along.
- * The focus moves from one card to the next, and after the last into the reply box.
+ * The focus moves from one card to the next, and after the last into the reply box. Somebody who was writing in a card also gets the reply
+ * box, because what they type next must not answer another card.
  */
 export function ComposerDock<Card extends { id: string }>({ children, first }: ComposerDockProps<Card>) {
   const dock = useRef<HTMLDivElement>(null)
@@ -46,30 +48,32 @@ function useShownCard<Card extends { id: string }>(first: Card | undefined): Car
   return first ?? last
 }
 
-/** Passes the focus on between cards. Each card calls the returned function as it leaves, and says whether it had the focus. */
-function useKeyboardWithCards(dock: RefObject<HTMLDivElement | null>, id: string | undefined): (hadKeyboard: boolean) => void {
+/** Passes the focus on between cards. Each card calls the returned function as it leaves, with what had the focus in it. */
+function useKeyboardWithCards(dock: RefObject<HTMLDivElement | null>, id: string | undefined): (held: Element | null) => void {
   const focusReplyBox = useContext(FocusReplyBoxContext)
-  const hadKeyboard = useRef(false)
+  const left = useRef<Element>(null)
   const before = useRef(id)
   useLayoutEffect(() => {
     if (before.current === id) return
-    const wasIn = before.current !== undefined && (hadKeyboard.current || dock.current?.contains(document.activeElement))
+    const held = before.current === undefined ? null : (left.current ?? focusedIn(dock.current))
     before.current = id
-    hadKeyboard.current = false
-    if (!wasIn) return
-    if (id === undefined || !dock.current || !focusDockedCard(dock.current)) focusReplyBox()
+    left.current = null
+    if (!held) return
+    if (id === undefined || isTypingTarget(held) || !dock.current || !focusDockedCard(dock.current)) focusReplyBox()
   }, [dock, focusReplyBox, id])
-  return (had) => void (hadKeyboard.current = had)
+  return (held) => void (left.current = held)
 }
 
-/** Checks whether a card has the focus at the last moment before it is removed. */
-function CardPlace({ children, onLeave }: { children: ReactNode; onLeave: (hadKeyboard: boolean) => void }) {
+const focusedIn = (place: Element | null) => (place?.contains(document.activeElement) ? document.activeElement : null)
+
+/** Looks for the focus in a card at the last moment before it is removed. */
+function CardPlace({ children, onLeave }: { children: ReactNode; onLeave: (held: Element | null) => void }) {
   const place = useRef<HTMLDivElement>(null)
   const leave = useRef(onLeave)
   useLayoutEffect(() => void (leave.current = onLeave))
   useLayoutEffect(() => {
     const element = place.current
-    return () => leave.current(element?.contains(document.activeElement) ?? false)
+    return () => leave.current(focusedIn(element))
   }, [])
   return (
     <div

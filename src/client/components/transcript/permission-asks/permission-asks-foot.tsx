@@ -6,11 +6,11 @@ import { isPermission, useOpenAsks } from './use-open-asks.ts'
 
 const PermissionAskCard = late(async () => (await import('./permission-ask-card.tsx')).PermissionAskCard)
 
-/** The permissions that the agent asks for, shown above the reply box one at a time. Includes those of the chat's tasks. */
-export function PermissionAsksFoot({ chatId }: { chatId: ChatId }) {
+/** The permissions that the agent asks for, shown above the reply box one at a time. Includes those of the chat's tasks. They can wait behind a question. */
+export function PermissionAsksFoot({ chatId, isWaiting }: { chatId: ChatId; isWaiting: boolean }) {
   const asks = asksInTurn(useOpenAsks(chatId).filter(isPermission))
   return (
-    <ComposerDock first={asks.at(0)}>
+    <ComposerDock first={isWaiting ? undefined : asks.at(0)}>
       {(ask, isLeaving) => {
         const count = isLeaving ? 1 : asks.length
         return (

@@ -109,8 +109,11 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await expect.poll(() => field(window).inputValue()).toBe(`${site.address}/typed`)
 
   await goTo(window, `${site.address}/members`)
-  await window.getByRole('dialog', { name: 'Sign in' }).waitFor()
+  const signIn = window.getByRole('dialog', { name: 'Sign in' })
+  await signIn.waitFor()
   await expect.poll(() => field(window).inputValue()).toBe(`${site.address}/members`)
+  // A question ignores keys until it can have been read.
+  await expect.poll(() => signIn.getAttribute('aria-disabled')).toBeNull()
   await window.keyboard.press('Escape')
   await tab(window, 'Page /members').waitFor()
   await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
@@ -154,6 +157,12 @@ test('a person browses beside a chat and in the strip, and finds the pages again
   await expect.poll(pagesAsked).toEqual(['/typed'])
   await tab(next, 'Page /strip').click({ button: 'middle' })
   await expect.poll(() => pagesIn(next)).toBe(1)
+
+  const { window: last } = await restartShared()
+  await last.getByRole('tab').first().waitFor()
+  await last.keyboard.press('Control+Shift+t')
+  await tab(last, 'Page /strip').waitFor()
+  await expect.poll(pagesAsked).toContain('/strip')
 })
 
 test('a page that crashes is reloaded, and left alone if it keeps crashing', async () => {

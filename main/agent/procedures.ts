@@ -8,7 +8,7 @@ import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { whyFailed } from '../files/actions/why-failed.ts'
 import { NotTakenError, type NotTaken } from '../uploads/taken-along.ts'
-import { SendInputSchema, sendMessage } from './send.ts'
+import { SendInputSchema, sendMessage, takeBackSend } from './send.ts'
 import { chosenModel } from './step/model-client.ts'
 import { stopAgents } from './stop.ts'
 
@@ -33,6 +33,11 @@ export const createMessage = procedure
       throw errors.NOT_TAKEN({ data: left, message, cause: error })
     }
   })
+
+/** Takes back a message whose files are still being copied, below `workspace.message`. */
+export const takeBackMessage = procedure
+  .input(z.object({ fromDraft: z.string() }))
+  .handler(({ input: { fromDraft } }) => takeBackSend(fromDraft))
 
 /** Procedures for a chat's agent, below `workspace.agent`. */
 export const agent = {

@@ -5,7 +5,7 @@ import { chatsAtRest } from './after-turn/procedures.ts'
 import { nameWithFirstMessage } from './after-turn/titles/titles.ts'
 import { nameOfNewChat } from './contracts.ts'
 import { notesOfSessions } from './developer-notes/procedures.ts'
-import { agent, createMessage } from './procedures.ts'
+import { agent, createMessage, takeBackMessage } from './procedures.ts'
 import { appsSource, furtherCommands, imageOptions, skillsSource } from '../base/turns/setup-sources.ts'
 import { agentsAtWork } from './session/agents-at-work.ts'
 import { runningAgents } from './session/running-workspace.ts'
@@ -17,7 +17,11 @@ import { endTasksOf, startTasks } from './tasks/start-tasks.ts'
 
 export const agentRoom = {
   procedures: {
-    workspace: { agent, chats: { ...chatsAtRest, live: tasksOfChats }, message: { create: createMessage, ...notesOfSessions } },
+    workspace: {
+      agent,
+      chats: { ...chatsAtRest, live: tasksOfChats },
+      message: { create: createMessage, takeBack: takeBackMessage, ...notesOfSessions },
+    },
   },
   capabilities: taskCapabilities,
   gives: [chatAgents.from(runningAgents), nameOfNewChat.from(nameWithFirstMessage)],

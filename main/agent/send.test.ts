@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { open as openFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
@@ -18,7 +18,7 @@ import { publisher } from '../base/publisher.ts'
 import { nameOfNewChat } from './contracts.ts'
 import { newMessage } from './messages/new-message.ts'
 import { withNote } from './messages/with-note.ts'
-import { agent, createMessage } from './procedures.ts'
+import { agent, createMessage, takeBackMessage } from './procedures.ts'
 import { agentsAtWork } from './session/agents-at-work.ts'
 import { startRun } from './session/start-run.ts'
 import { openTurns, userMessage, type TurnsOptions } from './session/turns.fixture.ts'
@@ -188,6 +188,28 @@ test('a message whose file takes long lets later ones go first, and a stop holds
   expect(said.at(-1)?.metadata.error).toMatchObject({ kind: 'aborted', reason: 'person' })
   expect(unwrap(await ChatReads.session(turns)).stoppedBy).toBe('person')
   expect(asked()).toHaveLength(1)
+})
+
+test('a message that is taken back while its files are copied leaves nothing behind', async () => {
+  await open()
+  const draft = path.join(workspaceLayout(turns.actor.workspaceConfig.rootDir).draftsDir, 'film')
+  mkdirSync(draft, { recursive: true })
+  const file = path.join(draft, 'film.mp4')
+  writeFileSync(file, 'A film')
+  const handle = await openFile(file)
+  const copying = vi.spyOn(Object.getPrototypeOf(handle) as typeof handle, 'stat').mockImplementationOnce(async function (
+    this: typeof handle,
+  ) {
+    await call(takeBackMessage, { fromDraft: 'film' }, context())
+    return this.stat()
+  })
+  await handle.close()
+  const sending = send('Look at this', { files: [{ filename: 'film.mp4', path: file }], fromDraft: 'film' })
+  await expect(sending).rejects.toThrow('The message was taken back.')
+  copying.mockRestore()
+  expect(readdirSync(path.join(chatDir(turns.chatId), 'attachments'))).toEqual([])
+  expect(existsSync(file)).toBe(true)
+  expect((await turns.transcript()).filter(({ role }) => role === 'user')).toEqual([])
 })
 
 test('a message that cannot be saved leaves no copies of its files', async () => {

@@ -48,7 +48,13 @@ type SendInput = z.infer<typeof SendInputSchema>
 const capture = captureFor('send')
 
 /** A message that is still being taken in. */
-type Send = { chatId: ChatId; sessionId: SessionId | undefined; isStopped: boolean }
+type Send = {
+  chatId: ChatId
+  draftId: string | undefined
+  sessionId: SessionId | undefined
+  isStopped: boolean
+  takenBack: AbortController
+}
 const underWay = new Set<Send>()
 
 /** The chats to which messages are still being taken in. */
@@ -61,6 +67,11 @@ export function stopSends({ id: chatId, sessionId }: { id: ChatId; sessionId?: S
   }
 }
 
+/** Ends the send of a draft, unless its message is being written already. The send then fails, and leaves nothing behind. */
+export function takeBackSend(draftId: string): void {
+  for (const send of underWay) if (send.draftId === draftId) send.takenBack.abort(new TypedError.NotFound('The message was taken back.'))
+}
+
 /**
  * Writes the person's message and then passes it to the chat's agent. If it can't be sent, throws a typed error and leaves nothing behind.
  */
@@ -68,9 +79,10 @@ export async function sendMessage(
   input: SendInput & Pick<NewMessage, 'fromElsewhere'>,
   workspaceRef: WorkspaceActorRef,
 ): Promise<{ sessionId: SessionId }> {
-  const send = { chatId: input.id, isStopped: input.stopped ?? false, sessionId: input.sessionId }
+  const { fromDraft: draftId, id: chatId, sessionId, stopped = false } = input
+  const send = { chatId, draftId, isStopped: stopped, sessionId, takenBack: new AbortController() }
   underWay.add(send)
-  const gathering = gather(input, workspaceRef)
+  const gathering = gather(input, workspaceRef, send.takenBack.signal)
   try {
     return await inOrder(input.id, gathering, (gathered) => writeMessage({ ...input, ...gathered, send }, workspaceRef))
   } catch (error) {
@@ -90,12 +102,12 @@ function refuseWhenTrashed(chatId: ChatId, workspaceRef: WorkspaceActorRef) {
 type Gathered = Awaited<ReturnType<typeof gather>>
 
 /** Gets everything that goes with a message. Copying large files may take long. */
-async function gather(input: SendInput, workspaceRef: WorkspaceActorRef) {
+async function gather(input: SendInput, workspaceRef: WorkspaceActorRef, signal: AbortSignal) {
   refuseWhenTrashed(input.id, workspaceRef)
   const found = await findAlong(input.id, input)
   const model = await chosenModel(input.modelURI)
   const { sent, ...things } = await withDraftFolder({ ...input, ...found, rootDir: getWorkspaceConfig().rootDir })
-  return { along: await takeAlong(things, chatDir(input.id)), model, sent }
+  return { along: await takeAlong(things, chatDir(input.id), signal), model, sent }
 }
 
 /** How long later messages wait for one whose files aren't there yet. */
@@ -127,6 +139,7 @@ async function writeMessage(
   workspaceRef: WorkspaceActorRef,
 ): Promise<{ sessionId: SessionId }> {
   const { id: chatId, modelURI, project, prompt } = input
+  send.takenBack.signal.throwIfAborted()
   refuseWhenTrashed(chatId, workspaceRef)
   const own = unwrap(await ensureChatSession(chatId, input.sessionId ? undefined : prompt))
   const sessionId = input.sessionId ?? own.id

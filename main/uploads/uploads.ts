@@ -45,10 +45,14 @@ export type TakenAlong = {
 /** Copies that are being made. Several messages to a chat may be taking things along at once, and each needs names of its own. */
 const underWay = new Set<string>()
 
-/** Prepares the files and folders of a message. If one can't go along, rejects with a `NotTakenError` and leaves no copies behind. */
+/**
+ * Prepares the files and folders of a message. If one can't go along, rejects with a `NotTakenError` and leaves no copies behind. So it does
+ * if `signal` is aborted, with that reason.
+ */
 export async function takeAlong(
   { files = [], folders = [] }: { files?: readonly UploadedFile[]; folders?: readonly SentFolder[] },
   recordFolder: string,
+  signal?: AbortSignal,
 ): Promise<TakenAlong> {
   const attachments = chatAttachmentsDir(recordFolder)
   const copies: string[] = []
@@ -77,7 +81,7 @@ export async function takeAlong(
       }
       const copy = await copied(file.filename, async (to) => {
         // Never overwrite anything, nor follow a link that was created meanwhile.
-        if ('path' in file) await copyToNewFile(file.path, to)
+        if ('path' in file) await copyToNewFile(file.path, to, signal)
         else await writeFile(to, Buffer.from(file.content, 'base64'), { flag: 'wx' })
       })
       const filename = path.basename(copy)
@@ -85,8 +89,9 @@ export async function takeAlong(
     })
     const takenFolders = await taking.each(folders, async (folder) => {
       if (!isInDraftFolder(folder.path)) return folder
-      return { ...folder, path: await copied(path.basename(path.resolve(folder.path)), (to) => copyFolder(folder.path, to)) }
+      return { ...folder, path: await copied(path.basename(path.resolve(folder.path)), (to) => copyFolder(folder.path, to, signal)) }
     })
+    signal?.throwIfAborted()
     taking.finish()
     return { files: takenFiles, folders: takenFolders, inPlace: { files: inPlace(files), folders: inPlace(folders) }, discard }
   } catch (error) {
@@ -103,14 +108,14 @@ async function entryOf(
   return { ...entry, agentPath: shellPath(at), modifiedAt: mtimeMs, size }
 }
 
-async function copyFolder(from: string, to: string): Promise<void> {
+async function copyFolder(from: string, to: string, signal: AbortSignal | undefined): Promise<void> {
   await mkdir(to)
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const [source, copy] = [from, to].map((folder) => path.join(folder, entry.name))
     try {
-      if (entry.isDirectory()) await copyFolder(source, copy)
+      if (entry.isDirectory()) await copyFolder(source, copy, signal)
       else if (entry.isSymbolicLink()) await symlink(await readlink(source), copy)
-      else await copyToNewFile(source, copy)
+      else await copyToNewFile(source, copy, signal)
     } catch (error) {
       // The file may be a temporary one of a program that has finished saving by now.
       if (codeOf(error) !== 'ENOENT') throw error

@@ -8,9 +8,9 @@ const OWNER_MAY_WRITE = 0o200
 
 /**
  * Copies a file to an unused name, even while others are writing to it. Node.js's own copy hangs if the file becomes shorter, waiting for
- * the missing bytes.
+ * the missing bytes. If `signal` is aborted, nothing is left at the new name.
  */
-export async function copyToNewFile(from: string, to: string): Promise<void> {
+export async function copyToNewFile(from: string, to: string, signal?: AbortSignal): Promise<void> {
   const source = await openToRead(from)
   try {
     // If the disk supports it, both files share their data and nothing has to be copied.
@@ -25,7 +25,7 @@ export async function copyToNewFile(from: string, to: string): Promise<void> {
     const { mode, size } = await source.stat()
     const copy = await open(to, 'wx', (mode & 0o777) | OWNER_MAY_WRITE)
     try {
-      await pour(source, copy, size)
+      await pour(source, copy, size, signal)
       copyAttributes(from, to)
       if (!(mode & OWNER_MAY_WRITE)) await copy.chmod(mode & 0o777)
     } catch (error) {
@@ -41,9 +41,10 @@ export async function copyToNewFile(from: string, to: string): Promise<void> {
 }
 
 /** Copies no more than the size at the start, because a log may grow faster than it is copied. */
-async function pour(source: FileHandle, copy: FileHandle, size: number) {
+async function pour(source: FileHandle, copy: FileHandle, size: number, signal?: AbortSignal) {
   const part = Buffer.allocUnsafe(Math.min(size, PART_BYTES))
   for (let at = 0; at < size;) {
+    signal?.throwIfAborted()
     const { bytesRead } = await source.read(part, 0, Math.min(part.length, size - at), at)
     if (!bytesRead) return
     await copy.writeFile(part.subarray(0, bytesRead))

@@ -11,6 +11,7 @@ import { withReasons } from '../../composer/attachments/not-taken.ts'
 import type { PromptInputHandle } from '../../composer/prompt-input.tsx'
 import type { ConversationSends, RunAgainOptions, SentWords, Submit } from '../contexts.ts'
 import type { ReplyDraft } from './reply-draft.ts'
+import { toast } from '../../ui/toast/index.ts'
 import { askForModel, showSendFailure, showTryFailure } from './send-failure.ts'
 
 type MessageInput = Parameters<typeof rpcClient.workspace.message.create.call>[0]
@@ -78,10 +79,13 @@ export function useConversationSends(options: SendingOptions): ConversationSends
       isSettled.resolve()
       letClose?.()
     }
+    let isTakenBack = false
+    const stopOffering = files?.length || folders?.length ? offerToTakeBack(draftId, () => (isTakenBack = true)) : undefined
     try {
       const ready = Promise.all([readView(), claimed])
-      await inOrder(ready, ([viewing], held) =>
-        create({
+      await inOrder(ready, async ([viewing], held) => {
+        if (isTakenBack) throw new Error('The message was taken back')
+        return create({
           ...held,
           ...(asks && { asks: asks.part }),
           files,
@@ -90,8 +94,8 @@ export function useConversationSends(options: SendingOptions): ConversationSends
           modelURI: AIGatewayModelURI.Schema.parse(chosen),
           prompt,
           viewing,
-        }),
-      )
+        })
+      })
     } catch (error) {
       pending.drop()
       options.letGo()
@@ -99,7 +103,9 @@ export function useConversationSends(options: SendingOptions): ConversationSends
       if (snapshot) box?.restore({ ...snapshot, items: withReasons(snapshot.items, error) })
       asks?.giveBack()
       void settle(false)
-      return showSendFailure(error, 'Your words are back in the reply box.')
+      return isTakenBack ? undefined : showSendFailure(error, 'Your words are back in the reply box.')
+    } finally {
+      stopOffering?.()
     }
     pending.delivered()
     asks?.done()
@@ -163,6 +169,30 @@ function useStableSends(given: ConversationSends): ConversationSends {
     onSubmit: (value) => latest.current.onSubmit(value),
   }))
   return stable
+}
+
+/** Files that take longer than this to go along are mentioned. */
+const SLOW_AFTER_MS = 3000
+
+/** While the files of a message take long, offers to take it back. Returns a function that ends this. */
+function offerToTakeBack(fromDraft: string, onTakenBack: () => void): () => void {
+  const id = `sending:${fromDraft}`
+  const takeBack = () => {
+    onTakenBack()
+    rpcClient.workspace.message.takeBack.call({ fromDraft }).catch(() => {}) // The message is sent then.
+  }
+  const offer = () =>
+    toast('Your message is still being sent', {
+      id,
+      description: 'Its files take a while.',
+      duration: Infinity,
+      action: { label: 'Take it back', onClick: takeBack },
+    })
+  const offering = setTimeout(offer, SLOW_AFTER_MS)
+  return () => {
+    clearTimeout(offering)
+    toast.dismiss(id)
+  }
 }
 
 /** Adds the question that a card was asking to what the person had on screen. */

@@ -29,6 +29,7 @@ mkdirSync(chatsDir, { recursive: true })
 setWorkspaceConfig({
   chatsDir,
   rootDir: path.join(root, 'workspace'),
+  userDataDir: path.join(root, 'data'),
   workspaceDbFile: path.join(root, 'machine/workspace.db'),
   workspaceMachineDir: path.join(root, 'machine'),
 } as WorkspaceConfig)

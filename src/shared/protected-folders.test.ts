@@ -3,7 +3,7 @@ import type { OperatingSystem } from './os-conventions.ts'
 import { keptInPlaceReason } from './kept-in-place.ts'
 import { normalized } from './normalized-path.ts'
 import { isProtectedFolder } from './protected-folders.ts'
-import { tesselwickFolderOf } from './tesselwick-folders.ts'
+import { chatWorkFolderIn, tesselwickFolderOf } from './tesselwick-folders.ts'
 
 const listOf = (names: string) => names.split(', ')
 const HOMES = { mac: '/Users/ada', windows: 'C:\\Users\\ada', linux: '/home/ada' }
@@ -67,4 +67,12 @@ test('the workspace, its records, its key folders and their parents are recognis
   expect(keptInPlaceReason('/home/ada/Big', facts)).toContain('Your Tesselwick workspace is in this folder')
   expect(keptInPlaceReason('/home/ada', facts)).toContain('belongs to your computer')
   expect(keptInPlaceReason('/home/ada/Big/a', facts)).toBeUndefined()
+})
+
+test('the folders in which chats work cannot be moved, but what is in them and beside them can', () => {
+  const home = 'C:\\Users\\ada'
+  const chatWork = { folders: [chatWorkFolderIn(home)], isOfChat: (folder: string) => folder.endsWith('tour') }
+  const reasonOf = (path: string) => keptInPlaceReason(`${home}\\.tesselwick\\${path}`, { chatWork, home, os: 'windows' })
+  for (const kept of ['work', 'WORK\\choir', 'work\\choir\\tour']) expect(reasonOf(kept)).toContain('A chat works in this folder')
+  for (const free of ['work\\choir\\own', 'work\\choir\\tour\\a.txt']) expect(reasonOf(free)).toBeUndefined()
 })

@@ -7,8 +7,11 @@ export const KEY_FOLDER_WORDS = { Memory: 'memories', Projects: 'projects', Skil
 export type KeyFolderName = keyof typeof KEY_FOLDER_WORDS
 export const KEY_FOLDER_NAMES = Object.keys(KEY_FOLDER_WORDS) as KeyFolderName[]
 
-/** The folder with a workspace's records. */
+/** The folder with a workspace's records. The one in the home folder has the chats' work. */
 const PRIVATE_NAME = '.tesselwick'
+
+/** The folder for the work of all chats, in the home folder. */
+export const chatWorkFolderIn = (home: string) => `${home}/${PRIVATE_NAME}/work`
 
 /** One of the app's own folders: the workspace, a folder that contains it, its records, or the folder for one kind of content. */
 export type TesselwickFolder = { kind: 'workspace' | 'around' | 'private' } | { kind: 'key'; name: KeyFolderName }

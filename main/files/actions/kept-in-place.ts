@@ -1,9 +1,9 @@
 import { lstatSync, realpathSync, type Stats } from 'node:fs'
 import path from 'node:path'
-import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
-import { CHAT_WORKS_REASON, keptInPlaceReason, tesselwickFolderReason } from '../../../src/shared/kept-in-place.ts'
+import { keptInPlaceReason, tesselwickFolderReason } from '../../../src/shared/kept-in-place.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { isBeingFilled } from '../finder-placing/leftovers.ts'
 import { isRefusedByName } from '../view-rule.ts'
@@ -23,6 +23,7 @@ export function judgePlaces({ home, isOfChat, knownFolders, mounts, pathKey, pla
   const keyOf = onceEach(pathKey)
   const known = knownFolders()
   const mounted = mounts().map(({ at }) => at)
+  const chatWork = { folders: rule.work, isOfChat }
   const realFolder = onceEach(realOf)
 
   /** Whether a path is among the app's own data, such as the records of chats, and not a link to it. */
@@ -34,13 +35,6 @@ export function judgePlaces({ home, isOfChat, knownFolders, mounts, pathKey, pla
    */
   const reachedAs = (at: string) => (lookAt(at)?.isDirectory() ? keyOf(at) : path.join(keyOf(path.dirname(at)), path.basename(at)))
 
-  /** The folder for the work of all chats, the one of a workspace in it, or the one of a chat in that. What is in them is the person's. */
-  const isWorkFolder = (at: string): boolean =>
-    rule.work.some((work) => {
-      const names = hostPathWithin(work, at, platform)?.split('/').filter(Boolean)
-      return names !== undefined && (names.length < 2 || (names.length === 2 && isOfChat(at)))
-    })
-
   return {
     isOwnData,
     /** Whether things put into a folder would land among the app's own data. A link counts as the folder that it leads to. */
@@ -49,6 +43,7 @@ export function judgePlaces({ home, isOfChat, knownFolders, mounts, pathKey, pla
     keptInPlace: (given: string): string | undefined => {
       const at = path.resolve(given)
       const reached = {
+        chatWork,
         home: realFolder(home),
         knownFolders: known.map(keyOf),
         mounts: mounted,
@@ -57,9 +52,8 @@ export function judgePlaces({ home, isOfChat, knownFolders, mounts, pathKey, pla
       }
       const real = reachedAs(at)
       return (
-        keptInPlaceReason(at, { home, knownFolders: known, mounts: mounted, os }) ??
+        keptInPlaceReason(at, { chatWork, home, knownFolders: known, mounts: mounted, os }) ??
         keptInPlaceReason(real, reached) ??
-        (isWorkFolder(at) || isWorkFolder(real) ? CHAT_WORKS_REASON : undefined) ??
         (isOwnData(at) ? tesselwickFolderReason({ kind: 'private' }) : undefined)
       )
     },

@@ -1,10 +1,13 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { useAtom, useAtomValue, useStore } from 'jotai'
 import { useCallback, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react'
 import { folderOf, nameOf } from '../../../shared/host-path.ts'
 import { currentOs, osConventions } from '../../../shared/os-conventions.ts'
 import { keptInPlaceReason } from '../../../shared/kept-in-place.ts'
+import { chatWorkFolderIn } from '../../../shared/tesselwick-folders.ts'
 import { useIsActiveTab } from '../../hooks/active-tab.ts'
 import { api } from '../../lib/bridge-api.ts'
+import { chatListOptions } from '../../lib/chat-list/chat-list-options.ts'
 import { ownDraggedPaths, ownFileDragInAir } from '../../lib/file-drag/own-drag.ts'
 import { useComputerPlaces } from '../../lib/folders/computer-places.ts'
 import { isTypingTarget } from '../../lib/is-typing-target.ts'
@@ -45,6 +48,7 @@ export function useFilesPage(props: ComputerPageProps) {
   const folderOnScreenPath = hostPathIn(root, current)
   const isUp = useIsActiveTab()
   const { openScreen } = useWindow()
+  const client = useQueryClient()
   const workspace = useWorkspaceFolder()
   const { knownFolders, mounts } = useComputerPlaces() ?? {}
   const folders = usePageFolders(root, current, { isByName: useIsByName(root, current, view) })
@@ -69,7 +73,18 @@ export function useFilesPage(props: ComputerPageProps) {
 
   const hostPathOf = useCallback((entry: ListingEntry) => hostPathIn(root, entry.path), [root])
   const keptReasonOf = (entries: readonly ListingEntry[]) => {
-    const facts = { home: api?.homeDir ?? '', knownFolders, mounts, os: currentOs(), ...(workspace && { workspace }) }
+    const home = api?.homeDir ?? ''
+    const facts = {
+      chatWork: {
+        folders: [chatWorkFolderIn(home)],
+        isOfChat: (folder: string) => client.getQueryData(chatListOptions.queryKey)?.some(({ id }) => id === nameOf(folder)) ?? false,
+      },
+      home,
+      knownFolders,
+      mounts,
+      os: currentOs(),
+      ...(workspace && { workspace }),
+    }
     for (const entry of entries) {
       const hostPath = hostPathOf(entry)
       const reason = hostPath === undefined ? undefined : keptInPlaceReason(hostPath, facts)

@@ -21,3 +21,12 @@ test('what the end of the app cuts off is asked about before, and told once afte
   expect(notes.takeCutOff()).toEqual([{ op: 'copy', folder: '/disk/Backup', placed: ['/home/Photos'], missing: ['/home/Letters'] }])
   expect([existsSync(file), notes.takeCutOff()]).toEqual([false, []])
 })
+
+test('a note that a power cut has spoilt doesn’t hide the others', () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'placing-'))
+  const job = { op: 'copy', folder: '/disk/Backup', paths: ['/home/Photos'], process: 'ended' }
+  writeFileSync(path.join(folder, '1.jsonl'), '\0\0\0\n')
+  writeFileSync(path.join(folder, '2.jsonl'), `${JSON.stringify(job)}\n\0\0\n`)
+  expect(createPlacingNotes(() => folder).takeCutOff()).toMatchObject([{ missing: ['/home/Photos'] }])
+  expect(readdirSync(folder)).toEqual([])
+})

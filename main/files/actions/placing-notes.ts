@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { z } from 'zod'
 import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
@@ -74,11 +75,11 @@ export function createPlacingNotes(folder: () => string): PlacingNotes {
   }
 }
 
-/** Undefined if the note itself was cut off, before anything was copied. */
+/** Undefined if the note itself was cut off, before anything was copied, or if a power cut has spoilt it. */
 function readNote(file: string): (CutOffPlacing & { process: string }) | undefined {
   const [first, ...lines] = readFileSync(file, 'utf8').split('\n').slice(0, -1)
-  const note = first === undefined ? undefined : NoteSchema.safeParse(JSON.parse(first)).data
+  const note = first === undefined ? undefined : NoteSchema.safeParse(jsonOf(first)).data
   if (!note) return undefined
-  const placed = new Set(lines.map((line): unknown => JSON.parse(line)))
+  const placed = new Set(lines.map(jsonOf))
   return { ...note, placed: note.paths.filter((at) => placed.has(at)), missing: note.paths.filter((at) => !placed.has(at)) }
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -40,4 +40,12 @@ test('edits that can’t be written are kept in memory, and written as soon as t
   rmSync(folder)
   await expect.poll(store.hasUnwritten).toBe(false)
   expect(open().get(ONE)?.edits).toEqual(['a'])
+})
+
+test('edits that can’t be read don’t hide the others', () => {
+  const { folder, open } = openFolder()
+  open().keep({ id: ONE, hostPath: '/home/ada/tour.md', baseVersion: '1', edits: ['a'] })
+  // Reading a folder as a file fails like reading a damaged disk.
+  mkdirSync(path.join(folder, `${OTHER}.json`))
+  expect(open().files()).toEqual(['/home/ada/tour.md'])
 })

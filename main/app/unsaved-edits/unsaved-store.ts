@@ -93,7 +93,14 @@ function readAll(folder: string): KeptEdits[] {
     // Nothing was ever kept.
     return []
   }
-  return names
-    .filter((name) => !name.startsWith('.') && name.endsWith('.json'))
-    .flatMap((name) => UnsavedEditsSchema.safeParse(jsonOf(readFileSync(path.join(folder, name), 'utf8'))).data ?? [])
+  return names.filter((name) => !name.startsWith('.') && name.endsWith('.json')).flatMap((name) => readKept(path.join(folder, name)) ?? [])
+}
+
+function readKept(file: string): KeptEdits | undefined {
+  try {
+    return UnsavedEditsSchema.safeParse(jsonOf(readFileSync(file, 'utf8'))).data
+  } catch {
+    // The disk can't read this one. The others must still be found.
+    return undefined
+  }
 }

@@ -1,7 +1,8 @@
 import { mkdirSync, readdirSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { moving } from '../../base/files/moves.ts'
+import { hasMoved, moving } from '../../base/files/moves.ts'
+import { PLACING_PREFIX } from '../../base/files/passing-names.ts'
 import { createActionsIn } from '../../files/actions/actions-in.fixture.ts'
 import { createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
 import { reachOf } from '../rules/reach.ts'
@@ -45,6 +46,20 @@ test('a move that fails changes no permission, also if its new place had one', a
   }, disk.at('Taken'))
   await expect(fails).rejects.toThrow('taken')
   expect(readPermissionSettings()).toEqual(before)
+})
+
+test('a copy under way stays closed while other things move', async () => {
+  const disk = createChatDisk()
+  onTestFinished(letPermissionsFollow())
+  mkdirSync(disk.at('Mine/Diary'), { recursive: true })
+  disk.set({ folders: [rule(disk.at('Mine/Diary'), 'never')] })
+  const copy = disk.at(`${PLACING_PREFIX}1`)
+  await moving({ from: disk.at('Mine'), to: copy, kind: 'copied', by: 'person' }, async () => {
+    mkdirSync(copy)
+    await hasMoved({ from: disk.at('Song'), to: disk.at('Hymn'), kind: 'moved', by: 'agent' })
+    const { rules } = await disk.layout()
+    expect(reachOf(rules, path.join(copy, 'Diary/May'), 'read').level).toBe('never')
+  })
 })
 
 test('a closed folder stays where it is if its new place can’t be closed', async () => {

@@ -19,8 +19,8 @@ const capture = captureFor('permissions')
 /** Lets the permissions follow whatever the app moves, until the returned function is called. */
 export const letPermissionsFollow = (): (() => void) => followMoves({ before: closeAhead, after: follow })
 
-/** The rules that were written for a move before it. They are removed if it fails. */
-const writtenAhead = new WeakMap<Move, PermissionSettings['folders']>()
+/** The rules that were written for the moves under way. They are removed if a move fails. */
+const writtenAhead = new Map<Move, PermissionSettings['folders']>()
 
 /** Closes the new place before anything is there. If that fails, the move is refused. */
 async function closeAhead(move: Move): Promise<void> {
@@ -33,15 +33,19 @@ async function closeAhead(move: Move): Promise<void> {
     // Of two rules for the same folder, the first counts.
     await endingPrograms()(() => change(({ folders, ...others }) => ({ ...others, folders: [...limits, ...folders] })))
   } catch (error) {
+    writtenAhead.delete(move)
     capture(error)
     throw new Error('what agents may do with it couldn’t be saved for its new place')
   }
 }
 
 async function follow(move: Move, undone = false): Promise<void> {
+  const written = writtenAhead.get(move) ?? []
+  writtenAhead.delete(move)
   const settings = await settingsNow()
   if (!settings) return
-  const followed = (now: PermissionSettings) => (undone ? withoutAhead(now, move) : permissionsAfter(now, move))
+  const followed = (now: PermissionSettings) =>
+    undone ? withoutAhead(now, move, written) : permissionsAfter(now, move, Array.from(writtenAhead.values()).flat())
   const next = followed(settings)
   if (isDeepStrictEqual(next, settings)) return
   const closesAny = allowedPaths(next).length < allowedPaths(settings).length
@@ -67,9 +71,8 @@ async function change(how: (settings: PermissionSettings) => PermissionSettings)
   publisher.publish('projects.changed', null)
 }
 
-function withoutAhead(settings: PermissionSettings, move: Move): PermissionSettings {
+function withoutAhead(settings: PermissionSettings, move: Move, written: PermissionSettings['folders']): PermissionSettings {
   // Whatever is left of a copy that failed stays closed.
   if (move.kind === 'copied' && statsAt(move.to)) return settings
-  const written = writtenAhead.get(move) ?? []
   return { ...settings, folders: settings.folders.filter((rule) => !written.some((limit) => isSameRule(rule, limit))) }
 }

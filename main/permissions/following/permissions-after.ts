@@ -13,9 +13,10 @@ type FolderRule = PermissionSettings['folders'][number]
 
 /**
  * The permissions after something has moved. What limits agents applies at the new place too, also to a copy and in the trash. What the
- * person allowed follows only what they moved themselves, and ends in a closed folder.
+ * person allowed follows only what they moved themselves, and ends in a closed folder. `ahead` are the rules for other moves under way, whose
+ * things may not be there yet.
  */
-export function permissionsAfter(settings: PermissionSettings, move: Move): PermissionSettings {
+export function permissionsAfter(settings: PermissionSettings, move: Move, ahead: readonly FolderRule[] = []): PermissionSettings {
   const limits = limitsAfter(settings, move)
   const takesAlong = move.by === 'person' && (move.kind === 'moved' || move.kind === 'restored')
   const ends =
@@ -42,7 +43,7 @@ export function permissionsAfter(settings: PermissionSettings, move: Move): Perm
   const folders = settings.folders.flatMap((rule) => {
     if (rule.level === 'allow') return allowed([rule])
     const isGone = limitedAfter(rule.path, move) !== undefined && (takesAlong || (move.kind === 'moved' && !statsAt(rule.path)))
-    return isGone || hasPassed(rule, move) ? [] : [rule]
+    return isGone || (hasPassed(rule, move) && !ahead.some((other) => isSameRule(other, rule))) ? [] : [rule]
   })
   const given = withGiven(settings, allowed)
   return {

@@ -1,6 +1,7 @@
 import fs, { mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
+import type { Level, PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -149,6 +150,17 @@ test('closing a place ends what projects had in it, except where a folder has an
     before.places,
     new Set(before.projects.p1.folders),
   ])
+})
+
+test('undoing a closing keeps the levels that the person has chosen for the same places since', async () => {
+  const disk = createChatDisk()
+  const music = disk.at('Music')
+  const level = (of: PermissionSettings, chosen: Level) => withPlaceLevel(withFolderLevel(of, music, chosen), 'documents', chosen)
+  disk.set({ folders: [rule(music, 'allow')], places: { documents: 'allow' } })
+  const before = readPermissionSettings()
+  const after = level(before, 'never')
+  const undone = withoutClosing(level(after, 'ask'), { after, before })
+  expect([undone.places, undone.folders.map((folder) => folder.level)]).toEqual([{ documents: 'ask' }, ['ask']])
 })
 
 test('sign-in data stays closed, wherever a system stores it, even if no other folder asks', async () => {

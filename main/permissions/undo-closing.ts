@@ -16,25 +16,29 @@ export function endedBy({ after, before }: Closing): string[] {
 export function withoutClosing(now: PermissionSettings, { after, before }: Closing): PermissionSettings {
   const chats = Object.entries(before.chats).map(([id, { grants }]) => {
     const held = chatPermissionsIn(now, id)
-    return [id, { ...held, grants: changedBack(held.grants, grants, chatPermissionsIn(after, id).grants) }]
+    return [id, { ...held, grants: changedBack(held.grants, grants, chatPermissionsIn(after, id).grants, pathOf) }]
   })
   const projects = Object.entries(before.projects).map(([id, { folders }]) => [
     id,
-    { folders: changedBack(now.projects[id]?.folders ?? [], folders, after.projects[id]?.folders ?? []) },
+    { folders: changedBack(now.projects[id]?.folders ?? [], folders, after.projects[id]?.folders ?? [], pathOf) },
   ])
   return {
     ...now,
-    folders: changedBack(now.folders, before.folders, after.folders),
-    places: Object.fromEntries(changedBack(Object.entries(now.places), Object.entries(before.places), Object.entries(after.places))),
+    folders: changedBack(now.folders, before.folders, after.folders, pathOf),
+    places: Object.fromEntries(
+      changedBack(Object.entries(now.places), Object.entries(before.places), Object.entries(after.places), ([id]) => id),
+    ),
     chats: { ...now.chats, ...Object.fromEntries(chats) },
     projects: { ...now.projects, ...Object.fromEntries(projects) },
   }
 }
 
-function changedBack<Item>(now: readonly Item[], before: readonly Item[], after: readonly Item[]): Item[] {
+const pathOf = ({ path }: { path: string }) => path
+
+/** `placeOf` tells which items are about the same place, of which there can be only one. */
+function changedBack<Item>(now: readonly Item[], before: readonly Item[], after: readonly Item[], placeOf: (item: Item) => string): Item[] {
   const isIn = (list: readonly Item[], item: Item) => list.some((other) => isDeepStrictEqual(other, item))
-  return [
-    ...now.filter((item) => isIn(before, item) || !isIn(after, item)),
-    ...before.filter((item) => !isIn(after, item) && !isIn(now, item)),
-  ]
+  const left = now.filter((item) => isIn(before, item) || !isIn(after, item))
+  const taken = new Set(left.map(placeOf))
+  return [...left, ...before.filter((item) => !isIn(after, item) && !taken.has(placeOf(item)))]
 }

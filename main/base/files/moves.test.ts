@@ -87,3 +87,11 @@ test('a follower can refuse a move, and learns if one fails', async () => {
     'after closed',
   ])
 })
+
+test('the app answers while it learns of many moves at once', async () => {
+  const { at } = workspace()
+  let hasAnswered = false
+  setImmediate(() => (hasAnswered = true))
+  for (const name of ['a', 'b']) await hasMoved({ from: at(name), to: at(`new ${name}`), kind: 'moved', by: 'agent' })
+  expect(hasAnswered).toBe(true)
+})

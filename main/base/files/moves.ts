@@ -1,5 +1,6 @@
 import { lstatSync, realpathSync } from 'node:fs'
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { currentPlace } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../capture-exception.ts'
@@ -129,6 +130,8 @@ async function followLate(move: Move, noteId?: string) {
   for (const follower of followers) await reporting(() => follower.before?.(move))
   note(move, noteId)
   await tell(followers, move)
+  // Thousands can be learned of at once, and the app must answer in between.
+  await nextTurn()
 }
 
 let workspaceNotes: WorkspaceNotes | undefined

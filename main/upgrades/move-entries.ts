@@ -11,7 +11,7 @@ const RENAME_PAUSE_MS = 100
 const HELD_FOR_A_MOMENT: ReadonlySet<string | undefined> = new Set(['EACCES', 'EBUSY', 'EPERM'])
 
 /** Renames a file. On Windows, tries again while another program, such as a virus scanner, has it open. */
-export function renameRetrying(source: string, target: string, platform: NodeJS.Platform = process.platform): void {
+export function renameRetrying(source: string | Buffer, target: string | Buffer, platform: NodeJS.Platform = process.platform): void {
   for (let attempt = 1; ; attempt++) {
     try {
       return renameSync(source, target)
@@ -47,16 +47,17 @@ export function moveEntrySync(source: string, target: string, aside: string, onL
   const left: Buffer[] = []
   copyChecked(source, arriving, onLeft && ((at) => left.push(at)))
   renameRetrying(arriving, target)
+  if (left.length) {
+    setAsideAllBut(left, Buffer.from(source), Buffer.from(aside))
+    for (const at of left) onLeft?.(path.join(source, at.toString()))
+    return true
+  }
   try {
     setAside(source, aside)
   } catch (error) {
     // If both stayed in place, work could continue in the old one, and the next attempt would take the copy for the newer one.
     renameRetrying(target, arriving)
     throw error
-  }
-  for (const at of left) {
-    keepInPlace(at, source, aside)
-    onLeft?.(path.join(source, at.toString()))
   }
   return true
 }
@@ -73,21 +74,30 @@ function canBeCopied(source: string): boolean {
   }
 }
 
-/** Takes something that has no copy back out of the originals that will be deleted. */
-function keepInPlace(at: Buffer, source: string, aside: string) {
-  const [original, place] = [aside, source].map((folder) => Buffer.concat([Buffer.from(folder + path.sep), at]))
-  // The originals may have had to stay in place.
-  if (!lstatSync(original, { throwIfNoEntry: false })) return
-  mkdirSync(place.subarray(0, place.lastIndexOf(path.sep)), { recursive: true })
-  renameSync(original, place)
+/**
+ * Sets aside what a folder holds, except the things below it that have no copy. These are never moved: nobody could move another account's
+ * folder back, and after an interruption they would be deleted with the originals.
+ */
+function setAsideAllBut(left: readonly Buffer[], source: Buffer, aside: Buffer) {
+  const leftIn = Map.groupBy(left, (at) => at.toString('latin1').split('/', 1)[0])
+  for (const name of readdirSync(source, 'buffer')) {
+    const [from, to] = [source, aside].map((folder) => Buffer.concat([folder, Buffer.from(path.sep), name]))
+    const its = leftIn.get(name.toString('latin1'))
+    if (!its) setAside(from, to)
+    else if (!its.some((at) => at.equals(name))) {
+      const inside = its.map((at) => at.subarray(name.length + 1))
+      setAsideAllBut(inside, from, to)
+    }
+  }
 }
 
 const CANNOT_SET_ASIDE: ReadonlySet<string | undefined> = new Set(['EROFS', 'EACCES', 'EPERM', 'ENOSPC', 'EDQUOT'])
 
 /** Moves a copied original out of the way, on its own disk. If that disk is full or read-only, leaves it in place. */
-export function setAside(source: string, aside: string): void {
+export function setAside(source: string | Buffer, aside: string | Buffer): void {
   try {
-    mkdirSync(path.dirname(aside), { recursive: true })
+    const to = Buffer.from(aside)
+    mkdirSync(to.subarray(0, to.lastIndexOf(path.sep)), { recursive: true })
     renameRetrying(source, aside)
   } catch (error) {
     if (!CANNOT_SET_ASIDE.has((error as NodeJS.ErrnoException).code)) throw error

@@ -75,14 +75,16 @@ test.runIf(hasOtherDisk && process.getuid?.() !== 0)(
   'what cannot be read stays where it is, and everything else moves to another disk',
   () => {
     const [from, to] = [folderIn(tmpdir()), folderIn(OTHER_DISK)]
-    write(from, { 'Notes/one.md': '1', 'Notes/in/shut.md': '2', 'shut.md': '3', 'plan.md': 'mine' })
-    for (const name of ['Notes/in/shut.md', 'shut.md']) chmodSync(path.join(from, name), 0)
+    write(from, { 'Notes/one.md': '1', 'Notes/in/shut.md': '2', 'Notes/rows/1': '4', 'shut.md': '3', 'plan.md': 'mine' })
+    const shut = ['Notes/in/shut.md', 'Notes/rows', 'shut.md']
+    for (const name of shut) chmodSync(path.join(from, name), 0)
     const done: string[] = []
     moveTheRest({ aside: path.join(from, '.tesselwick.moved-1'), done, from, to })
     expect(filesIn(to)).toEqual(['Notes/one.md', 'plan.md'])
-    expect(done.toSorted()).toEqual(['Notes/in/shut.md', 'shut.md'].map((name) => `left ${from}/${name}: it can’t be read`))
+    expect(done.toSorted()).toEqual(shut.map((name) => `left ${from}/${name}: it can’t be read`))
+    chmodSync(path.join(from, 'Notes/rows'), 0o700)
     const aside = ['Notes/one.md', 'plan.md'].map((name) => `.tesselwick.moved-1/${name}`)
-    expect(filesIn(from)).toEqual([...aside, 'Notes/in/shut.md', 'shut.md'])
+    expect(filesIn(from)).toEqual([...aside, 'Notes/in/shut.md', 'Notes/rows/1', 'shut.md'])
   },
 )
 

@@ -22,4 +22,5 @@ export function isSentAs({ updated, words }: Pick<DraftFile, 'updated' | 'words'
 /** Ignores differences that storing a text can make. */
 export const haveSameWords = (one: string, other: string): boolean => plain(one) === plain(other)
 
-const plain = (text: string) => text.replace(/\s+/g, ' ').trim()
+/** A file can't hold half a character, such as a part of an emoji. */
+const plain = (text: string) => text.toWellFormed().replace(/\s+/g, ' ').trim()

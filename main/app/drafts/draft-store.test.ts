@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import {
   appendFileSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -291,6 +292,23 @@ test('a discarded draft goes to the trash with its words, unless somebody writes
   trashed.length = 0
   await store.trash({ draftId: 'b', forGood: true })
   expect([held('b'), trashed, readdirSync(draftsDir)]).toEqual([undefined, [], []])
+})
+
+test('a draft of which a sync service has made a copy is discarded without an error', async () => {
+  const { store, apply, fileOf, folderOf, held, trashed } = await open()
+  apply({ type: 'create', draft: draft('a', 'x') })
+  const folder = path.basename(folderOf('a'))
+  copyFileSync(fileOf('a'), path.join(folderOf('a'), 'DRAFT (conflict).md'))
+  await store.reconcile()
+  await store.trash({ draftId: 'a' })
+  expect([held('a'), trashed]).toEqual([undefined, [folder]])
+})
+
+test('text with half a character makes no further drafts while it is edited', async () => {
+  const { store, apply } = await open()
+  apply({ type: 'create', draft: draft('a', 'x') })
+  for (const words of ['x \uD83D', 'x \uD83D and', 'x \uD83D and more']) apply(update('a', words))
+  expect(store.snapshot().drafts).toHaveLength(1)
 })
 
 test('on a full disk, words are saved and pictures wait for room', { tags: 'as-root' }, async () => {

@@ -383,8 +383,10 @@ export function createDraftStore(options: DraftStoreOptions) {
     const before = recordOf(id)
     const { shown: draft, touchedIn } = before
     if (!draft) return
-    for (const { dir, file, form } of known ? [asFound(draft, known), ...copiesOf(before, draft)] : [])
-      await moveDraftToTrash({ dir, draft: form, file, moveToTrash: putAway, root: rootDir })
+    for (const { dir, file, form } of known ? [asFound(draft, known), ...copiesOf(before, draft)] : []) {
+      // A copy in the same folder has already gone along.
+      if (isThere(file)) await moveDraftToTrash({ dir, draft: form, file, moveToTrash: putAway, root: rootDir })
+    }
     const record = recordOf(id)
     if (record.touchedIn === touchedIn) {
       for (const file of record.pasted.values()) pasted.drop(file)

@@ -42,7 +42,7 @@ export function createEditKeeper(name: string): EditKeeper {
   /** What is stored: the version to which the edits were made, and whether its text is stored as well. */
   let stored: { baseVersion: string; hasBase: boolean } | undefined
   let isInApp = false
-  let work: Promise<unknown> = openStore()
+  let work: Promise<unknown> = openStore().catch(noStore)
 
   const inTurn = (next: () => Promise<unknown>) => {
     work = work.then(next).catch(noStore)

@@ -40,4 +40,11 @@ test('each computer learns what another one moved in the workspace, and whether 
   await expect.poll(() => other.told.at(-1)).toBe('moved Diary > Book')
   const again = await open(laptop, other.followed)
   expect([one.told, again.told]).toEqual([[], []])
+
+  // It is moved twice before anything arrives.
+  await one.notes.note({ from: at('Book'), to: at('Bok') })
+  await one.notes.note({ from: at('Bok'), to: at('Novel') })
+  await expect.poll(() => other.told.at(-1)).toBe('announced Bok > Novel')
+  renameSync(at('Book'), at('Novel'))
+  await expect.poll(() => other.told.slice(-2)).toEqual(['moved Book > Novel', 'moved Bok > Novel'])
 })

@@ -8,7 +8,7 @@ import type { SyncedPlace } from '@tesselwick/workspace/lib/synced/synced-files.
 import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
 import { openSyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
 import { z } from 'zod'
-import type { Places } from './move-trail.ts'
+import { MoveTrail, type Places } from './move-trail.ts'
 
 // The computers of a workspace tell each other what was moved in it, each in a file of its own. A sync service may bring the note before the
 // files, after them, or while both places exist.
@@ -25,7 +25,7 @@ type Noting = SyncedPlace & {
   isFollowed: (id: string) => boolean
   /** Called for each new note of another computer, and at each start until it is followed. */
   onAnnounced: (move: Places) => unknown
-  /** Called once the thing has left its old place here too. */
+  /** Called once the thing has left its old place here too. If it was moved again before it arrived, `to` is where it is now. */
   onMoved: (move: Places, id: string) => unknown
   onError: (error: unknown) => void
   lookEveryMs?: number
@@ -41,23 +41,30 @@ export async function openWorkspaceNotes(noting: Noting): Promise<WorkspaceNotes
   const { device, devicesDir, isFollowed, lookEveryMs = 10_000, onAnnounced, onError, onMoved, rootDir } = noting
   const store = await openSyncedStore({ device, devicesDir, domain: MOVES_DOMAIN, onError })
   const own = `${device}/`
-  const waiting = new Map<string, Places>()
+  const waiting = new Map<string, Places & { at: number }>()
   const seen = new Set<string>()
+  /** Everything that was noted. The order counts, not the time. */
+  const trail = new MoveTrail()
 
   async function look() {
     for (const [id, value] of store.entries()) {
       if (seen.has(id)) continue
       seen.add(id)
-      const note = id.startsWith(own) || isFollowed(id) ? undefined : NoteSchema.safeParse(value).data
+      const note = NoteSchema.safeParse(value).data
       if (!note) continue
       const move = { from: path.join(rootDir, ...note.from), to: path.join(rootDir, ...note.to) }
-      waiting.set(id, move)
+      const noted = { ...move, at: seen.size }
+      trail.add(noted)
+      if (id.startsWith(own) || isFollowed(id)) continue
+      waiting.set(id, noted)
       await onAnnounced(move)
     }
-    for (const [id, move] of waiting) {
-      if ((await isThere(move.from)) || !(await isThere(move.to))) continue
+    for (const [id, { at, from, to }] of waiting) {
+      if (await isThere(from)) continue
+      const [last = to] = (await isThere(to)) ? [to] : trail.placesAfter(from, at)
+      if (!(await isThere(last))) continue
       waiting.delete(id)
-      await onMoved(move, id)
+      await onMoved({ from, to: last }, id)
     }
   }
   let last = Promise.resolve()

@@ -304,6 +304,15 @@ test('a draft of which a sync service has made a copy is discarded without an er
   expect([held('a'), trashed]).toEqual([undefined, [folder]])
 })
 
+test('words that another computer wrote while a message was begun are kept once', async () => {
+  const { store, apply, fileOf } = await open()
+  apply({ type: 'create', draft: draft('a', 'x') })
+  writeFileSync(fileOf('a'), readFileSync(fileOf('a'), 'utf8').replace('\nx\n', '\ntheirs\n'))
+  apply(update('a', 'mine'), { type: 'claim', id: 'a', chatId: chat, at: Date.now(), words: 'mine' })
+  expect(store.snapshot().drafts.map(({ words }) => words)).toEqual(expect.arrayContaining(['mine', 'theirs']))
+  expect(store.snapshot().drafts).toHaveLength(2)
+})
+
 test('text with half a character makes no further drafts while it is edited', async () => {
   const { store, apply } = await open()
   apply({ type: 'create', draft: draft('a', 'x') })

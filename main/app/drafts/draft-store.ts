@@ -203,7 +203,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     const ids = new Set(batch.ops.map(idOf))
     const seen = new Map(Array.from(ids, (id) => [id, recordOf(id).shown]))
     ids.forEach(refresh)
-    const ops = batch.ops.flatMap((op) => withoutLoss(op, seen.get(idOf(op))))
+    const ops = batch.ops.flatMap((op) => withoutLoss(op, seen))
     const before = shown()
     const after = applyDraftOps(before, ops)
     const failures: unknown[] = []
@@ -245,8 +245,9 @@ export function createDraftStore(options: DraftStoreOptions) {
   }
 
   /** Changes an op so that it loses no words which arrived from another computer and which its sender didn't know. */
-  function withoutLoss(op: DraftOp, seen: Draft | undefined): DraftOp[] {
+  function withoutLoss(op: DraftOp, known: Map<string, Draft | undefined>): DraftOp[] {
     const record = recordOf(idOf(op))
+    const seen = known.get(record.id)
     const { claimed, shown: now } = record
     if (op.type === 'sent') {
       const sent = op.words === undefined ? claimed : { at: new Date(), words: op.words }
@@ -257,6 +258,8 @@ export function createDraftStore(options: DraftStoreOptions) {
     if (!now || !takesAway(op, { now, seen })) return [op]
     if (op.type === 'remove') return []
     keepApart(now)
+    // The batch's next ops can't take these words away any more.
+    known.set(record.id, now)
     return [op]
   }
 

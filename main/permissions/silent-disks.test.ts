@@ -2,7 +2,7 @@ import { spawn, spawnSync } from 'node:child_process'
 import { closeSync, mkdirSync, openSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { lookingAtDisks } from '../base/disks/silent-disks.ts'
+import { hearDisks, lookingAtDisks } from '../base/disks/silent-disks.ts'
 import { findOnDisk } from '../files/disk/find-on-disk.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
 import { toolFs } from '../shell/file-system/tool-fs.ts'
@@ -59,4 +59,9 @@ test('a disk that never answers is left out, keeps its rules, and holds nobody u
   })
   const changed = await updatePermissionSettings((settings) => withFolderLevel(settings, linked, 'never'))
   expect(changed.folders.map(({ level }) => level)).toEqual(['allow', 'never', 'allow'])
+
+  // A command can move thousands of files, and each waits for this.
+  const start = performance.now()
+  for (let times = 0; times < 20; times++) await hearDisks()
+  expect(performance.now() - start).toBeLessThan(2000)
 })

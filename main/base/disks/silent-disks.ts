@@ -27,12 +27,13 @@ export async function hearDisks(chosen: readonly string[] = []): Promise<void> {
   const disks = personsDisks().map(({ at }) => at)
   const isOnDisk = (place: string) => isOnOtherDisk(place, disks)
   silent = silent.filter(isOnDisk)
-  await Promise.all(
-    Array.from(new Set([...disks, ...chosen.filter(isOnDisk)]), (place) => {
-      const answer = asked.get(place) ?? ask(place)
-      return silent.includes(place) ? withinTimeout(answer, STILL_SILENT_MS, () => undefined) : answer
-    }),
-  )
+  const places = Array.from(new Set([...disks, ...chosen.filter(isOnDisk)]))
+  const [heard, unheard] = [false, true].map((isSilent) => places.filter((place) => silent.includes(place) === isSilent))
+  // Places that are asked for together are answered together, so those that were silent must not hold up the others.
+  await Promise.all(heard.map((place) => asked.get(place) ?? ask(place)))
+  // If a silent one is being asked already, somebody has just waited for it.
+  const again = unheard.filter((place) => !asked.has(place))
+  await Promise.all(again.map((place) => withinTimeout(ask(place), STILL_SILENT_MS, () => undefined)))
 }
 
 function ask(place: string): Promise<void> {

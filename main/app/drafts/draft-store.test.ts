@@ -147,6 +147,15 @@ test('an empty draft has no folder until something is pasted into it, and names 
   expect(store.snapshot().drafts[0].inFolder).toHaveLength(given.length)
 })
 
+// Such a file is always shorter than the system says.
+const SHORTER = '/sys/kernel/uevent_seqnum'
+test.runIf(existsSync(SHORTER))('a file that becomes shorter while it is copied to a draft does not block anything', async () => {
+  const { store, apply } = await open()
+  apply({ type: 'create', draft: draft('a', 'x') })
+  const { path: copy } = await store.stage({ draftId: 'a', itemId: 'i', name: 'log', copyOf: SHORTER })
+  expect(readFileSync(copy, 'utf8')).toMatch(/^\d+\n$/)
+})
+
 test('only files in the draft’s own folder go to the trash, and none that another draft there uses', async () => {
   const { store, apply, folderOf, trashed } = await open()
   apply({ type: 'create', draft: draft('a', 'x') })

@@ -1,6 +1,7 @@
 import { constants, readFileSync, renameSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
-import { copyFile, open, readFile, stat } from 'node:fs/promises'
+import { open, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { DraftPath } from '../../../src/shared/drafts.ts'
@@ -76,7 +77,9 @@ export function createPastedData() {
       // Under a name that isn't sent, until it is complete.
       const temporary = temporaryFileFor(file)
       try {
-        await copyFile(from, temporary)
+        // Left by an earlier run.
+        rmSync(temporary, { force: true })
+        await copyToNewFile(from, temporary)
         renameSync(temporary, file)
       } catch (error) {
         rmSync(temporary, { force: true })

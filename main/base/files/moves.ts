@@ -204,7 +204,7 @@ function keptMoves() {
 }
 
 function note({ from, kind, to }: Move, noteId?: string) {
-  if (kind === 'copied' || isPassingName(path.basename(from))) return
+  if (kind === 'copied' || (kind !== 'restored' && isPassingName(path.basename(from)))) return
   try {
     keptMoves()?.note({ from, to, at: Date.now(), ...(kind === 'trashed' && { isTrashed: true }), noteId })
   } catch (error) {

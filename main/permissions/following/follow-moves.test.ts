@@ -2,8 +2,10 @@ import { mkdirSync, readdirSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { hasMoved, moving } from '../../base/files/moves.ts'
-import { PLACING_PREFIX } from '../../base/files/passing-names.ts'
+import { isPassingName, PLACING_PREFIX } from '../../base/files/passing-names.ts'
 import { createActionsIn } from '../../files/actions/actions-in.fixture.ts'
+import { deleteReplaced } from '../../files/actions/trash/trash-thing.ts'
+import { createLeftovers } from '../../files/finder-placing/leftovers.ts'
 import { createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
 import { reachOf } from '../rules/reach.ts'
 import { permissionsFileIn, readPermissionSettings } from '../settings.ts'
@@ -60,6 +62,17 @@ test('a copy under way stays closed while other things move', async () => {
     const { rules } = await disk.layout()
     expect(reachOf(rules, path.join(copy, 'Diary/May'), 'read').level).toBe('never')
   })
+})
+
+test('a closed folder that another one replaces is closed until it is deleted or back', async () => {
+  const { disk, from, levels } = closedDiary()
+  const before = readPermissionSettings()
+  const { putBack } = await deleteReplaced(createLeftovers({ read: () => [], change() {} }))(from)
+  const aside = readdirSync(disk.home).find(isPassingName)!
+  const { rules } = await disk.layout()
+  expect(reachOf(rules, disk.at(aside, 'May'), 'read').level).toBe('never')
+  await putBack()
+  expect([await levels(), readPermissionSettings()]).toEqual([['never', 'allow', 'allow'], before])
 })
 
 test('a closed folder stays where it is if its new place can’t be closed', async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { realpath, rename } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { moving } from '../../../base/files/moves.ts'
 import { PLACING_PREFIX } from '../../../base/files/passing-names.ts'
@@ -61,10 +61,10 @@ export const deleteReplaced =
   (leftovers: Leftovers): TrashReplaced =>
   async (at) => {
     const aside = path.join(path.dirname(at), `${PLACING_PREFIX}${randomUUID()}`)
-    await rename(at, aside)
+    await renameExclusive(at, aside, 'trashed')
     return {
       inTrash: null,
-      putBack: () => renameExclusive(aside, at),
+      putBack: () => renameExclusive(aside, at, 'restored'),
       async deleteNow() {
         leftovers.add({ identity: null, kind: 'staging', path: aside })
         // If this fails, the next start tries again.

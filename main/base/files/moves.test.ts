@@ -95,3 +95,15 @@ test('the app answers while it learns of many moves at once', async () => {
   for (const name of ['a', 'b']) await hasMoved({ from: at(name), to: at(`new ${name}`), kind: 'moved', by: 'agent' })
   expect(hasAnswered).toBe(true)
 })
+
+test('of very many moves, the oldest are forgotten, but not that another computer’s notes were followed', () => {
+  const { at } = workspace()
+  mkdirSync(at('own'))
+  const moves = Array.from({ length: 20_002 }, (_, n) => ({ from: at(`a${n}`), to: at(`b${n}`), at: n, ...(n === 0 && { noteId: 'x/1' }) }))
+  writeFileSync(at('own/moves.jsonl'), moves.map((move) => `${JSON.stringify(move)}\n`).join(''))
+  for (const _ of ['forgets', 'reads again']) {
+    const { hasNote, trail } = openKeptMoves(at('own/moves.jsonl'))
+    expect(hasNote('x/1')).toBe(true)
+    expect(['a1', 'a20001'].map((name) => trail.placesAfter(at(name)).toArray())).toEqual([[], [at('b20001')]])
+  }
+})

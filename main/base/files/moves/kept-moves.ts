@@ -8,7 +8,10 @@ import { MoveTrail, type NotedMove } from './move-trail.ts'
 /** `noteId` is that of another computer's note in the workspace, if the move was learned from it. */
 type KeptMove = NotedMove & { noteId?: string | undefined }
 
-/** Beyond this number, the oldest half is forgotten when the file is read next. */
+/**
+ * Beyond this number, the oldest half is forgotten when the file is read next. Moves learned from notes stay: the notes do too, and would be
+ * followed once more, whatever has the old paths now.
+ */
 const MOST_KEPT = 20_000
 
 const NotedMoveSchema = z.object({
@@ -22,10 +25,16 @@ const NotedMoveSchema = z.object({
 /** The moves that this computer remembers, in one file with a line for each. */
 export function openKeptMoves(file: string) {
   const lines = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : []
-  const moves = lines.flatMap((line) => readLine(line) ?? [])
-  if (moves.length > MOST_KEPT) {
-    moves.splice(0, moves.length - MOST_KEPT / 2)
-    writeWholeFile(file, moves.map(lineOf).join(''))
+  let moves = lines.flatMap((line) => readLine(line) ?? [])
+  const own = moves.filter(({ noteId }) => noteId === undefined)
+  if (own.length > MOST_KEPT) {
+    const forgotten = new Set(own.slice(0, -MOST_KEPT / 2))
+    moves = moves.filter((move) => !forgotten.has(move))
+    try {
+      writeWholeFile(file, moves.map(lineOf).join(''))
+    } catch {
+      // The disk may be full. The next start tries again.
+    }
   }
   // A line that a crash cut off must not spoil the next one.
   let isCutOff = lines.length > 0 && lines.at(-1) !== ''

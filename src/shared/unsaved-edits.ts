@@ -16,10 +16,14 @@ export const UnsavedEditsSchema = z.object({
 })
 export type KeptEdits = z.infer<typeof UnsavedEditsSchema>
 
-const NAME = /^((?:table|drawing|page editor): ?)?(.*)$/s
+/** What editors whose edits have a format of their own put before the file's path. */
+const KINDS = ['table:', 'drawing:', 'page editor: ']
+
+/** All names under which editors keep edits of a file. */
+export const keptNamesOf = (path: string): string[] => ['', ...KINDS].map((kind) => kind + path)
 
 /** Splits the name under which edits are kept into the editor's kind, if any, and the file's path. */
 export function partsOfKeptName(name: string): { kind: string; path: string } {
-  const [, kind = '', path = ''] = NAME.exec(name) ?? []
-  return { kind, path }
+  const kind = KINDS.find((known) => name.startsWith(known)) ?? ''
+  return { kind, path: name.slice(kind.length) }
 }

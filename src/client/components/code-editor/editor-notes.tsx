@@ -3,7 +3,12 @@ import { UpdatedPill } from '../document-viewers/asks/updated-pill.tsx'
 import { Button } from '../ui/button.tsx'
 import type { Offscreen } from './offscreen-of.ts'
 
-type UnsavedTextNoteProps = { excerpt: string; onDiscard: () => void; onPutBack: () => void }
+type UnsavedTextNoteProps = {
+  excerpt: string
+  onDiscard: () => void
+  /** Undefined if too little was kept to put anything back. */
+  onPutBack: (() => void) | undefined
+}
 
 /** Shown above a file that was never saved with the person's last edits. */
 export const UnsavedTextNote = ({ excerpt, onDiscard, onPutBack }: UnsavedTextNoteProps) => (
@@ -11,9 +16,11 @@ export const UnsavedTextNote = ({ excerpt, onDiscard, onPutBack }: UnsavedTextNo
     <span className="min-w-0 grow truncate">
       {excerpt ? `Your latest text here wasn’t saved: “${excerpt}”` : 'Your last changes here weren’t saved.'}
     </span>
-    <Button onClick={onPutBack} size="xs" variant="outline">
-      Put back
-    </Button>
+    {onPutBack && (
+      <Button onClick={onPutBack} size="xs" variant="outline">
+        Put back
+      </Button>
+    )}
     <Button onClick={onDiscard} size="xs" variant="ghost">
       Discard
     </Button>

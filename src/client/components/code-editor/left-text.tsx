@@ -1,6 +1,7 @@
 import { ChangeSet } from '@codemirror/state'
 import { useMutation } from '@tanstack/react-query'
 import { useEffect, useEffectEvent, useState } from 'react'
+import { keptNamesOf } from '../../../shared/unsaved-edits.ts'
 import { followLeftEdits, type LeftEdits } from '../../lib/live-files/unsaved-edits.ts'
 import { rpcClient } from '../../rpc/client.ts'
 import { tellUnsaved } from '../document-viewers/states/tell-unsaved.ts'
@@ -17,7 +18,7 @@ type Offer = { left: LeftEdits; excerpt: string }
  * Offers the edits that earlier editors of a file couldn't save, one at a time. `excerptFor` returns undefined for edits that need no
  * offer.
  */
-function useOffer(hostPath: string, excerptFor: (left: LeftEdits) => string | undefined) {
+function useOffer(name: string, excerptFor: (left: LeftEdits) => string | undefined) {
   const [offers, setOffers] = useState<readonly Offer[]>([])
   const hear = useEffectEvent((left: LeftEdits) => {
     const excerpt = excerptFor(left)
@@ -26,9 +27,9 @@ function useOffer(hostPath: string, excerptFor: (left: LeftEdits) => string | un
   })
   useEffect(() => {
     const followed = new AbortController()
-    void followLeftEdits(hostPath, followed.signal, (left) => hear(left))
+    void followLeftEdits(name, followed.signal, (left) => hear(left))
     return () => followed.abort()
-  }, [hostPath])
+  }, [name])
   const settle = () => {
     offers[0]?.left.settle()
     setOffers((before) => before.slice(1))
@@ -50,16 +51,24 @@ export function LeftText({ hostPath, session }: { hostPath: string; session: Tak
   return offer && <UnsavedTextNote excerpt={offer.excerpt} onDiscard={settle} onPutBack={putBack} />
 }
 
-/** If the file is gone, offers to create it again with all of its text. */
-export function LeftFile({ hostPath, onMade }: { hostPath: string; onMade: () => void }) {
-  const { offer, settle } = useOffer(hostPath, ({ edits }) => excerptOf(ChangeSet.fromJSON(edits)))
+/** For a file that is gone, offers to create it again with all that its editors, of any kind, couldn't save. */
+export const LeftFile = ({ hostPath }: { hostPath: string }) =>
+  keptNamesOf(hostPath).map((name) => <LeftWhole hostPath={hostPath} key={name} name={name} />)
+
+function LeftWhole({ hostPath, name }: { hostPath: string; name: string }) {
+  const { offer, settle } = useOffer(name, ({ edits }) => (name === hostPath ? excerptOf(ChangeSet.fromJSON(edits)) : ''))
   const make = useMutation({
     mutationFn: (content: string) => rpcClient.files.write.call({ path: hostPath, content }),
-    onSuccess() {
-      settle()
-      onMade()
-    },
+    onSuccess: settle,
     onError: ({ message }) => tellUnsaved(message),
   })
-  return offer && <UnsavedTextNote excerpt={offer.excerpt} onDiscard={settle} onPutBack={() => make.mutate(wholeText(offer.left))} />
+  if (!offer) return null
+  const content = wholeText(offer.left)
+  return (
+    <UnsavedTextNote
+      excerpt={offer.excerpt}
+      onDiscard={settle}
+      onPutBack={content === undefined ? undefined : () => make.mutate(content)}
+    />
+  )
 }

@@ -1,7 +1,5 @@
-import { ORPCError } from '@orpc/client'
 import { useMemo } from 'react'
 import { usePullOnDiskChange } from '../../lib/live-files/use-pull-on-disk-change.ts'
-import { LeftFile } from './left-text.tsx'
 
 type UnreadTextProps = { error: Error | null; hostPath: string; readAgain: () => Promise<unknown> }
 
@@ -16,10 +14,5 @@ export function UnreadText({ error, hostPath, readAgain }: UnreadTextProps) {
     [readAgain],
   )
   usePullOnDiskChange(hostPath, file)
-  return (
-    <>
-      {error instanceof ORPCError && error.code === 'NOT_FOUND' && <LeftFile hostPath={hostPath} onMade={() => void readAgain()} />}
-      <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
-    </>
-  )
+  return <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
 }

@@ -89,7 +89,7 @@ export function createExcalidrawSession({
       unsavedEdits: ({ hasFailed }) => ({
         baseVersion: disk.version,
         edits: drawn && unsavedDrawingOf(disk.scene, drawn),
-        ...(hasFailed && { content: [changedStretch(disk.scene.text, whole())] }),
+        ...(hasFailed && { base: disk.scene.text, content: [changedStretch(disk.scene.text, whole())] }),
       }),
       nextSave() {
         const [before, text] = [disk.scene, whole()]

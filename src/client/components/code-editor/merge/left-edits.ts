@@ -1,5 +1,7 @@
 import { ChangeSet, Text } from '@codemirror/state'
 import type { UnsavedEdits } from '../../../lib/live-files/unsaved-edits.ts'
+import { applyTextEdits } from '../../../../shared/text-edits.ts'
+import { partsOfKeptName } from '../../../../shared/unsaved-edits.ts'
 import { fileText, textForm } from '../../../../shared/text-merge/text-form.ts'
 import { changesBetween } from '../../../../shared/text-merge/line-diff.ts'
 import { rebase } from '../../../../shared/text-merge/rebase.ts'
@@ -20,8 +22,15 @@ export function changesLeft(left: UnsavedEdits, doc: Text, disk: { text: string;
   return isThere ? undefined : rebase(since, edits).unsaved
 }
 
-/** The full text that the file would have had, or just the typed words if the original text is unknown. */
-export function wholeText({ base, edits }: UnsavedEdits): string {
+/**
+ * The full text that the file would have had. If the original text is unknown, just the words typed into a text, and undefined for other
+ * kinds of edits.
+ */
+export function wholeText({ base, content, edits, hostPath }: UnsavedEdits): string | undefined {
+  if (partsOfKeptName(hostPath).kind) {
+    if (typeof content !== 'object') return content
+    return base === undefined ? undefined : applyTextEdits(base, content)
+  }
   const changes = ChangeSet.fromJSON(edits)
   if (base === undefined) return wordsOf(changes).join('\n')
   const { bom, lineBreak } = textForm(base)

@@ -75,7 +75,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
       unsavedEdits: ({ hasFailed }) => ({
         baseVersion: disk.version,
         edits: draft ? [...unsaved, draft] : unsaved,
-        ...(hasFailed && !draft && { content: [changedStretch(disk.doc.text, doc.text)] }),
+        ...(hasFailed && !draft && { base: disk.doc.text, content: [changedStretch(disk.doc.text, doc.text)] }),
       }),
       nextSave() {
         const [saved, before, count] = [doc, disk.doc, unsaved.length]

@@ -12,6 +12,7 @@ import { noteOpened } from '../../../hooks/open-files/note-opened.ts'
 import { useWatchedFileGone, useWatchedFileTrouble, useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
 import { openTextOf } from '../../../lib/live-files/file-writer.ts'
 import { whenWindowSeen } from '../../../lib/window-seen.ts'
+import { whenDrawn } from '../../../components/late.tsx'
 import { FilePage } from '../../../components/window/browser/hosted-page/file-page.tsx'
 import { FilePageMenu } from '../../../components/window/browser/hosted-page/file-page-menu.tsx'
 import { isPageFile, type HostedStep } from '../../../components/window/browser/hosted-page/hosted-pages.ts'
@@ -21,6 +22,8 @@ import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { Button } from '../../../components/ui/button.tsx'
 import { toast } from '../../../components/ui/toast/index.ts'
+
+const LeftFile = whenDrawn(async () => (await import('../../../components/code-editor/left-text.tsx')).LeftFile)
 
 type OpenFileProps = {
   hostPath: string
@@ -78,6 +81,7 @@ export function OpenFile(props: OpenFileProps) {
                 </ReadOnlyNote>
               )}
             </div>
+            {isGone && <LeftFile hostPath={hostPath} />}
             <div className="relative flex min-h-0 flex-1 flex-col">
               <FileViewer
                 editable

@@ -17,7 +17,21 @@ function put(text: string) {
 }
 const readDisk = () => ({ content: disk.text, version: versionOf(disk.text), saveable: disk.saveable })
 
+/** What the main process keeps for editors whose file refuses their edits. */
+const kept = new Map<string, { id: string; hostPath: string }>()
+
 serveInPage({
+  unsavedEdits: {
+    keep: os.handler(({ input }) => {
+      const edits = input as unknown as { id: string; hostPath: string }
+      kept.set(edits.id, { ...kept.get(edits.id), ...edits })
+    }),
+    forget: os.handler(({ input }) => void kept.delete((input as unknown as { id: string }).id)),
+    get: os.handler(({ input }) => kept.get((input as unknown as { id: string }).id) ?? null),
+    idsOf: os.handler(({ input }) =>
+      Array.from(kept.values()).flatMap(({ hostPath, id }) => (hostPath === (input as unknown as { hostPath: string }).hostPath ? id : [])),
+    ),
+  },
   files: {
     read: os.handler(readDisk),
     readNewer: os.handler(({ input }) => (versionOf(disk.text) === (input as unknown as { version: string }).version ? null : readDisk())),

@@ -18,8 +18,8 @@ export async function readWhole(file: string, mostBytes: number = MOST_BYTES): P
 }
 
 /** The synchronous form. */
-export function readWholeNow(file: string, mostBytes: number = MOST_BYTES): Buffer {
-  const descriptor = openFileNow(file, READ_FLAGS, mostBytes)
+export function readWholeNow(file: string, mostBytes: number = MOST_BYTES, flags: number = READ_FLAGS): Buffer {
+  const descriptor = openFileNow(file, flags, mostBytes)
   try {
     return readFileSync(descriptor)
   } finally {

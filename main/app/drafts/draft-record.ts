@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Draft, DraftOp } from '../../../src/shared/drafts.ts'
 import { haveSameWords, isSentAs, type SentWords } from '../../draft-files/sent-words.ts'
@@ -60,7 +61,7 @@ export function textAfterReading({ isUnwritten, onDisk: known, shown }: DraftRec
 export function afterOp(record: DraftRecord, op: DraftOp): DraftRecord {
   switch (op.type) {
     case 'claim':
-      return record.shown ? { ...record, claimed: { at: new Date(op.at), words: op.words } } : record
+      return record.shown ? { ...record, claimed: { at: new Date(op.at), things: thingsOf(record.shown), words: op.words } } : record
     case 'sent':
     case 'release':
     case 'remove': {
@@ -73,8 +74,20 @@ export function afterOp(record: DraftRecord, op: DraftOp): DraftRecord {
   }
 }
 
-/** Whether one of the messages made from the draft has these words. */
-export const isSent = ({ sent }: DraftRecord, form: Parameters<typeof isSentAs>[0]): boolean => sent.some((each) => isSentAs(form, each))
+/** Whether one of the messages made from the draft has all that this version holds. */
+export const isSent = ({ sent }: DraftRecord, draft: Draft): boolean => sent.some((each) => hasAllOf(draft, each))
+
+/** Whether a message has all that a draft holds. */
+export const hasAllOf = (draft: Draft, message: SentWords): boolean =>
+  isSentAs({ things: thingsOf(draft), updated: new Date(draft.updatedAt), words: draft.words }, message)
+
+/** Names what a draft holds besides its words. Files in its own folder keep their names if the folder comes back as another one. */
+export const thingsOf = ({ attached = [], context = [], folder, inFolder = [] }: Draft): string[] =>
+  [...attached, ...inFolder, ...context].map((thing) => {
+    if (thing.kind === 'chat') return thing.chat
+    if (thing.kind === 'link') return thing.url
+    return folder !== undefined && isBelow(folder, thing.path) ? path.basename(thing.path) : thing.path
+  })
 
 /** Whether an op would take away words that arrived from another computer, and that the op's sender didn't know. */
 export function takesAway(op: DraftOp, { now, seen }: { now: Draft | undefined; seen: Draft | undefined }): boolean {

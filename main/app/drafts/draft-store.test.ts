@@ -266,6 +266,29 @@ test('words that another computer wrote in a sent or emptied draft stay a draft'
   ).toEqual(['An hour of writing', 'Typed here', 'Written there again'])
 })
 
+test('what another computer attached to a sent draft stays a draft, with the same words or without', async () => {
+  const { store, apply, fileOf, folderOf, held, trashed } = await open()
+  for (const [id, words] of Object.entries({ same: 'Hello', wordless: '' })) {
+    apply({ type: 'create', draft: draft(id, 'Hello') })
+    const [folder, file] = [folderOf(id), fileOf(id)]
+    writeFileSync(path.join(folder, 'plan.txt'), '')
+    apply({ type: 'claim', id, chatId: chat, at: Date.now(), words: 'Hello' })
+    apply({ type: 'sent', id })
+    await vi.waitFor(() => expect(existsSync(folder)).toBe(false))
+    const arrive = async (item: string) => {
+      mkdirSync(folder, { recursive: true })
+      writeFileSync(path.join(folder, item), '')
+      writeFileSync(file, `---\nid: ${id}\nupdated: ${new Date(Date.now() + 60_000).toISOString()}\n---\n\n${words}\n`)
+      await store.reconcile()
+    }
+    await arrive('plan.txt')
+    expect([held(id), existsSync(folder)]).toEqual([undefined, false])
+    trashed.length = 0
+    await arrive('more.txt')
+    expect([held(id)?.attached?.length, trashed]).toEqual([1, []])
+  }
+})
+
 test('a sync service’s conflict copy is a draft of its own, with the same id on every computer', async () => {
   const { store, apply, folderOf, fileOf, held, rootDir } = await open()
   apply({ type: 'create', draft: draft('a', 'Mine') })

@@ -18,7 +18,7 @@ import {
 import { acknowledge, type Acks } from '../../../src/shared/op-batches.ts'
 import { renderDraftFile, writeDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
 import { draftFolderItemAt, draftFolderItems, makeDraftFolder, pastedIntoOthers } from '../../draft-files/draft-folders.ts'
-import { haveSameWords, isSentAs } from '../../draft-files/sent-words.ts'
+import { haveSameWords } from '../../draft-files/sent-words.ts'
 import { moveDraftToTrash, throwDraftAway } from '../../draft-files/throw-away.ts'
 import { draftFileOf, draftOf, isEmptyDraft } from './draft-forms.ts'
 import { createDraftReader, type Found } from './draft-reader.ts'
@@ -26,10 +26,12 @@ import {
   afterOp,
   afterReading,
   apart,
+  hasAllOf,
   isSent,
   newRecord,
   takesAway,
   textAfterReading,
+  thingsOf,
   withoutDraft,
   type DraftRecord,
   type OnDisk,
@@ -108,6 +110,9 @@ export function createDraftStore(options: DraftStoreOptions) {
     if (record.shown && textAfterReading(record, read) === 'both') keepApart(record.shown)
   }
 
+  const isFoundSent = (record: DraftRecord, { dir, form }: Found) =>
+    record.sent.length > 0 && isSent(record, draftOf({ dir, form, items: itemsOf(dir, form) }, rootDir))
+
   function itemsOf(dir: string, form: DraftFile): DraftPath[] {
     const there = draftFolderItems(dir, form, rootDir)
     return [...there, ...pasted.waitingIn(dir).filter((item) => !there.some((each) => each.path === item.path))]
@@ -137,7 +142,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     // A batch has changed the draft since this was read. The next reading will see the new files.
     const isOutdated = (id: string) => recordOf(id).touchedIn > begun
     for (const [id, all] of found) {
-      const done = all.filter(({ form }) => isSent(recordOf(id), form))
+      const done = all.filter((each) => isFoundSent(recordOf(id), each))
       for (const each of done) await takeAwaySent(each)
       const files = all.filter((each) => !done.includes(each))
       if (!files.length || isOutdated(id)) continue
@@ -251,9 +256,9 @@ export function createDraftStore(options: DraftStoreOptions) {
     const { claimed, shown: now } = record
     if (op.type === 'sent') {
       const sent = op.words === undefined ? claimed : { at: new Date(), words: op.words }
-      const message = sent ?? { at: new Date(), words: seen?.words ?? '' }
+      const message = { things: seen && thingsOf(seen), ...(sent ?? { at: new Date(), words: seen?.words ?? '' }) }
       put({ ...record, sent: [...record.sent, message] })
-      return !now || isSentAs({ updated: new Date(now.updatedAt), words: now.words }, message) ? [op] : [{ type: 'release', id: op.id }]
+      return !now || hasAllOf(now, message) ? [op] : [{ type: 'release', id: op.id }]
     }
     if (!now || !takesAway(op, { now, seen })) return [op]
     if (op.type === 'remove') return []
@@ -338,7 +343,7 @@ export function createDraftStore(options: DraftStoreOptions) {
   function copiesOf(record: DraftRecord, { words }: Draft): Found[] {
     const others = record.files.filter((file) => file !== record.onDisk?.file)
     const found = others.flatMap((file) => reader.now({ dir: path.dirname(file), file }) ?? [])
-    return found.filter(({ form }) => form.id === record.id && (haveSameWords(form.words, words) || isSent(record, form)))
+    return found.filter((each) => each.form.id === record.id && (haveSameWords(each.form.words, words) || isFoundSent(record, each)))
   }
 
   function forget(draft: Draft) {
@@ -369,7 +374,7 @@ export function createDraftStore(options: DraftStoreOptions) {
   /** A sync service brought back a sent draft. Reads it again, because it may have changed since. */
   async function takeAwaySent(found: Found) {
     const now = reader.now(found)
-    if (now?.form.id !== found.form.id || !isSent(recordOf(found.form.id), now.form)) return
+    if (now?.form.id !== found.form.id || !isFoundSent(recordOf(found.form.id), now)) return
     try {
       await throwAway(now)
     } catch (error) {

@@ -14,9 +14,11 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
 import { renderDraftFile } from '../draft-files/draft-file.ts'
+import { createDisk } from '../files/disk/disk.ts'
+import { finishCutOffWrites } from '../files/text/cut-off-writes.ts'
 import { getUniqueFilename, sanitizeFilename } from './file-names.ts'
 import { getMimeType } from './mime-type.ts'
 import { removeSentFromDraft, withDraftFolder } from './sent-draft.ts'
@@ -150,6 +152,24 @@ test('a file that becomes shorter while it is copied does not block anything', a
   await vi.waitFor(() => expect(statSync(path.join(chat, 'attachments/film.bin')).size).toBeGreaterThan(0), { interval: 1 })
   truncateSync(film, 3)
   expect((await copying)[0].size).toBeLessThan(500_000_000)
+})
+
+test('if the app ends while files are copied, the next start deletes what it had copied', async () => {
+  const film = path.join(draft, 'film.bin')
+  writeFileSync(film, '')
+  truncateSync(film, 300_000_000)
+  const notes = path.join(root, 'data/unfinished-writes')
+  const copying = attach([fileAt(draft, 'small.txt'), { filename: 'film.bin', path: film }])
+  await vi.waitFor(() => expect(readdirSync(notes)).toHaveLength(2), { interval: 1 })
+  const left = readdirSync(notes).map((name) => ({ at: path.join(notes, name), text: readFileSync(path.join(notes, name), 'utf8') }))
+  await copying
+  expect(readdirSync(notes)).toEqual([])
+
+  for (const { at, text } of left) writeFileSync(at, JSON.stringify({ ...JSON.parse(text), process: '0' }))
+  const disk = createDisk()
+  onTestFinished(disk.end)
+  await finishCutOffWrites({ disk, userDataDir: path.join(root, 'data') })
+  expect([readdirSync(path.join(chat, 'attachments')), readdirSync(notes)]).toEqual([[], []])
 })
 
 const noTrash = async () => {

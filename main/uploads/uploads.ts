@@ -9,6 +9,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inWorkspacePath } from '@tesselwick/workspace/lib/records/format/workspace-paths.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { z } from 'zod'
+import { noteUnfinished } from '../base/files/unfinished-writes.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { shellPath } from '../shell/paths/spelling.ts'
 import { getUniqueFilename, sanitizeFilename } from './file-names.ts'
@@ -56,6 +57,8 @@ export async function takeAlong(
 ): Promise<TakenAlong> {
   const attachments = chatAttachmentsDir(recordFolder)
   const copies: string[] = []
+  /** Until all copies are complete, there can't be a message that needs one of them. */
+  const notes: (() => void)[] = []
   const discard = async () => {
     for (const copy of copies) await rm(copy, { force: true, recursive: true })
   }
@@ -64,6 +67,7 @@ export async function takeAlong(
     const copy = path.join(attachments, getUniqueFilename([attachments], sanitizeFilename(name), new Set(reserved)))
     underWay.add(copy)
     copies.push(copy)
+    notes.push(noteUnfinished(copy))
     try {
       await write(copy)
     } finally {
@@ -97,6 +101,8 @@ export async function takeAlong(
   } catch (error) {
     await discard()
     throw error
+  } finally {
+    for (const forget of notes) forget()
   }
 }
 

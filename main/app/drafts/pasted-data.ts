@@ -5,6 +5,7 @@ import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { DraftPath } from '../../../src/shared/drafts.ts'
+import { whileNoted } from '../../base/files/unfinished-writes.ts'
 
 /** More than this isn't kept in memory. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024
@@ -79,8 +80,10 @@ export function createPastedData() {
       try {
         // Left by an earlier run.
         rmSync(temporary, { force: true })
-        await copyToNewFile(from, temporary)
-        renameSync(temporary, file)
+        await whileNoted(temporary, async () => {
+          await copyToNewFile(from, temporary)
+          renameSync(temporary, file)
+        })
       } catch (error) {
         rmSync(temporary, { force: true })
         if (found.size > MAX_WAITING_BYTES) throw error

@@ -23,7 +23,8 @@ function killedWithin(work: string) {
   const script = `
     import { open, writeFile } from 'node:fs/promises'
     import { setWorkspaceConfig } from ${url('../../base/workspace-config.ts')}
-    import { whileNoted, overwriteFile } from ${url('cut-off-writes.ts')}
+    import { whileNoted } from ${url('../../base/files/unfinished-writes.ts')}
+    import { overwriteFile } from ${url('cut-off-writes.ts')}
     setWorkspaceConfig({ userDataDir: ${JSON.stringify(userDataDir)} })
     const at = ${JSON.stringify(at)}
     const end = () => process.kill(process.pid, 'SIGKILL')

@@ -1,76 +1,27 @@
-import { hash, randomUUID } from 'node:crypto'
-import { constants, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { hash } from 'node:crypto'
+import { constants } from 'node:fs'
 import { open, readdir, readFile, rm, stat, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
-import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
+import { runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW, NO_WAIT, openToRead, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { z } from 'zod'
 import { saveForPerson } from '../../permissions/places/persons-place.ts'
 import { ensureFilesFolder, filesFolderPath } from '../../permissions/places/output-folder.ts'
 import { availableFilename } from '../../base/files/available-filename.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { NOTE_EXTENSION, noteWrite, WriteNoteSchema, writeNotesIn, type WriteNote } from '../../base/files/unfinished-writes.ts'
 import type { Disk } from '../disk/disk.ts'
 import { whenDisksAnswer } from '../disk/when-disk-answers.ts'
 
-// The app can be killed while it writes one of the person's files. Before each write, the app's own data notes what an interruption would
-// leave behind, and the next start cleans that up. No other file is ever taken for such a leftover, whatever its name.
+// Carries out what the notes of unfinished writes say, and makes those of files that are overwritten.
 
-const NoteSchema = z.object({
-  /** The process that writes. Several processes of the app share the notes. */
-  process: z.string(),
-  /** The unfinished file, or the person's own file that is being overwritten. */
-  path: z.string(),
-  /** For a file that is overwritten: the hashes of the old and the new text. The texts themselves are kept beside the note. */
-  texts: z.object({ old: z.string(), next: z.string() }).optional(),
-})
-type Note = z.infer<typeof NoteSchema>
-
-const NOTE = '.json'
-const folderIn = (userDataDir: string) => path.join(userDataDir, 'unfinished-writes')
 const digestOf = (bytes: Uint8Array) => hash('sha256', bytes, 'base64url')
-let ownMark: string | undefined
-
-/** Notes a write that is about to begin. Returns the path of the note without its extension. */
-function note(noted: Omit<Note, 'process'>): string | undefined {
-  // Nobody edits anything until a workspace is open.
-  if (!hasWorkspaceConfig()) return undefined
-  const folder = folderIn(getWorkspaceConfig().userDataDir)
-  const at = path.join(folder, randomUUID())
-  const write = () =>
-    writeFileSync(at + NOTE, JSON.stringify({ ...noted, process: (ownMark ??= processMark()) }), { flag: 'wx', mode: 0o600 })
-  try {
-    write()
-  } catch (error) {
-    if (codeOf(error) !== 'ENOENT') throw error
-    mkdirSync(folder, { recursive: true, mode: 0o700 })
-    write()
-  }
-  return at
-}
-
-/** Runs `write`, which makes a temporary file. By the time it settles, that file must be gone or have its real name. */
-export async function whileNoted<Answer>(temporary: string, write: () => Promise<Answer>): Promise<Answer> {
-  let at: string | undefined
-  try {
-    at = note({ path: temporary })
-  } catch (error) {
-    // The app's own disk may be full, for example. The person's file may lie on another disk, so save it anyway.
-    captureFor('files')(error)
-  }
-  try {
-    return await write()
-  } finally {
-    if (at !== undefined) rmSync(at + NOTE, { force: true })
-  }
-}
 
 type Over = { file: FileHandle; next: Uint8Array; old: Uint8Array; real: string }
 
 /** Overwrites an open file, and keeps the old text until the new one is complete. If the disk fails, the old text is put back. */
 export async function overwriteFile({ file, next, old, real }: Over): Promise<void> {
-  const at = note({ path: real, texts: { old: digestOf(old), next: digestOf(next) } })
+  const at = noteWrite({ path: real, texts: { old: digestOf(old), next: digestOf(next) } })
   const forgetKept = async () => at !== undefined && (await forget(at))
   try {
     if (at !== undefined) await Promise.all([keep(`${at}.old`, old), keep(`${at}.next`, next)])
@@ -101,7 +52,7 @@ async function keep(at: string, bytes: Uint8Array) {
 
 /** Delete the note last: without it, nobody would find the texts. */
 async function forget(at: string) {
-  for (const ending of ['.next', '.old', NOTE]) await rm(at + ending, { force: true })
+  for (const ending of ['.next', '.old', NOTE_EXTENSION]) await rm(at + ending, { force: true })
 }
 
 /** Shortens the file last, so that the old text still has its space on a full disk. */
@@ -120,18 +71,18 @@ type Finishing = {
 
 /** Cleans up the interrupted writes of processes that have ended. */
 export async function finishCutOffWrites({ disk, offer, userDataDir }: Finishing): Promise<void> {
-  const folder = folderIn(userDataDir)
+  const folder = writeNotesIn(userDataDir)
   // Most computers have no such folder.
   const names = await readdir(folder).catch(() => [])
-  for (const name of names.filter((each) => each.endsWith(NOTE))) {
-    const at = path.join(folder, name.slice(0, -NOTE.length))
+  for (const name of names.filter((each) => each.endsWith(NOTE_EXTENSION))) {
+    const at = path.join(folder, name.slice(0, -NOTE_EXTENSION.length))
     try {
-      const noted = NoteSchema.parse(JSON.parse(await readFile(at + NOTE, 'utf8')))
+      const noted = WriteNoteSchema.parse(JSON.parse(await readFile(at + NOTE_EXTENSION, 'utf8')))
       if (runningPid(noted.process) !== undefined) continue
       await whenDisksAnswer([noted.path], disk)
       // The disk may have been unplugged, and may come back with the file.
       if (!(await stat(path.dirname(noted.path)).catch(() => undefined))) continue
-      if (!noted.texts) await rm(noted.path, { force: true })
+      if (!noted.texts) await rm(noted.path, { force: true, recursive: true })
       else if (!(await putRight(noted.path, await keptTexts(at, noted.texts), offer))) continue
       await forget(at)
     } catch (error) {
@@ -183,7 +134,7 @@ function isCutOff(there: Buffer, { next, old }: Texts): boolean {
   return there.subarray(written).equals(old.subarray(written))
 }
 
-async function keptTexts(at: string, digests: NonNullable<Note['texts']>): Promise<Texts | undefined> {
+async function keptTexts(at: string, digests: NonNullable<WriteNote['texts']>): Promise<Texts | undefined> {
   try {
     const [old, next] = await Promise.all([readFile(`${at}.old`), readFile(`${at}.next`)])
     return digestOf(old) === digests.old && digestOf(next) === digests.next ? { old, next } : undefined

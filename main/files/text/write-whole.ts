@@ -11,7 +11,8 @@ import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { fittingName } from '../../base/files/fitting-name.ts'
 import { keepingTrack } from '../actions/identity.ts'
-import { whileNoted, overwriteFile } from './cut-off-writes.ts'
+import { overwriteFile } from './cut-off-writes.ts'
+import { whileNoted } from '../../base/files/unfinished-writes.ts'
 
 // Call both only for files on disks that have just answered, since they block if a disk does.
 

@@ -65,7 +65,7 @@ test('a branch continues from a reply with everything that was said and sent bef
   const chats = readdirSync(path.dirname(chatDir(chatId)))
   rmSync(path.join(chatDir(chatId), 'attachments/tour.csv'))
   mkdirSync(path.join(chatDir(chatId), 'attachments/tour.csv'))
-  await expect(branchChat({ chatId, messageId: later })).rejects.toMatchObject({ syscall: 'copyfile' })
+  await expect(branchChat({ chatId, messageId: later })).rejects.toMatchObject({ code: 'EISDIR' })
   expect(readdirSync(path.dirname(chatDir(chatId)))).toEqual(chats)
   await expect(branchChat({ chatId, messageId: StoreId.newMessageId() })).rejects.toMatchObject({ message: 'The reply is no longer there' })
 })

@@ -1,4 +1,4 @@
-import { access, copyFile, mkdir, rm } from 'node:fs/promises'
+import { access, mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
@@ -17,10 +17,13 @@ import { chatGone } from '@tesselwick/workspace/lib/records/arrivals/follow-arri
 import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
+import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { BLOB_NAMES, blobPath } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { namesBeside, untakenTitle } from './chat-names.ts'
+import { hearDisks, isOnSilentDisk } from '../../base/disks/silent-disks.ts'
+import { whileNoted } from '../../base/files/unfinished-writes.ts'
 import { saveNote } from '../../base/turns/session-notes.ts'
 
 /**
@@ -28,6 +31,8 @@ import { saveNote } from '../../base/turns/session-notes.ts'
  * `TypedError` if there is no such reply, or it is still being written.
  */
 export async function branchChat({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<ChatId> {
+  await hearDisks()
+  if (isOnSilentDisk(chatDir(chatId))) throw new TypedError.FileSystem('The disk with this chat isn’t responding')
   const of = sessionOfChat(chatId)
   if (!of) throw new TypedError.NotFound('The chat is no longer there')
   const from = unwrap(await ChatReads.session({ chatId, sessionId: of }))
@@ -103,7 +108,7 @@ async function copyIfThere(source: string, target: string): Promise<void> {
     throw error
   }
   await mkdir(path.dirname(target), { recursive: true })
-  await copyFile(source, target)
+  await whileNoted(target, () => copyToNewFile(source, target))
 }
 
 /** If the original chat's context window was reset earlier, makes the branch send the model the same shortened conversation. */

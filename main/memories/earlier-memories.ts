@@ -13,7 +13,7 @@ import { earlierRecord, FILE_MAX_BYTES, isMemoryFileName, splitMemoryFile } from
 import { writeMemoryRecords } from './memory-records.ts'
 import type { MemoryRecord } from './memory.ts'
 
-type Moved = { done: string[]; left: { file: string; why: string }[] }
+type Moved = { done: string[]; left: { where: string; reason: string }[] }
 
 /**
  * Moves the fields that older builds kept in memory files to the store. Call it at every start, because other computers may still run such
@@ -33,7 +33,7 @@ export function moveMemoryFrontMatterToStore(rootDir: string, device: DeviceId, 
     try {
       if (moveOne(dir, file, device, chatOf)) moved.done.push(`took ${file}'s front matter into the memory store`)
     } catch (error) {
-      moved.left.push({ file, why: messageOf(error) })
+      moved.left.push({ where: path.join(dir, file), reason: messageOf(error) })
     }
   }
   return moved

@@ -189,14 +189,14 @@ test('a huge file or a pipe among the memories holds up nobody and is named at t
   execFileSync('mkfifo', [path.join(dir, 'pipe.md')])
   expect(moveMemoryFrontMatterToStore(root, device)).toEqual({
     done: [],
-    left: [{ file: 'huge.md', why: expect.stringContaining('too large') }],
+    left: [{ where: path.join(dir, 'huge.md'), reason: expect.stringContaining('too large') }],
   })
   expect(await listMemories(dir)).toMatchObject([{ name: 'a' }])
 })
 
 test('a memory whose chat has not been converted yet waits for it, and then names it', async () => {
   put('a.md', '---\nsession: ses_01\n---\nText')
-  expect(moveMemoryFrontMatterToStore(root, device, { hasChatsToCome: true })).toMatchObject({ done: [], left: [{ file: 'a.md' }] })
+  expect(moveMemoryFrontMatterToStore(root, device, { hasChatsToCome: true })).toMatchObject({ done: [], left: [{ where: path.join(dir, 'a.md') }] })
   expect(await listMemories(dir)).toMatchObject([{ name: 'a', text: 'Text' }])
   const chat = path.join(root, '.tesselwick', 'chats', 'old-chat')
   mkdirSync(chat, { recursive: true })

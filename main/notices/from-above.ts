@@ -4,7 +4,7 @@ import type { OwnNoticesFacts } from './own-notices.ts'
 
 export type NoticesServices = Pick<
   OwnNoticesFacts,
-  'allowsProgramsWithoutSandbox' | 'isBrowserSandboxOff' | 'downloadUrl' | 'trashName'
+  'allowsProgramsWithoutSandbox' | 'isBrowserSandboxOff' | 'downloadUrl' | 'leftBehind' | 'trashName'
 > & {
   /** The release channel that the person chose. */
   channel: () => string | undefined

@@ -23,7 +23,10 @@ const NoticeSchema = z.object({
 })
 type ServiceNotice = z.infer<typeof NoticeSchema>
 /** `place` copies or moves these into the folder. */
-type OwnAction = { label: string; href: string } | { label: string; place: { folder: string; op: 'copy' | 'move'; paths: string[] } }
+type OwnAction =
+  | { label: string; href: string }
+  | { label: string; settings: 'Storage'; setting: string }
+  | { label: string; place: { folder: string; op: 'copy' | 'move'; paths: string[] } }
 export type Notice = Omit<ServiceNotice, 'action'> & { action?: z.infer<typeof ActionSchema> | OwnAction }
 export type ListedNotice = Notice & { seen: boolean }
 
@@ -49,11 +52,6 @@ const MoveNotMadeSchema = z.object({ at, isFull: z.boolean(), to: z.string() })
 export type MoveNotMade = z.infer<typeof MoveNotMadeSchema>
 
 export const NoticesStoreSchema = z.object({
-  /** Chats that look empty because their earlier records couldn't be taken over. */
-  chatsLeftBehind: z
-    .object({ at, count: z.number().int().min(1) })
-    .optional()
-    .catch(undefined),
   /** Chats whose folders belong to another user of the computer. */
   chatsClosed: z
     .object({ at, count: z.number().int().min(1) })

@@ -10,22 +10,14 @@ import { appAroundNotices, type NoticesServices } from './from-above.ts'
 import { claimNoticeToast, listNotices } from './list-notices.ts'
 import type { Notice } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
-import {
-  mark,
-  noteChangedWhileSent,
-  noteChats,
-  noteEarlierText,
-  noteChatsLeftBehind,
-  noteInstallFailed,
-  noteUpdate,
-  recordSignedOut,
-} from './record.ts'
+import { mark, noteChangedWhileSent, noteChatsClosed, noteEarlierText, noteInstallFailed, noteUpdate, recordSignedOut } from './record.ts'
 import { getNoticesStore, openNoticesStore } from './store.ts'
 
 const NOW = Date.parse('2026-06-01T12:00:00Z')
 const facts: OwnNoticesFacts = {
   allowsProgramsWithoutSandbox: false,
   isBrowserSandboxOff: false,
+  leftBehind: { at: 0, count: 0 },
   launchedAt: NOW,
   sandboxOff: undefined,
   trashName: 'Trash',
@@ -64,9 +56,9 @@ test('a lost sign-in is reported once each time, more prominently if the default
 })
 
 test('chats that belong to another account are reported until they can be read', () => {
-  noteChats('chatsClosed', 2, 1)
+  noteChatsClosed(2, 1)
   expect(listed()).toMatchObject([{ body: expect.stringMatching(/^2 chats belong .+chown/), id: 'chats-closed-2-1' }])
-  noteChats('chatsClosed', 0)
+  noteChatsClosed(0)
   expect(listed()).toEqual([])
 })
 
@@ -180,9 +172,9 @@ test('a service that asks for a month’s pause is not asked constantly', async 
 })
 
 test('a damaged entry is ignored, and the rest is kept', () => {
-  noteChatsLeftBehind(2, 5)
+  noteChatsClosed(2, 5)
   const { file } = getNoticesStore()
   writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), signedOut: 7, startedOver: 'x' }))
   openNoticesStore(folder)
-  expect(listed()).toMatchObject([{ id: 'chats-left-behind-2-5', title: 'Some chats are still being brought over' }])
+  expect(listed()).toMatchObject([{ id: 'chats-closed-2-5' }])
 })

@@ -16,6 +16,8 @@ export type OwnNoticesFacts = {
   downloadUrl?: string
   /** The default model's connection and name. */
   defaultModel?: { providerConfigId?: string; name?: string }
+  /** How much upgrades and moves couldn't bring over into the open workspace, and when something new was last left. */
+  leftBehind: { at: number; count: number }
   /** The system's name for the trash. */
   trashName: string
 }
@@ -28,7 +30,6 @@ export function ownNotices(
   {
     changedWhileSent,
     chatsClosed,
-    chatsLeftBehind,
     cutOffPlacings,
     earlierTexts,
     installFailed,
@@ -40,14 +41,14 @@ export function ownNotices(
   }: NoticesState,
   facts: OwnNoticesFacts,
 ): Notice[] {
-  const { sandboxOff, version } = facts
+  const { leftBehind, sandboxOff, version } = facts
   return [
     ...(updated?.to === version ? [updatedNotice(updated)] : []),
     ...(installFailed?.from === version ? [installFailedNotice(installFailed, facts)] : []),
     ...(updateWaits?.from === version ? [updateWaitsNotice(updateWaits)] : []),
     ...(sandboxOff === 'windows' ? [windowsSandboxOffNotice(facts)] : sandboxOff ? [sandboxOffNotice(sandboxOff, facts)] : []),
     ...(facts.isBrowserSandboxOff ? [browserSandboxOffNotice(facts)] : []),
-    ...(chatsLeftBehind ? [chatsLeftBehindNotice(chatsLeftBehind)] : []),
+    ...(leftBehind.count ? [leftBehindNotice(leftBehind)] : []),
     ...(chatsClosed ? [chatsClosedNotice(chatsClosed)] : []),
     ...(moveNotMade ? [moveNotMadeNotice(moveNotMade)] : []),
     ...(changedWhileSent ? [changedWhileSentNotice(changedWhileSent, facts)] : []),
@@ -130,16 +131,14 @@ const browserSandboxOffNotice = ({ launchedAt, downloadUrl, version }: OwnNotice
   ...(downloadUrl && { action: { label: 'Learn more', url: downloadUrl } }),
 })
 
-const chatsLeftBehindNotice = ({ at, count }: NonNullable<NoticesState['chatsLeftBehind']>): Notice => ({
-  id: `chats-left-behind-${count}-${at}`,
+const leftBehindNotice = ({ at, count }: OwnNoticesFacts['leftBehind']): Notice => ({
+  id: `left-behind-${at}`,
   kind: 'announcement',
   severity: 'important',
-  title: count > 1 ? 'Some chats are still being brought over' : 'One chat is still being brought over',
-  body:
-    count > 1
-      ? `Tesselwick couldn’t finish bringing ${count} of your chats over, so they aren’t in your list yet. Their conversations are safe where they are, and Tesselwick tries again the next time it starts.`
-      : 'Tesselwick couldn’t finish bringing one of your chats over, so it isn’t in your list yet. The conversation is safe where it is, and Tesselwick tries again the next time it starts.',
+  title: 'Some things weren’t brought over',
+  body: `${count === 1 ? 'One thing is' : `${count} things are`} still where an earlier version or your former folder kept ${count === 1 ? 'it' : 'them'}, untouched. Settings says why.`,
   publishedAt: iso(at),
+  action: { label: 'Show', settings: 'Storage', setting: 'left-behind' },
 })
 
 const chatsClosedNotice = ({ at, count }: NonNullable<NoticesState['chatsClosed']>): Notice => ({

@@ -38,14 +38,13 @@ export function recordSignedOut(type: AccountKind, accounts: readonly SignedOutA
   if (!isDeepStrictEqual(signedOut, before)) getNoticesStore().set('signedOut', signedOut)
 }
 
-/** Records that `count` chats still couldn't be taken over, or belong to another user. */
-export function noteChats(slot: 'chatsLeftBehind' | 'chatsClosed', count: number, now = Date.now()): void {
-  const before = getNoticesStore().get(slot)
+/** Records that `count` chats belong to another user. */
+export function noteChatsClosed(count: number, now = Date.now()): void {
+  const before = getNoticesStore().get('chatsClosed')
   if (count <= 0) {
-    if (before) getNoticesStore().delete(slot)
-  } else if (before?.count !== count) getNoticesStore().set(slot, { at: now, count })
+    if (before) getNoticesStore().delete('chatsClosed')
+  } else if (before?.count !== count) getNoticesStore().set('chatsClosed', { at: now, count })
 }
-export const noteChatsLeftBehind = (count: number, now?: number): void => noteChats('chatsLeftBehind', count, now)
 
 export const noteStartedOver = (startedOver: { at: number; path: string }) => getNoticesStore().set('startedOver', startedOver)
 

@@ -5,7 +5,7 @@ import type { Room } from '../room.ts'
 import { startNotices } from './fetch-notices.ts'
 import { appAroundNotices, noticesServices } from './from-above.ts'
 import { notices } from './procedures.ts'
-import { followMoveInNotices, noteChats, noteMoveNotMade, noteStartedOver, recordSignedOut } from './record.ts'
+import { followMoveInNotices, noteChatsClosed, noteMoveNotMade, noteStartedOver, recordSignedOut } from './record.ts'
 import { onSignedOut } from '../platform/sign-in/signed-out.ts'
 import { openNoticesStore } from './store.ts'
 
@@ -27,7 +27,7 @@ export const noticesRoom = {
     const move = moveNotMade()
     if (move) noteMoveNotMade(move)
     closedChatFolders()
-      .then((folders) => noteChats('chatsClosed', folders.length))
+      .then((folders) => noteChatsClosed(folders.length))
       .catch(captureFor('notices'))
   },
   follows: () => followPlaces((from, to) => followMoveInNotices({ from, to })),

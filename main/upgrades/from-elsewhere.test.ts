@@ -85,5 +85,5 @@ function upgrade(given: UpgradeFacts) {
   const log = { info: () => {}, warn: () => {} }
   const connections = { get: () => undefined, set: () => {} }
   const marks = { read: () => ({ layoutVersion: 0, legacyProjectsMigrated: false }), write: () => {} }
-  return upgradeWorkspace({ ...given, connections, log, marks, noteChatsLeftBehind: () => {}, withholdChats: () => {} })
+  return upgradeWorkspace({ ...given, connections, log, marks, keepLeftBehind: () => {}, withholdChats: () => {} })
 }

@@ -1,23 +1,44 @@
+import path from 'node:path'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { systemWords } from '../files/actions/why-failed.ts'
+
+/** Something that wasn't brought over and stays untouched where it is. The person is told. */
+export type Left = {
+  /** Its full path. */
+  where: string
+  /** Why, in a short sentence that the person understands. */
+  reason: string
+  /** What the person calls it, if that isn't the last part of the path, such as a chat's title. */
+  name?: string
+}
+
 /**
- * The result of a step of the upgrades. A step never throws because of one file: whatever it couldn't do is listed and left for the next
- * launch.
+ * The only result of a step of the upgrades, and of a move of a workspace. A step never throws because of one file: whatever it couldn't do
+ * is in `left`, and the next launch tries it again.
  */
 export type UpgradeReport = {
   /** One short sentence in the past tense for each thing done, with full paths. */
   done: string[]
-  /** What wasn't upgraded, such as a path, a chat or a draft, and why. */
-  left: { where: string; reason: string }[]
-  /** How many parts of the step failed. */
-  failed: number
+  left: Left[]
 }
 
-export const emptyReport = (): UpgradeReport => ({ done: [], left: [], failed: 0 })
+export const emptyReport = (): UpgradeReport => ({ done: [], left: [] })
 
 /** Joins several reports in order. */
-export function joinedReports(...reports: readonly UpgradeReport[]): UpgradeReport {
-  return {
-    done: reports.flatMap(({ done }) => done),
-    left: reports.flatMap(({ left }) => left),
-    failed: reports.reduce((sum, { failed }) => sum + failed, 0),
-  }
+export const joinedReports = (...reports: readonly UpgradeReport[]): UpgradeReport => ({
+  done: reports.flatMap(({ done }) => done),
+  left: reports.flatMap(({ left }) => left),
+})
+
+/** The reason for something that an error kept from being brought over. */
+export function whyLeft(error: unknown): string {
+  const code = codeOf(error) ?? codeOf(error instanceof Error ? error.cause : undefined)
+  if (code === 'EACCES' || code === 'EPERM') return 'It can’t be read. Your account has no access to it.'
+  const words = code && systemWords(code)
+  return words ? `${words[0].toUpperCase()}${words.slice(1)}.` : `Tesselwick couldn’t bring it over (${messageOf(error)}).`
 }
+
+/** The reason for something whose name is taken in its new place. */
+export const whyTaken = (taken: string): string =>
+  `“${path.basename(path.dirname(taken))}” already has something else named “${path.basename(taken)}”.`

@@ -20,7 +20,7 @@ import { moveTopLevelDrafts } from './drafts/top-level-drafts.ts'
 import { earlierChats, type EarlierChats } from './earlier-chats.ts'
 import { entryExists } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
-import { logSweptLayout } from './layout/log-swept.ts'
+import { tellSweptLayout } from './layout/log-swept.ts'
 import { migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
 import { nameChatDatabases } from './layout/tasks/store-names.ts'
 import { lookForLinks, type FoundLinks } from './linked-folders.ts'
@@ -38,21 +38,21 @@ import { convertProjectsToProjectFiles } from './persons-folders/project-files.t
 import { moveProjectFolders } from './persons-folders/project-folders.ts'
 import { moveProjectFrontMatterToStore } from './persons-folders/project-front-matter.ts'
 import { moveTopicsToProjects } from './persons-folders/topics.ts'
-import type { UpgradeReport } from './report.ts'
-import { tellReport, type UpgradeLog } from './tell-report.ts'
+import { whyLeft, type Left, type UpgradeReport } from './report.ts'
+import { tellReport, type Telling } from './tell-report.ts'
 import { removeUnfinishedWrites } from './unfinished-writes.ts'
 import { settleWorkspaceDb } from './workspace-database.ts'
 
 export type Upgrading = UpgradeFacts & {
-  log: UpgradeLog
+  log: Telling['log']
   /** This computer's connections to apps. */
   connections: AppFolders['connections']
   /** How far the workspace's folders have been upgraded. */
   marks: Sweeping['marks']
   /** Keeps chats out of the list whose conversations aren't in records yet. */
   withholdChats: (ids: readonly string[]) => void
-  /** Tells the person how many chats couldn't be upgraded. */
-  noteChatsLeftBehind: (count: number) => void
+  /** Tells the person of everything that was left behind. Called once, at the end. */
+  keepLeftBehind: (left: readonly Left[]) => void
   /** Called with the number of upgraded chats and their total. */
   onProgress?: (done: number, all: number) => void
 }
@@ -63,12 +63,23 @@ const capture = captureFor('upgrades')
  * Upgrades what earlier versions left in the workspace, before anything else reads it. Steps run one after another. If a step fails, the
  * next launch tries it again, and the others still run.
  */
-export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
+export async function upgradeWorkspace(given: Upgrading): Promise<void> {
+  const left: Left[] = []
+  try {
+    await runSteps({ ...given, left })
+  } finally {
+    given.keepLeftBehind(left)
+  }
+}
+
+type Running = Upgrading & Telling
+
+async function runSteps(upgrading: Running): Promise<void> {
   const { deviceId, isTrusted, log, noteMoves, rootDir } = upgrading
   const device = DeviceIdSchema.parse(deviceId)
   const { memoryDir, skillsDir, dataDir } = workspaceLayout(rootDir)
-  const told = (label: string, timing: string | undefined, run: () => Told | Promise<Told>) =>
-    guarded(async () => tellReport(log, label, await run()), timing)
+  const told = (label: string, timing: string | undefined, run: () => UpgradeReport | Promise<UpgradeReport>) =>
+    guarded(upgrading, async () => tellReport(upgrading, label, await run()), timing)
 
   // One look at thousands of folders serves all steps.
   let looked: Promise<string[]> | undefined
@@ -78,12 +89,13 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   if (links.areNoneAt(TOPICS_FOLDER_NAME, PROJECTS_FOLDER_NAME))
     await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
-  const { isLaidOut, leftTasks } = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
-  await upgradeWorkspaceDatabase(upgrading)
-  const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted }, { earlier, leftTasks })
-  await convertChatSettings(upgrading, earlier)
+  const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
+  await told('Workspace database', 'workspaceDatabase', () => settleWorkspaceDb(upgrading))
+  const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted }, earlier)
+  await told('Chat settings', 'convertChatSettings', () => convertChatSettingsFiles(upgrading, earlier))
   await told('Chat names', 'nameChatsWithoutKeys', () => nameChatsWithoutKeys(upgrading))
-  if (isLaidOut) await guarded(async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
+  if (isLaidOut)
+    await guarded(upgrading, async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
   // Must also run if everything else has to wait. From the next launch on, the workspace is a known one, and its grants would be taken for
   // the person's.
@@ -103,67 +115,55 @@ export async function upgradeWorkspace(upgrading: Upgrading): Promise<void> {
   await told('Projects', 'moveProjectFrontMatterToStore', () => moveProjectFrontMatterToStore({ device, rootDir }))
   await moveProjectFolderGrants(upgrading)
   if (links.areNoneAt(APPS_FOLDER_NAME)) await told('Apps', 'moveAppFoldersToStore', () => moveAppFoldersToStore(upgrading))
-  if (links.areNoneAt(CHATS_FOLDER_NAME, 'Files')) await guarded(() => moveChatFolders(upgrading), 'moveChatFoldersToFiles')
+  if (links.areNoneAt(CHATS_FOLDER_NAME, 'Files')) await guarded(upgrading, () => moveChatFolders(upgrading), 'moveChatFoldersToFiles')
   if (links.areNoneAt(TOP_LEVEL_DRAFTS_FOLDER_NAME)) await told('Drafts', undefined, () => moveTopLevelDrafts(upgrading))
   tellOfLinks(upgrading, links)
-  await guarded(() => settleDrafts(upgrading), 'settleDrafts')
+  await guarded(upgrading, () => settleDrafts(upgrading), 'settleDrafts')
   // Updates paths for moves that a killed launch had made.
-  await guarded(() => upgrading.rewriteStoredPaths([]).forEach((line) => log.info(`Stored paths: ${line}`)))
-  await guarded(() => {
-    if (writeDataDirReadme(rootDir)) log.info('Guide: wrote what the data folder holds into it')
-  }, 'writeDataDirReadme')
+  await guarded(upgrading, () => upgrading.rewriteStoredPaths([]).forEach((line) => log.info(`Stored paths: ${line}`)))
+  await guarded(
+    upgrading,
+    () => {
+      if (writeDataDirReadme(rootDir)) log.info('Guide: wrote what the data folder holds into it')
+    },
+    'writeDataDirReadme',
+  )
 }
 
+/** Only logged, because most people with such a link have nothing of an earlier version that would wait for it. */
 function tellOfLinks({ log }: Upgrading, { inTheWay }: FoundLinks) {
   if (!inTheWay.size) return
   log.warn(`Left what earlier versions kept as it is, since links could lead it elsewhere: ${Array.from(inTheWay).join(', ')}`)
 }
 
-const convertChatSettings = (upgrading: Upgrading, earlier: EarlierChats) =>
-  guarded(async () => {
-    const { done, left } = await convertChatSettingsFiles(upgrading, earlier)
-    for (const line of done) upgrading.log.info(`Chat settings: ${line}`)
-    for (const { reason, where } of left) upgrading.log.warn(`Chat settings: left ${where} for the next launch: ${reason}`)
-  }, 'convertChatSettings')
-
-async function moveChatFolders(upgrading: Upgrading): Promise<void> {
+async function moveChatFolders(upgrading: Running): Promise<void> {
   const { deleted, left, moved, returned } = await moveChatFoldersToFiles(upgrading)
   if (moved || deleted || returned)
     upgrading.log.info(
       `Chats folder: moved ${moved} to Files, deleted ${deleted} with only a transcript, put ${returned} sent files and notes back in their chats`,
     )
-  tellReport(upgrading.log, 'Chats folder', { done: [], left }, 'where it is')
+  tellReport(upgrading, 'Chats folder', { done: [], left })
 }
 
-type Told = Pick<UpgradeReport, 'done' | 'left'>
-
-function moveMemoryFrontMatter(rootDir: string, device: DeviceId, hasChatsToCome: boolean): Told {
+function moveMemoryFrontMatter(rootDir: string, device: DeviceId, hasChatsToCome: boolean): UpgradeReport {
   removeUnfinishedWrites(path.join(rootDir, MEMORY_FOLDER_NAME))
-  const { done, left } = moveMemoryFrontMatterToStore(rootDir, device, { hasChatsToCome })
-  return { done, left: left.map(({ file, why }) => ({ where: file, reason: why })) }
+  return moveMemoryFrontMatterToStore(rootDir, device, { hasChatsToCome })
 }
 
 /** Moves one hidden folder with the person's files to where they can see it. */
-const moveFolderOut = ({ log, rewriteStoredPaths }: Upgrading, what: 'Memory' | 'Projects' | 'Skills', move: () => FolderMove) =>
-  guarded(async () => {
-    const moved = await timeBootStep(`upgrade.move${what}`, move)
-    if (moved.kind === 'moved') {
-      log.info(`${what}: moved ${moved.count} to ${moved.where}${moved.left ? `, and left ${moved.left} hidden` : ''}`)
-      for (const line of rewriteStoredPaths(moved.moves)) log.info(`${what}: ${line}`)
-    }
-    if (moved.kind === 'already-there') log.warn(`${what}: left ${moved.left} hidden, since ${moved.where} already has one of each name`)
-    if (moved.kind === 'failed') log.warn(`${what}: left where it was, and the next launch tries again: ${moved.error}`)
+const moveFolderOut = (upgrading: Running, what: 'Memory' | 'Projects' | 'Skills', move: () => FolderMove) =>
+  guarded(upgrading, async () => {
+    const { done, left, moves } = await timeBootStep(`upgrade.move${what}`, move)
+    tellReport(upgrading, what, { done: moves.length ? [...done, ...upgrading.rewriteStoredPaths(moves)] : done, left })
   })
 
-async function settleDrafts(upgrading: Upgrading) {
-  tellReport(upgrading.log, 'Drafts', convertBetaDrafts(upgrading), 'where it is')
-  const { finished, untrashed } = await finishSentDrafts(upgrading)
-  if (finished.length) upgrading.log.info(`Drafts: finished sending ${finished.join(', ')}, whose messages were already written`)
-  for (const { path: place, reason } of untrashed) upgrading.log.warn(`Drafts: left ${place} where it is: ${reason}`)
+async function settleDrafts(upgrading: Running) {
+  tellReport(upgrading, 'Drafts', convertBetaDrafts(upgrading))
+  tellReport(upgrading, 'Drafts', await finishSentDrafts(upgrading))
 }
 
-const moveProjectFolderGrants = (upgrading: Upgrading) =>
-  guarded(() => {
+const moveProjectFolderGrants = (upgrading: Running) =>
+  guarded(upgrading, () => {
     const { moved } = moveProjectFolders(upgrading)
     if (moved)
       upgrading.log.info(`Project folders: moved ${moved} ${moved === 1 ? "project's" : "projects'"} folders onto this computer's settings`)
@@ -183,54 +183,42 @@ function progressInHalves(onProgress: Upgrading['onProgress']) {
   return { onAdopted, onConverted }
 }
 
-/** Runs a step. If it throws, reports the error and returns nothing. */
-async function guarded<Answer>(run: () => Answer | Promise<Answer>, timing?: string): Promise<Answer | undefined> {
+/** Runs a step. If it throws, reports the error, tells the person, and returns nothing. */
+async function guarded<Answer>(
+  { left, rootDir }: Running,
+  run: () => Answer | Promise<Answer>,
+  timing?: string,
+): Promise<Answer | undefined> {
   try {
     return await (timing === undefined ? run() : timeBootStep(`upgrade.${timing}`, run))
   } catch (error) {
     capture(error)
+    left.push({ where: rootDir, reason: whyLeft(error) })
     return undefined
   }
 }
 
-/**
- * Returns whether all of the app's folders are where this version reads them, and how many tasks of version 1 still have to become chats.
- */
-async function upgradeAppDataLayout(upgrading: Upgrading): Promise<{ isLaidOut: boolean; leftTasks: number }> {
+/** Returns whether all of the app's folders are where this version reads them. */
+async function upgradeAppDataLayout(upgrading: Running): Promise<boolean> {
   const { inAppData, log } = upgrading
   if (!inAppData) {
     log.info('Workspace layout migration: none for a folder the person picked')
-    return { isLaidOut: true, leftTasks: 0 }
+    return true
   }
   const began = performance.now()
-  const swept = await guarded(() => migrateWorkspaceLayout(upgrading))
-  if (swept) logSweptLayout(swept, performance.now() - began, log)
-  return { isLaidOut: swept !== undefined && !swept.appFolders.failed, leftTasks: swept?.legacyTasks.leftTasks ?? 0 }
+  const swept = await guarded(upgrading, () => migrateWorkspaceLayout(upgrading))
+  if (swept) tellSweptLayout(upgrading, swept, performance.now() - began)
+  return swept !== undefined && !swept.appFolders.left.length
 }
 
-const upgradeWorkspaceDatabase = (upgrading: Upgrading) =>
-  guarded(() => {
-    const { done, failed } = settleWorkspaceDb(upgrading)
-    for (const line of done) upgrading.log.info(`Workspace database: ${line}`)
-    if (failed) upgrading.log.warn(`Left ${failed} workspace database ${failed === 1 ? 'step' : 'steps'} for the next boot`)
-  }, 'workspaceDatabase')
-
 /** Returns whether every chat's conversation is now in records. */
-async function convertChatDatabases(
-  upgrading: Upgrading,
-  { earlier, leftTasks }: { earlier: EarlierChats; leftTasks: number },
-): Promise<boolean> {
-  const { log, noteChatsLeftBehind, onProgress, withholdChats } = upgrading
-  const report = await guarded(() => convertChatRecords(upgrading, { earlier, onProgress }), 'convertChatDatabases')
-  if (report) {
-    for (const line of report.done) log.info(`Chat records: ${line}`)
-    for (const { reason, where } of report.left)
-      log.warn(`Chat records: left ${where} on its database and will try again next launch: ${reason}`)
-  }
+async function convertChatDatabases(upgrading: Running, earlier: EarlierChats): Promise<boolean> {
+  const { onProgress, withholdChats } = upgrading
+  const report = await guarded(upgrading, () => convertChatRecords(upgrading, { earlier, onProgress }), 'convertChatDatabases')
+  if (report) tellReport(upgrading, 'Chat records', report)
   // Hide these chats: they would appear empty, and after a new message their history could never be restored.
-  const waiting = report?.onDatabaseAlone ?? (await guarded(() => chatsOnDatabaseAlone(upgrading))) ?? []
+  const waiting = report?.onDatabaseAlone ?? (await guarded(upgrading, () => chatsOnDatabaseAlone(upgrading))) ?? []
   withholdChats(waiting)
-  await guarded(() => noteChatsLeftBehind(waiting.length + leftTasks))
   return waiting.length === 0
 }
 

@@ -33,10 +33,10 @@ test.each(EMPTY)('the window’s store with %s is deleted, with its folder', (_,
   write(store)
   expect(settle()).toEqual({
     done: [`removed ${store}, which held no records`, `removed ${window}, the window's former record folder`],
-    failed: 0,
+    left: [],
   })
   expect([existsSync(window), existsSync(aside)]).toEqual([false, false])
-  expect(settle()).toEqual({ done: [], failed: 0 })
+  expect(settle()).toEqual({ done: [], left: [] })
 })
 
 const FULL: [string, (store: string) => void][] = [
@@ -56,7 +56,7 @@ test.each(FULL)('the window’s store with %s is set aside unchanged', (_, write
   write(store)
   const names = readdirSync(window)
   const bytes = readFileSync(store)
-  expect(settle()).toMatchObject({ failed: 0 })
+  expect(settle()).toMatchObject({ left: [] })
   expect(existsSync(window)).toBe(false)
   expect(readdirSync(aside)).toEqual(names)
   expect(readFileSync(path.join(aside, 'chat.db'))).toEqual(bytes)
@@ -68,10 +68,7 @@ test('if the place for old files is taken, the store and its log stay', () => {
   writeFileSync(`${store}-wal`, 'log')
   mkdirSync(aside, { recursive: true })
   writeFileSync(path.join(aside, 'chat.db'), 'An older one')
-  expect(settle()).toMatchObject({
-    failed: 2,
-    done: expect.arrayContaining([`left ${store}: ${path.join(aside, 'chat.db')} is already there`]),
-  })
+  expect(settle().left).toEqual([`${store}-wal`, store].map((where) => ({ where, reason: expect.stringContaining('already has') })))
   expect(readdirSync(window)).toEqual(['chat.db', 'chat.db-wal'])
   expect(readdirSync(aside)).toEqual(['chat.db'])
 })

@@ -8,61 +8,48 @@ import type { UpgradeFacts } from './facts.ts'
 import { mergeEntrySync, removeEmptyFolder } from './move-entries.ts'
 import { BOOKKEEPING } from './old-chat-store/keys.ts'
 import { CHAT_DB_FILE_NAME, DB_FILE_SUFFIXES } from './old-names.ts'
-
-type SettledDatabase = {
-  /** One line for each thing that was done, failed or was left. */
-  done: string[]
-  failed: number
-}
+import { emptyReport, whyLeft, whyTaken, type UpgradeReport } from './report.ts'
 
 /** Makes sure that the workspace's database can be opened, and removes the records that betas kept about the window. */
-export function settleWorkspaceDb({ machineDir, rootDir }: Pick<UpgradeFacts, 'machineDir' | 'rootDir'>): SettledDatabase {
-  const settled: SettledDatabase = { done: [], failed: 0 }
+export function settleWorkspaceDb({ machineDir, rootDir }: Pick<UpgradeFacts, 'machineDir' | 'rootDir'>): UpgradeReport {
+  const settled = emptyReport()
   const file = path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.database)
   try {
     const { database, movedAside } = openWorkspaceDb(file)
     database.close()
     if (movedAside) settled.done.push(`moved aside ${file}, which SQLite could not read, to ${movedAside}`)
   } catch (error) {
-    settled.failed++
-    settled.done.push(`could not open ${file} (${String(error)})`)
+    settled.left.push({ where: file, reason: whyLeft(error) })
   }
   const { setAsideDir, windowDir: dir } = workspaceLayout(rootDir)
   if (isDirectorySync(dir)) removeWindowRecords({ dir, setAsideDir: path.join(setAsideDir, WORKSPACE_DATA_ENTRIES.window), settled })
   return settled
 }
 
-type Removing = { dir: string; setAsideDir: string; settled: SettledDatabase }
+type Removing = { dir: string; setAsideDir: string; settled: UpgradeReport }
 
 /** Deletes a store only if it is certainly empty. Everything else in the folder is set aside. */
 function removeWindowRecords({ dir, setAsideDir, settled }: Removing): void {
-  const attempt = (what: string, run: () => void) => {
+  const leave = (where: string, error: unknown) => void settled.left.push({ where, reason: whyLeft(error) })
+  const attempt = (place: string, run: () => void) => {
     try {
       run()
     } catch (error) {
-      settled.failed++
-      settled.done.push(`could not ${what}: ${String(error)}`)
+      leave(place, error)
     }
   }
   const store = path.join(dir, CHAT_DB_FILE_NAME)
-  attempt(`remove ${store}`, () => {
+  attempt(store, () => {
     if (!entryExists(store) || !holdsOnlyBookkeeping(store)) return
     for (const suffix of DB_FILE_SUFFIXES.toReversed()) rmSync(store + suffix, { force: true })
     settled.done.push(`removed ${store}, which held no records`)
   })
   const names = readEntries(dir)
   if (names.length)
-    attempt(`set aside ${dir}`, () => {
+    attempt(dir, () => {
       mkdirSync(setAsideDir, { recursive: true })
-      const onTaken = (left: string, taken: string) => {
-        settled.failed++
-        settled.done.push(`left ${left}: ${taken} is already there`)
-      }
-      const onFailed = (left: string, error: unknown) => {
-        settled.failed++
-        settled.done.push(`could not set aside ${left}: ${String(error)}`)
-      }
-      mergeEntrySync({ source: dir, target: setAsideDir, aside: `${dir}.gone`, onFailed, onTaken })
+      const onTaken = (left: string, taken: string) => void settled.left.push({ where: left, reason: whyTaken(taken) })
+      mergeEntrySync({ source: dir, target: setAsideDir, aside: `${dir}.gone`, onFailed: leave, onTaken })
       for (const name of names)
         if (!entryExists(path.join(dir, name))) settled.done.push(`set aside ${path.join(dir, name)} in ${setAsideDir}`)
     })

@@ -9,6 +9,7 @@ import { runProgram } from '../../base/run-program.ts'
 import { knownFolders } from '../../permissions/places/known-folders.ts'
 import { copiedSignIns } from '../../platform/session/session-store.ts'
 import { KeysNotSavableError } from '../../base/keys/key-protector.ts'
+import { readLeftBehind } from '../../upgrades/left-behind.ts'
 import { APP_NAME } from '../launch/build.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { answerSetupIn } from '../setup/answer-setup-in.ts'
@@ -32,7 +33,7 @@ import { createWorkspace } from '../workspaces/registry/creating.ts'
 import { listWorkspaces, registerStray, whyNotDeletable } from '../workspaces/registry/listing.ts'
 import { readRegistry, updateRegistry } from '../workspaces/registry/registry.ts'
 import { removeWorkspace } from '../workspaces/remove-workspace.ts'
-import { getResolvedWorkspace, getWorkspaceRun } from '../workspaces/run.ts'
+import { getResolvedWorkspace, getWorkspaceRun, workspaceMachineDir } from '../workspaces/run.ts'
 
 const ofPath = z.object({ path: z.string().min(1) })
 const ofPicked = ofPath.extend({ create: z.boolean().default(false) })
@@ -81,6 +82,12 @@ export const workspaces = {
     const folder = resolved()?.path ?? null
     return { path: folder, suggested: folder === null ? homedir() : path.dirname(folder) }
   }),
+  /** What upgrades and moves couldn't bring over. */
+  leftBehind: {
+    list: procedure.handler(() => readLeftBehind(workspaceMachineDir()).left),
+    /** Restarts the app, because only a launch can bring over more, before anything in the workspace is open. */
+    retry: procedure.handler(() => relaunchWith(() => {})),
+  },
   list: procedure.handler(() => listWorkspaces({ resolved: resolved(), userDataDir: getUserDataDir() })),
   move: procedure.input(ofPicked).handler(async ({ input }) => {
     const { id, path: from } = getResolvedWorkspace()

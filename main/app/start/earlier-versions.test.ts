@@ -7,7 +7,7 @@ import { oldPerson } from '../../../tests/old-workspaces/person.ts'
 import { makePicked } from '../../../tests/old-workspaces/picked.ts'
 import { filesBelow, shownThings, thingsOf, type Form, type Things } from '../../../tests/old-workspaces/things.ts'
 import { launchHere, oldComputer } from '../../../tests/old-workspaces/old-computer.ts'
-import { getNoticesStore } from '../../notices/store.ts'
+import { readLeftBehind } from '../../upgrades/left-behind.ts'
 import { requestMove } from '../workspaces/opening/move.ts'
 import { DEFAULT_WORKSPACE_ID } from '../workspaces/registry/registry.ts'
 
@@ -60,8 +60,8 @@ test('a workspace of version 1 that was moved before its upgrade was complete is
   const { base, launch, person, place } = computerWith('version-1', 3)
   const inTheWay = path.join(place.rootDir, '.tesselwick/chats', person.chats[1].id)
   mkdirSync(inTheWay, { recursive: true })
-  await launch()
-  expect(getNoticesStore().get('chatsLeftBehind')).toMatchObject({ count: 1 })
+  const { machineDir } = await launch()
+  expect(readLeftBehind(machineDir).left).toMatchObject([{ where: expect.stringContaining(person.chats[1].id) }])
   rmdirSync(inTheWay)
   const to = path.join(base, 'Picked')
   mkdirSync(to)
@@ -69,7 +69,7 @@ test('a workspace of version 1 that was moved before its upgrade was complete is
   const kept = await launch()
   expect(kept.rootDir).toBe(to)
   expect((await shownThings(kept)).chats).toMatchObject(thingsOf(person, 'version-1').chats)
-  expect(getNoticesStore().get('chatsLeftBehind')).toBeUndefined()
+  expect(readLeftBehind(kept.machineDir).left).toEqual([])
 })
 
 test('what a sync service or a computer with the earlier version adds late is there from the next launch on', async () => {

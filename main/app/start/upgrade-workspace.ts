@@ -7,7 +7,8 @@ import { connectionsFromStore } from '../../apps/stores/apps-config.ts'
 import { appConnectionsIn } from '../../apps/stores/apps-stores.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
-import { noteChatsLeftBehind } from '../../notices/record.ts'
+import { publisher } from '../../base/publisher.ts'
+import { keepLeftBehind } from '../../upgrades/left-behind.ts'
 import { endProgramsOfKilledRuns } from '../../shell/processes/left/end-left-programs.ts'
 import { APP_VERSION } from '../launch/build.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
@@ -47,10 +48,13 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
       inAppData: workspaceInAppData() || hasOldLayout(id, getUserDataDir()),
       isFirstTimeHere,
       isTrusted,
+      keepLeftBehind(left) {
+        keepLeftBehind({ by: 'upgrade', left, machineDir })
+        publisher.publish('notices.updated', null)
+      },
       log: logger.scope('upgrades'),
       machineDir,
       marks: workspaceLayoutMarks(rootDir),
-      noteChatsLeftBehind,
       now: Date.now,
       onProgress: shown.tell,
       rootDir,

@@ -23,6 +23,9 @@ const WORDS: Readonly<Record<string, string>> = {
   EXDEV: 'it is on another disk',
 }
 
+/** What an error of the system means, as the second half of a sentence. */
+export const systemWords = (code: string): string | undefined => WORDS[code]
+
 const REFUSED: ReadonlySet<string> = new Set(['EACCES', 'EPERM'])
 /** Errors that may concern only one thing in a folder. */
 const OF_ONE_THING: ReadonlySet<string> = new Set(['EIO', 'ENOTSUP'])

@@ -103,7 +103,6 @@ test('a chat with every kind of part, a task and all its marks is the same after
   expect(report).toEqual({
     converted: [CHAT],
     done: [summary(1, 0), 'set 3 converted chat database(s) aside', MARKED],
-    failed: 0,
     left: [],
     onDatabaseAlone: [],
   })

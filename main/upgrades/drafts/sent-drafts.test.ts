@@ -35,9 +35,9 @@ test('a draft is deleted once its message is in the chat, but not if it contains
   mkdirSync(folder, { recursive: true })
   writeFileSync(path.join(folder, logFileName(header.id, header.device)), linesOf([session(header), ...sent]))
 
-  const { finished, left } = await finishSentDrafts(given)
-  expect(finished.toSorted()).toEqual(['marked', 'replied'])
+  const { done, left } = await finishSentDrafts(given)
+  expect(done.toSorted()).toEqual(['marked', 'replied'].map((id) => expect.stringContaining(id)))
+  expect(left).toEqual([])
   expect(trashed).toEqual(['late.txt'])
   expect(Object.values(texts()).filter((text) => text.startsWith('---\nid')).length).toBe(3)
-  expect(left).toContainEqual({ where: 'out', reason: "../../Mine is no chat's id" })
 })

@@ -11,46 +11,32 @@ import { isSentAs, sentWordsOf } from '../../draft-files/sent-words.ts'
 import { throwDraftAway } from '../../draft-files/throw-away.ts'
 import { isDirectorySync } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
-import type { UpgradeReport } from '../report.ts'
-
-type FinishedSends = Pick<UpgradeReport, 'left'> & {
-  /** The ids of the removed drafts. */
-  finished: string[]
-  /** The drafts' files that couldn't be moved to the trash. */
-  untrashed: { path: string; reason: string }[]
-}
+import { emptyReport, whyLeft, type UpgradeReport } from '../report.ts'
 
 /**
  * Removes every draft whose message is already in its chat because the app ended before it could do so. Other drafts stay. Those that are
  * marked as being sent become ordinary drafts again once the workspace has started.
  */
-export async function finishSentDrafts({ rootDir, trash }: Pick<UpgradeFacts, 'rootDir' | 'trash'>): Promise<FinishedSends> {
-  const sends: FinishedSends = { finished: [], left: [], untrashed: [] }
+export async function finishSentDrafts({ rootDir, trash }: Pick<UpgradeFacts, 'rootDir' | 'trash'>): Promise<UpgradeReport> {
+  const report = emptyReport()
   const { chatsDir } = workspaceLayout(rootDir)
   for (const { dir, file } of draftFilesIn(rootDir)) {
     const draft = readDraftFile(file)
     const named = draft?.sending ?? draft?.chat
     if (!draft || named === undefined) continue
-    const leave = (reason: string) => void sends.left.push({ where: draft.id, reason })
     const chat = ChatIdSchema.safeParse(named)
-    if (!chat.success) {
-      leave(`${named} is no chat's id`)
-      continue
-    }
-    const isSent = await isSentInto(path.join(chatsDir, chat.data), draft).catch((error: unknown) => {
-      leave(`its chat's records could not be read (${String(error)})`)
-    })
-    if (isSent === false) leave(`${chat.data} holds no message from it`)
+    // If the records can't be read, the draft stays, so that no words are lost.
+    const isSent = chat.success && (await isSentInto(path.join(chatsDir, chat.data), draft).catch(() => false))
     if (!isSent) continue
-    const onLeft = (place: string, error: unknown) => void sends.untrashed.push({ path: place, reason: String(error) })
+    const onLeft = (where: string, error: unknown) => void report.left.push({ where, reason: whyLeft(error) })
     try {
       await throwDraftAway({ dir, draft, file, moveToTrash: trash, onLeft, root: rootDir })
-      sends.finished.push(draft.id)
+      report.done.push(`finished sending ${draft.id}, whose message was already written`)
     } catch (error) {
-      leave(String(error))
+      onLeft(file, error)
     }
   }
-  return sends
+  return report
 }
 
 /**

@@ -4,7 +4,7 @@ import { entryExists, isDirectorySync, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { MOVED_ENTRY_NAMES } from '../old-names.ts'
-import { emptyReport, type UpgradeReport } from '../report.ts'
+import { emptyReport, whyTaken, type UpgradeReport } from '../report.ts'
 import { attempt, entriesToMove, type Mover } from './moving.ts'
 
 /** Moves the app's folders from the top of the workspace into its data folder. */
@@ -26,18 +26,17 @@ export function moveAppFoldersIntoDataDir(
   noteMoves(waiting)
   for (const { from, name, to } of waiting) {
     if (!entryExists(to)) {
-      attempt(report, couldNotMove(from), () => {
+      attempt(report, from, () => {
         mover.move(from, to)
         report.done.push(`moved ${name}/ into ${dataDir}`)
       })
     } else if (!isDirectorySync(to)) {
-      report.failed++
-      report.done.push(`left ${from}: ${to} is already there`)
+      report.left.push({ where: from, reason: whyTaken(to) })
     } else {
       let count = 0
       for (const entry of entriesToMove(from)) {
         const source = path.join(from, entry)
-        attempt(report, couldNotMove(source), () => {
+        attempt(report, source, () => {
           if (mover.merge(source, path.join(to, entry), report)) count++
         })
       }
@@ -48,5 +47,3 @@ export function moveAppFoldersIntoDataDir(
   report.done.push(...rewriteStoredPaths(waiting))
   return report
 }
-
-const couldNotMove = (source: string) => (error: string) => `could not move ${source} (${error}); left it there`

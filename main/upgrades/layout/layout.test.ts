@@ -122,9 +122,9 @@ test('everything from version 1 is there after the upgrade: conversations, files
     movedTaskCount: 3,
     conflictedTaskIds: ['both'],
     removedBrowserProfileCloneCount: 1,
-    legacyTasks: { adoptedCount: 2, emptyCount: 1, leftOver: 0, projectCount: 1, unreadable: [path.join(given.rootDir, 'tasks/broken')] },
+    legacyTasks: { adoptedCount: 2, emptyCount: 1, left: [{ where: path.join(given.rootDir, 'tasks/broken') }], projectCount: 1 },
   })
-  expect([swept.appFolders.failed, swept.chatRecords.failed, marks]).toEqual([0, 0, { layoutVersion: 10, legacyProjectsMigrated: true }])
+  expect([swept.appFolders.left, swept.chatRecords.left, marks]).toEqual([[], [], { layoutVersion: 10, legacyProjectsMigrated: true }])
 
   const { complete, sessions } = await readChats(given)
   expect(complete).toBe(true)
@@ -197,7 +197,7 @@ test('a task of version 1 keeps all readable messages, and stays where it is if 
   const bytes = readFileSync(torn)
   writeFileSync(torn, bytes.fill(0, bytes.length / 2, bytes.length / 2 + 4096))
   const { legacyTasks } = await migrateWorkspaceLayout(given)
-  expect(legacyTasks).toMatchObject({ adoptedCount: 3, emptyCount: 0, unreadable: [path.join(given.rootDir, 'tasks/none')] })
+  expect(legacyTasks).toMatchObject({ adoptedCount: 3, emptyCount: 0, left: [{ where: path.join(given.rootDir, 'tasks/none') }] })
   const { sessions } = await readChats(given)
   const wordsIn = (name: string) =>
     sessions[name]?.messages.flatMap(({ parts }) => parts.map((part) => part.type === 'text' && part.text)) ?? []
@@ -214,18 +214,18 @@ test('a task of version 1 whose conversation cannot be renamed yet does not coun
     'projects/trip/.tesselwick/task.db': {},
     '.tesselwick/.pre-chats/empty-databases': 'in the way',
   })
-  expect((await migrateWorkspaceLayout(given)).legacyTasks).toMatchObject({ adoptedCount: 0, emptyCount: 0, leftOver: 1 })
+  expect((await migrateWorkspaceLayout(given)).legacyTasks).toMatchObject({ adoptedCount: 0, emptyCount: 0, left: [{}] })
   expect(marks.layoutVersion).toBe(0)
   rmSync(path.join(given.rootDir, '.tesselwick/.pre-chats/empty-databases'))
-  expect((await migrateWorkspaceLayout(given)).legacyTasks).toMatchObject({ adoptedCount: 1, leftOver: 0 })
+  expect((await migrateWorkspaceLayout(given)).legacyTasks).toMatchObject({ adoptedCount: 1, left: [] })
 })
 
 test('a beta’s project that cannot be moved yet is not set aside, and follows at the next launch', async () => {
   const { given, list, marks } = workspace({ 'projects/Trips/AGENTS.md': 'Trips.', '.tesselwick/projects': 'in the way' })
   marks.legacyProjectsMigrated = true
-  expect((await migrateWorkspaceLayout(given)).appFolders.failed).toBe(1)
+  expect((await migrateWorkspaceLayout(given)).appFolders.left).toHaveLength(1)
   rmSync(path.join(given.rootDir, '.tesselwick/projects'))
-  expect((await migrateWorkspaceLayout(given)).appFolders.failed).toBe(0)
+  expect((await migrateWorkspaceLayout(given)).appFolders.left).toEqual([])
   expect(list('w')).toEqual(['.tesselwick/projects/Trips/AGENTS.md'])
 })
 
@@ -261,7 +261,7 @@ test('a beta’s workspace gets its folders, records and projects where this bui
   })
   marks.legacyProjectsMigrated = true
   const swept = await migrateWorkspaceLayout(given)
-  expect([swept.appFolders.failed, marks.layoutVersion]).toEqual([1, 0])
+  expect([swept.appFolders.left.length, marks.layoutVersion]).toEqual([1, 0])
   expect(swept.appFolders.done).toContain(`left ${given.rootDir}/memory: it is not a folder`)
   expect(list('w').filter((name) => !name.startsWith('.tesselwick/'))).toEqual(['memory', 'skills/b/SKILL.md'])
   expect(list('w/.tesselwick/projects')).toEqual([
@@ -288,7 +288,7 @@ test('a beta’s workspace gets its folders, records and projects where this bui
 
   // Once the person has made room, the next launch finishes.
   rmSync(path.join(given.rootDir, '.tesselwick/skills/b'))
-  expect((await migrateWorkspaceLayout(given)).appFolders.failed).toBe(0)
+  expect((await migrateWorkspaceLayout(given)).appFolders.left).toEqual([])
   expect([marks.layoutVersion, read('w/.tesselwick/skills/b/SKILL.md')]).toEqual([10, 'b'])
 })
 
@@ -345,7 +345,7 @@ test('in a folder that the person chose, a chat’s earlier database is used, wi
   // Deletes the stores like the conversion does when it has finished with them.
   for (const name of ['both', 'emptied', 'empty-above', 'open', 'outgrown', 'within']) rmSync(path.join(chats, name, 'chat.db'))
   const before = stamps(given.rootDir)
-  expect((await nameChatDatabases({ ...given, inAppData: false }, () => earlierChats(given))).failed).toBe(0)
+  expect((await nameChatDatabases({ ...given, inAppData: false }, () => earlierChats(given))).left).toEqual([])
   expect(stamps(given.rootDir)).toEqual(before)
 })
 

@@ -1,11 +1,10 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { entryExists, freeNameAmong, readEntries, takenNamesIn } from '../entries.ts'
 import { temporaryCopyOf, mergeEntrySync, moveEntrySync, removeEmptyFolder } from '../move-entries.ts'
-import type { UpgradeReport } from '../report.ts'
+import { whyLeft, whyTaken, type UpgradeReport } from '../report.ts'
 
 /** Moves files within one workspace. Never overwrites anything. */
 export type Mover = {
@@ -49,8 +48,7 @@ export function createMover(rootDir: string): Mover {
           onTaken(left, taken) {
             // File managers recreate their own files.
             if (isFileManagerRecord(path.basename(left))) return rmSync(left, { recursive: true, force: true })
-            report.failed++
-            report.done.push(`left ${left}: ${taken} is already there`)
+            report.left.push({ where: left, reason: whyTaken(taken) })
           },
         }),
       ),
@@ -85,14 +83,13 @@ export function mergeDirInto(source: string, target: string, { move }: Mover, na
   removeEmptyFolder(source)
 }
 
-/** Runs one part of a step. If it throws, counts and reports the error, and lets the rest continue. Returns whether it succeeded. */
-export function attempt(report: UpgradeReport, told: (error: string) => string, run: () => void): boolean {
+/** Runs one part of a step. If it throws, reports what was left, and lets the rest continue. Returns whether it succeeded. */
+export function attempt(report: UpgradeReport, where: string, run: () => void): boolean {
   try {
     run()
     return true
   } catch (error) {
-    report.failed++
-    report.done.push(told(messageOf(error)))
+    report.left.push({ where, reason: whyLeft(error) })
     return false
   }
 }

@@ -61,11 +61,10 @@ function moveOutputs(
   outputs: readonly Output[],
   { mover, report, rootDir }: { mover: Mover; report: UpgradeReport; rootDir: string },
 ): Move[] {
-  const couldNot = (from: string) => (error: string) => `could not move ${from} (${error})`
   // Record the moves first, because the chats' messages use the old paths and nothing else tells where the files went.
-  const isRecorded = !outputs.length || attempt(report, couldNot(outputs[0].from), () => recordMovedOutputs(rootDir, outputs))
+  const isRecorded = !outputs.length || attempt(report, outputs[0].from, () => recordMovedOutputs(rootDir, outputs))
   if (!isRecorded) return []
-  const moved = outputs.filter(({ from, to }) => attempt(report, couldNot(from), () => mover.move(from, to)))
+  const moved = outputs.filter(({ from, to }) => attempt(report, from, () => mover.move(from, to)))
   for (const [chat, of] of Map.groupBy(moved, (output) => output.chat)) {
     removeEmptyFolder(path.dirname(of[0].from))
     const entries = of.length === 1 ? 'entry' : 'entries'

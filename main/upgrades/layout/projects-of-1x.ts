@@ -67,17 +67,13 @@ export function takeOutBetaProjects(
     const from = path.join(staged, name)
     if (isFileManagerRecord(name) || !isBetaProject(from, hasTasks)) continue
     const to = path.join(hidden, freeEntryName(hidden, name))
-    attempt(
-      report,
-      (error) => `could not move ${from} (${error}); left it there`,
-      () => {
-        const move = { from: path.join(rootDir, PROJECTS_DIR_NAME, name), to }
-        noteMoves([move])
-        mover.move(from, to)
-        moves.push(move)
-        report.done.push(`moved ${from} to ${to}`)
-      },
-    )
+    attempt(report, from, () => {
+      const move = { from: path.join(rootDir, PROJECTS_DIR_NAME, name), to }
+      noteMoves([move])
+      mover.move(from, to)
+      moves.push(move)
+      report.done.push(`moved ${from} to ${to}`)
+    })
   }
   if (moves.length) report.done.push(...rewriteStoredPaths(moves))
   return report
@@ -134,15 +130,11 @@ export function setAsideLegacyProjectsDir(
   if (moves.length) noteMoves(moves)
   for (const name of left) {
     const from = path.join(staged, name)
-    attempt(
-      report,
-      (error) => `could not set aside ${from} (${error}); left it there`,
-      () => {
-        const to = freePlace(aside, name)
-        mover.move(from, to)
-        report.done.push(`set aside ${from} in ${to}`)
-      },
-    )
+    attempt(report, from, () => {
+      const to = freePlace(aside, name)
+      mover.move(from, to)
+      report.done.push(`set aside ${from} in ${to}`)
+    })
   }
   removeEmptyFolder(staged)
   if (moves.length) report.done.push(...rewriteStoredPaths(moves))

@@ -10,7 +10,7 @@ import { createMover } from './moving.ts'
 import { moveLegacyOutputsToFiles } from './outputs.ts'
 import { migrateLegacyProjectsDir, setAsideLegacyProjectsDir, stageLegacyProjectsDir, takeOutBetaProjects } from './projects-of-1x.ts'
 import { splitChatRecords } from './split-records.ts'
-import { LAYOUT_VERSION, type Sweeping, type SweptLayout } from './sweep.ts'
+import { isSweptAgain, LAYOUT_VERSION, type Sweeping, type SweptLayout } from './sweep.ts'
 import { migrateLegacyTasks } from './tasks/adopt.ts'
 import { normalizeTasks } from './tasks/normalize.ts'
 import { renameChatDatabases } from './tasks/store-names.ts'
@@ -45,10 +45,9 @@ export async function settleLayout(given: Sweeping, hasTasks: boolean): Promise<
     legacyTasks,
     chatRecords: joinedReports(named, shaped, split, outputs),
   }
-  const isDone = !swept.appFolders.failed && !legacyTasks.leftOver && !swept.chatRecords.failed
-  if (isDone) {
+  if (!isSweptAgain(swept)) {
     marks.write({ layoutVersion: LAYOUT_VERSION })
-    const told = new Set(legacyTasks.unreadable)
+    const told = new Set(legacyTasks.left.map(({ where }) => where))
     const left = readEntries(tasks).map((name) => path.join(tasks, name))
     legacyTasks.done.push(...left.filter((place) => !told.has(place)).map((place) => `left ${place}, which is no task of a person's`))
   }

@@ -67,7 +67,7 @@ function splitOne({ aside, chat, folder, mover, report, work }: Splitting): void
   const notes = path.join(folder, ...LEGACY_HANDOFF_NOTES_PATH)
   const top = path.join(folder, HANDOFF_NOTES_FILE_NAME)
   if (isFolderBelow(folder, LEGACY_HANDOFF_NOTES_PATH.slice(0, -1)) && entryExists(notes) && !entryExists(top)) {
-    if (step(`move ${notes}`, () => mover.move(notes, top))) done.push(LEGACY_HANDOFF_NOTES_PATH.join('/'))
+    if (step(notes, () => mover.move(notes, top))) done.push(LEGACY_HANDOFF_NOTES_PATH.join('/'))
     removeEmptyFolder(path.dirname(notes))
   }
 
@@ -83,9 +83,9 @@ function splitOne({ aside, chat, folder, mover, report, work }: Splitting): void
     if (name === PRIVATE_FOLDER_NAME || isRecordEntry(name)) continue
     const place = path.join(folder, name)
     if (REBUILT_ENTRY_NAMES.has(name)) {
-      if (step(`remove ${place}`, () => rmSync(place, { recursive: true }))) done.push(`${name} (removed)`)
+      if (step(place, () => rmSync(place, { recursive: true }))) done.push(`${name} (removed)`)
     } else {
-      step(`move ${place}`, () => {
+      step(place, () => {
         if (mover.merge(place, path.join(work, name), report)) done.push(name)
       })
     }
@@ -105,8 +105,7 @@ const isRecordEntry = (name: string) =>
   isFileManagerRecord(name) ||
   parseRecordFileName(name) !== undefined
 
-const stepsOf = (report: UpgradeReport) => (label: string, run: () => void) =>
-  attempt(report, (error) => `could not ${label} (${error}); left it there`, run)
+const stepsOf = (report: UpgradeReport) => (place: string, run: () => void) => attempt(report, place, run)
 
 const TEMPORARY = /^\.~.+\.\d+\.tmp$/
 
@@ -124,7 +123,7 @@ export function takeRecordsOut(folder: string, done: string[], mover: Mover, rep
   const step = stepsOf(report)
   const takeOut = (name: string) => {
     const place = path.join(own, name)
-    if (!step(`move ${place}`, () => mover.move(place, path.join(folder, name)))) return false
+    if (!step(place, () => mover.move(place, path.join(folder, name)))) return false
     done.push(`${PRIVATE_FOLDER_NAME}/${name}`)
     return true
   }
@@ -138,7 +137,7 @@ export function takeRecordsOut(folder: string, done: string[], mover: Mover, rep
 
   for (const name of readEntries(own).filter((each) => TEMPORARY.test(each))) rmSync(path.join(own, name), { force: true })
   const browserHome = path.join(own, AGENT_BROWSER_HOME_DIR_NAME)
-  if (entryExists(browserHome)) step(`remove ${browserHome}`, () => rmSync(browserHome, { recursive: true }))
+  if (entryExists(browserHome)) step(browserHome, () => rmSync(browserHome, { recursive: true }))
   removeEmptyFolder(own)
   const left = readEntries(own)
   if (left.length) report.done.push(`left ${own} holding ${left.join(', ')}`)
@@ -157,7 +156,7 @@ function dropAppSkillCopies(folder: string, label: string, done: string[], repor
       for (const name of readDirs(copies)) {
         const copy = path.join(copies, name)
         if (!entryExists(path.join(copy, 'SKILL.md'))) continue
-        if (step(`remove ${copy}`, () => rmSync(copy, { recursive: true })))
+        if (step(copy, () => rmSync(copy, { recursive: true })))
           done.push(`${[...(label ? [label] : []), ...names, source, name].join('/')} (removed)`)
       }
       removeEmptyFolder(copies)
@@ -174,11 +173,11 @@ function settleTask({ aside, done, mover, name, report, tasks }: SettlingTask) {
   const task = path.join(tasks, name)
   dropAppSkillCopies(task, `${TASKS_DIR_NAME}/${name}`, done, report)
   const own = path.join(task, PRIVATE_FOLDER_NAME)
-  if (entryExists(own) && step(`set aside ${own}`, () => mover.move(own, freePlace(aside, name))))
+  if (entryExists(own) && step(own, () => mover.move(own, freePlace(aside, name))))
     done.push(`${TASKS_DIR_NAME}/${name}/${PRIVATE_FOLDER_NAME} (set aside)`)
   for (const entry of readEntries(task).filter((each) => REBUILT_ENTRY_NAMES.has(each))) {
     const place = path.join(task, entry)
-    step(`remove ${place}`, () => rmSync(place, { recursive: true }))
+    step(place, () => rmSync(place, { recursive: true }))
   }
   removeEmptyFolder(task)
 }

@@ -2,7 +2,7 @@ import { readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import { MOVED_ENTRY_NAMES, TASKS_DIR_NAME } from '../old-names.ts'
-import type { LegacyTasks } from './tasks/adopt.ts'
+import { DAMAGED_TASK, type LegacyTasks } from './tasks/adopt.ts'
 
 /** The version of the workspace's layout that this build reads. */
 export const LAYOUT_VERSION = 10
@@ -35,12 +35,16 @@ export type SweptLayout = {
   chatRecords: UpgradeReport
 }
 
+/** Whether the next launch has to try some of it again. */
+export const isSweptAgain = ({ appFolders, chatRecords, legacyTasks }: SweptLayout): boolean =>
+  appFolders.left.length + chatRecords.left.length > 0 || legacyTasks.left.some(({ reason }) => reason !== DAMAGED_TASK)
+
 const nothingSwept = (): SweptLayout => ({
   movedTaskCount: 0,
   conflictedTaskIds: [],
   removedBrowserProfileCloneCount: 0,
   appFolders: emptyReport(),
-  legacyTasks: { adoptedCount: 0, emptyCount: 0, leftOver: 0, leftTasks: 0, projectCount: 0, unreadable: [], done: [] },
+  legacyTasks: { ...emptyReport(), adoptedCount: 0, emptyCount: 0, projectCount: 0 },
   chatRecords: emptyReport(),
 })
 

@@ -3,14 +3,10 @@ import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files
 import { entryExists, moveEntryWhole, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeLeftEmpty } from '../move-entries.ts'
+import { emptyReport, whyLeft, whyTaken, type UpgradeReport } from '../report.ts'
 import type { Move } from '../stored-paths.ts'
 
-/** The result of moving a hidden folder with the person's files. `left` counts what stays hidden because its name is taken. */
-export type FolderMove =
-  | { kind: 'none' }
-  | { kind: 'moved'; count: number; left: number; where: string; moves: Move[] }
-  | { kind: 'already-there'; left: number; where: string }
-  | { kind: 'failed'; error: string }
+export type FolderMove = UpgradeReport & { moves: Move[] }
 
 type Moving = {
   /** The hidden folder. */
@@ -23,31 +19,28 @@ type Moving = {
 
 /** Moves files that an earlier version hid in the data folder to the top of the workspace, where the person can see them. */
 export function moveOutOfDataDir({ from, name, noteMoves, rootDir }: Moving): FolderMove {
+  const moved: FolderMove = { ...emptyReport(), moves: [] }
   const own = readEntries(from).filter((entry) => !isFileManagerRecord(entry))
   if (!own.length) {
     removeLeftEmpty(from)
-    return { kind: 'none' }
+    return moved
   }
   const where = path.join(rootDir, name)
   const isWhole = !entryExists(where)
-  const waiting = isWhole
-    ? [{ from, to: where }]
-    : own.map((entry) => ({ from: path.join(from, entry), to: path.join(where, entry) })).filter(({ to }) => !entryExists(to))
-  if (waiting.length) noteMoves(waiting)
-  const moves: Move[] = []
-  let failed: string | undefined
-  for (const move of waiting) {
+  const all = isWhole ? [{ from, to: where }] : own.map((entry) => ({ from: path.join(from, entry), to: path.join(where, entry) }))
+  const [taken, free] = [all.filter(({ to }) => entryExists(to)), all.filter(({ to }) => !entryExists(to))]
+  if (free.length) noteMoves(free)
+  moved.left.push(...taken.map((move) => ({ where: move.from, reason: whyTaken(move.to) })))
+  for (const move of free) {
     try {
       moveEntryWhole(move.from, move.to)
-      moves.push(move)
+      moved.moves.push(move)
     } catch (error) {
-      failed ??= String(error)
+      moved.left.push({ where: move.from, reason: whyLeft(error) })
     }
   }
-  const count = isWhole && moves.length ? own.length : moves.length
-  const left = own.length - count
-  if (!left) removeLeftEmpty(from)
-  if (count) return { kind: 'moved', count, left, where, moves }
-  const isTaken = !isWhole && waiting.length < own.length
-  return failed !== undefined && !isTaken ? { kind: 'failed', error: failed } : { kind: 'already-there', left, where }
+  const count = isWhole && moved.moves.length ? own.length : moved.moves.length
+  if (count) moved.done.push(`moved ${count} to ${where}`)
+  if (!moved.left.length) removeLeftEmpty(from)
+  return moved
 }

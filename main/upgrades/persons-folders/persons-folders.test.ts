@@ -37,8 +37,9 @@ test('hidden files become visible to the person, and existing files are not over
   })
   const move = () => moveOutOfDataDir({ ...given, from: at('.tesselwick/skills'), name: 'Skills' })
   const moves = [{ from: at('.tesselwick/skills/map'), to: at('Skills/map') }]
-  expect(move()).toEqual({ kind: 'moved', count: 1, left: 1, where: at('Skills'), moves })
-  expect(move()).toEqual({ kind: 'already-there', left: 1, where: at('Skills') })
+  const left = [{ where: at('.tesselwick/skills/pdf'), reason: '“Skills” already has something else named “pdf”.' }]
+  expect(move()).toEqual({ done: [`moved 1 to ${at('Skills')}`], left, moves })
+  expect(move()).toEqual({ done: [], left, moves: [] })
   expect(texts()).toMatchObject({ '.tesselwick/skills/pdf/SKILL.md': 'old', 'Skills/pdf/SKILL.md': 'new', 'Skills/map/SKILL.md': 'map' })
 })
 
@@ -87,7 +88,7 @@ test('instructions changed by an earlier version are imported into the project�
   expect(readFileSync(file, 'utf8')).toBe('---\nmine: 1.10\n---\n\nBe calm.\n')
   const emoji = () => readProjectsNow(given.rootDir, projects.device)[0]?.emoji
   expect(emoji()).toBe('🌊')
-  const { given: other, at: inOther } = oldFiles({ 'Projects/Tour/AGENTS.md': '---\nemoji: 🌱\n---\n' })
+  const { given: other, at: inOther } = oldFiles({ 'Projects/Tour/AGENTS.md': '---\nid: tour\nemoji: 🌱\n---\n' })
   utimesSync(inOther('Projects/Tour/AGENTS.md'), 1, 1)
   expect(moveProjectFrontMatterToStore({ device: device(other), rootDir: other.rootDir }).done).toEqual([
     "took Tour's front matter into its record, and removed its empty AGENTS.md",

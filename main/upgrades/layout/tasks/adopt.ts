@@ -1,7 +1,6 @@
 import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
-import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { readJsonRecordSync, updateJsonRecordSync, type JsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -26,6 +25,7 @@ import {
   TASKS_DIR_NAME,
 } from '../../old-names.ts'
 import { pause } from '../../pause.ts'
+import { emptyReport, whyLeft, type UpgradeReport } from '../../report.ts'
 import { legacyProjectsDir, setAsideProjectsDir } from '../projects-of-1x.ts'
 import type { Mover } from '../moving.ts'
 import { emptyTasksDir, freePlace, legacyTaskRecordsDir } from '../set-aside.ts'
@@ -37,20 +37,15 @@ import { sentFilesIn } from './sent-files.ts'
 import { setStoreAside, storeHolds } from './stores.ts'
 
 /** What happened to the tasks and projects of version 1. */
-export type LegacyTasks = {
+export type LegacyTasks = UpgradeReport & {
   adoptedCount: number
   /** Tasks without any messages. They are set aside. */
   emptyCount: number
-  /** How many tasks and projects the next launch tries again. */
-  leftOver: number
-  /** How many of these were tasks. */
-  leftTasks: number
   projectCount: number
-  /** The folders of tasks with a damaged database. They aren't changed. */
-  unreadable: string[]
-  /** Other lines for the log. */
-  done: string[]
 }
+
+/** Why a task stays whose database is damaged. Another attempt would find it the same. */
+export const DAMAGED_TASK = 'Its conversation can’t be read, because its database is damaged.'
 
 // A chat is first prepared in its task's folder. That folder is then moved to the chats, under a name that no reader mistakes for a chat's.
 const STAGING_PREFIX = '.adopting-'
@@ -68,15 +63,8 @@ type Adopting = Pick<UpgradeFacts, 'deviceId' | 'machineDir' | 'rootDir' | 'take
 /** Converts every task of version 1 to a chat, and every project of version 1 to a current one. */
 export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise<LegacyTasks> {
   const { rootDir } = facts
-  const result: LegacyTasks = { adoptedCount: 0, emptyCount: 0, leftOver: 0, leftTasks: 0, projectCount: 0, unreadable: [], done: [] }
-  const leave = (place: string, error: unknown) => {
-    result.leftOver++
-    result.done.push(`left ${place} for the next launch (${messageOf(error)})`)
-  }
-  const leaveTask: typeof leave = (place, error) => {
-    result.leftTasks++
-    leave(place, error)
-  }
+  const result: LegacyTasks = { ...emptyReport(), adoptedCount: 0, emptyCount: 0, projectCount: 0 }
+  const leave = (where: string, error: unknown) => void result.left.push({ where, reason: whyLeft(error) })
   const { chatsDir } = workspaceLayout(rootDir)
   // Finish the chats that an earlier launch had started.
   for (const name of readDirs(chatsDir).filter((each) => each.startsWith(STAGING_PREFIX))) {
@@ -84,7 +72,7 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
       finishStagedChat(path.join(chatsDir, name), rootDir, mover)
       result.adoptedCount++
     } catch (error) {
-      leaveTask(path.join(chatsDir, name), error)
+      leave(path.join(chatsDir, name), error)
     }
   }
 
@@ -111,7 +99,7 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
       const conversation = await readTaskConversation(store, mover)
       const older = conversation?.messages.length ? 'nothing' : olderStoreHolds(folder)
       if (older === 'sessions') throw new Error('its database could not take its name yet')
-      if (!conversation || older === 'unknown') result.unreadable.push(folder)
+      if (!conversation || older === 'unknown') result.left.push({ where: folder, reason: DAMAGED_TASK })
       else if (!conversation.session || !conversation.messages.length) {
         const aside = freePlace(emptyTasksDir(rootDir), name)
         mover.move(folder, aside)
@@ -127,7 +115,7 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
         result.adoptedCount++
       }
     } catch (error) {
-      leaveTask(folder, error)
+      leave(folder, error)
     }
   }
   return result

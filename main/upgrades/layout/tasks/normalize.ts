@@ -40,25 +40,21 @@ export async function normalizeTasks({ observedTaskTimestamps = observedTimes, .
   for (const name of readDirs(tasks)) {
     await pause()
     const folder = path.join(tasks, name)
-    attempt(
-      of.report,
-      (error) => `could not put ${folder} in shape (${error}); left it there`,
-      () => {
-        const task = { ...of, folder, name, own: path.join(folder, PRIVATE_FOLDER_NAME) }
-        normalizePrivateFiles(task)
-        for (const settings of ROOT_SETTINGS_FILE_NAMES) {
-          if (entryExists(path.join(folder, settings))) foldSettingsFile(path.join(folder, settings), task)
-        }
-        foldTaskStateFile(task)
-        stampTaskTimestamps(task.own, observedTaskTimestamps(folder))
-        for (const old of LEGACY_ATTACHMENT_DIR_NAMES) {
-          const from = path.join(folder, old)
-          if (isDirectorySync(from)) mergeDirInto(from, path.join(folder, CHAT_FOLDER_NAMES.attachments), of.mover, name, of.report)
-        }
-        removed += removeBrowserProfileClones(folder)
-        foldTaskWorkDir(task)
-      },
-    )
+    attempt(of.report, folder, () => {
+      const task = { ...of, folder, name, own: path.join(folder, PRIVATE_FOLDER_NAME) }
+      normalizePrivateFiles(task)
+      for (const settings of ROOT_SETTINGS_FILE_NAMES) {
+        if (entryExists(path.join(folder, settings))) foldSettingsFile(path.join(folder, settings), task)
+      }
+      foldTaskStateFile(task)
+      stampTaskTimestamps(task.own, observedTaskTimestamps(folder))
+      for (const old of LEGACY_ATTACHMENT_DIR_NAMES) {
+        const from = path.join(folder, old)
+        if (isDirectorySync(from)) mergeDirInto(from, path.join(folder, CHAT_FOLDER_NAMES.attachments), of.mover, name, of.report)
+      }
+      removed += removeBrowserProfileClones(folder)
+      foldTaskWorkDir(task)
+    })
   }
   return removed
 }
@@ -87,19 +83,15 @@ function foldSettingsFile(from: string, { mover, name, own, report, rootDir }: T
   const keys = Object.keys(old.record).filter((key) => !Object.hasOwn(held, key))
   const folder = taskSettingsDir(rootDir, name)
   const aside = path.join(folder, freeEntryName(folder, path.basename(from)))
-  attempt(
-    report,
-    (error) => `could not fold ${from} into ${to} (${error}); left it there`,
-    () => {
-      if (keys.length) updateJsonRecordSync(to, () => Object.fromEntries(keys.map((key) => [key, old.record[key]])))
-      mover.move(from, aside)
-      report.done.push(
-        keys.length
-          ? `${name}: took ${keys.join(', ')} from ${from} into ${to}, and set it aside in ${aside}`
-          : `${name}: set aside ${from}, which held nothing ${to} does not, in ${aside}`,
-      )
-    },
-  )
+  attempt(report, from, () => {
+    if (keys.length) updateJsonRecordSync(to, () => Object.fromEntries(keys.map((key) => [key, old.record[key]])))
+    mover.move(from, aside)
+    report.done.push(
+      keys.length
+        ? `${name}: took ${keys.join(', ')} from ${from} into ${to}, and set it aside in ${aside}`
+        : `${name}: set aside ${from}, which held nothing ${to} does not, in ${aside}`,
+    )
+  })
 }
 
 /** Moves what the task's page remembered into its settings, from which later steps take it. */

@@ -34,11 +34,7 @@ async function eachChat(rootDir: string, run: EachChat, names?: readonly string[
     await pause()
     if (name.startsWith('.')) continue
     const folder = path.join(chatsDir, name)
-    attempt(
-      report,
-      (error) => `could not name the database of ${folder} (${error}); left it there`,
-      () => run(folder, name, report),
-    )
+    attempt(report, folder, () => run(folder, name, report))
   }
   return report
 }

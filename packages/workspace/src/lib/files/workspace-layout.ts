@@ -45,6 +45,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   chatTools: 'tools',
   cleanedRecords: 'cleaned-records.json',
   currentChats: 'current-chats.json',
+  leftBehind: 'left-behind.json',
 } as const
 
 /**

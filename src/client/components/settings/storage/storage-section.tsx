@@ -2,6 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { useState } from 'react'
 import { useDeveloperMode } from '../../../hooks/use-developer-mode.ts'
+import { LeftBehind } from './left-behind.tsx'
 import { StorageWorkspaces } from './storage-workspaces.tsx'
 import { TesselwickFolder } from './tesselwick-folder.tsx'
 import { rpcClient } from '../../../rpc/client.ts'
@@ -20,6 +21,7 @@ export function StorageSection() {
   return (
     <>
       <TesselwickFolder />
+      <LeftBehind />
       {isDeveloperMode && <StorageWorkspaces />}
       <OfficeDownload />
       <UnrecognizedFolders />

@@ -48,6 +48,10 @@ serveInPage({
     checkPick: answering('checkPick'),
     create: answering('create'),
     folder: os.handler(() => ({ path: '/home/sam/Home', suggested: '/home/sam' })),
+    leftBehind: {
+      list: os.handler(() => answers.leftBehind ?? []),
+      retry: answering('retry'),
+    },
     list: os.handler(() => listed),
     move: answering('move'),
     open: answering('open'),

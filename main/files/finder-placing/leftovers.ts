@@ -1,27 +1,35 @@
 import { chmod, lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
+import { renameExclusive } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity } from '../actions/identity.ts'
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../../base/files/passing-names.ts'
+import { numberedName, splitName } from './names.ts'
 import { workOnTree } from './tree-work.ts'
 
 /** Prefixes of the files that placing and undo leave on disk if the app ends while they work. */
-const PREFIXES = { staging: PLACING_PREFIX, undone: UNDONE_PREFIX } as const
+const PREFIXES = { replaced: PLACING_PREFIX, staging: PLACING_PREFIX, undone: UNDONE_PREFIX } as const
 
 const LeftoverSchema = z.object({
   /** Identifies what an undo set aside. Null for a copy, which is recorded before it exists. */
   identity: z.object({ dev: z.number(), ino: z.string(), born: z.string().optional() }).nullable(),
-  /** `staging` is a copy of something that is still in its place, `undone` a copy that an undo took away. */
-  kind: z.enum(['staging', 'undone']),
+  /**
+   * `staging` is a copy of something that is still in its place, `undone` a copy that an undo took away, and `replaced` the person's own thing,
+   * set aside until another one has its place.
+   */
+  kind: z.enum(['replaced', 'staging', 'undone']),
   path: z.string(),
+  /** Where something that is being replaced was. */
+  place: z.string().optional(),
   /** The process that works on it. Several processes can share one record. */
   process: z.string().optional(),
 })
 export const LeftoversSchema = z.array(LeftoverSchema)
 export type Leftover = z.infer<typeof LeftoverSchema>
 
-/** The record of unfinished files. An entry is on disk before the file that it names. */
+/** The record of unfinished files. An entry is on disk before the file that it names, and replaces an earlier one of the same path. */
 export type Leftovers = {
   add(...added: Omit<Leftover, 'process'>[]): void
   remove(...paths: string[]): void
@@ -42,7 +50,8 @@ export function createLeftovers({ change, read }: LeftoversStore): Leftovers {
     add(...added) {
       mark ??= processMark()
       const own = added.map((one) => ({ ...one, process: mark }))
-      if (own.length) change((before) => [...before, ...own])
+      const paths = new Set(own.map(({ path }) => path))
+      if (own.length) change((before) => [...before.filter((one) => !paths.has(one.path)), ...own])
     },
     remove(...paths) {
       const gone = new Set(paths)
@@ -84,12 +93,26 @@ export async function finishLeftovers(leftovers: Leftovers, { identity = identit
         // The disk may have been unplugged, and may come back with the file.
         if (!there && !(await identity(path.dirname(left.path)))) continue
         if (there && left.kind === 'staging') await removeStaging(left.path)
+        else if (there && left.kind === 'replaced') await putBack(left.path, left.place ?? left.path)
         // Another thing of the person's may lie there now.
         else if (there && isSameFileIdentity(there, left.identity)) await trashCopy(left.path, trash)
       }
       leftovers.remove(left.path)
     } catch {
       // The disk may be read-only, or the trash unavailable. The next start tries again.
+    }
+  }
+}
+
+/** Gives what was set aside its name again. If something else has that by now, both stay. */
+async function putBack(aside: string, place: string): Promise<void> {
+  const { extension, stem } = splitName(path.basename(place), (await lstat(aside)).isDirectory())
+  for (let number = 1; ; number++) {
+    const target = number === 1 ? place : path.join(path.dirname(place), numberedName(stem, number) + extension)
+    try {
+      return await renameExclusive(aside, target, 'restored')
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error
     }
   }
 }

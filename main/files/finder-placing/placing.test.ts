@@ -19,7 +19,7 @@ import path from 'node:path'
 import { getAttributeSync, setAttributeSync } from '@napi-rs/xattr'
 import { expect, onTestFinished, test } from 'vitest'
 import { createTestActions, fillFolder, temporaryFolder, treeOf } from '../actions/file-actions.fixture.ts'
-import { trashReplaced } from '../actions/trash/trash-thing.ts'
+import { deleteReplaced, trashReplaced } from '../actions/trash/trash-thing.ts'
 import { executePlacing, fileSystemOps, type PlaceOperations } from './execute.ts'
 import { gatherPlaceRequest, type PlaceAsked } from './gather.ts'
 import { createLeftovers, finishLeftovers, removeStaging, type Leftover } from './leftovers.ts'
@@ -365,6 +365,33 @@ test('the next start finishes what an ended process left, and nothing else', asy
   await finishLeftovers(leftovers, { trash: async () => {} })
   expect([readdirSync(at('stick')), left.length]).toEqual([[], 1])
   await expect(removeStaging(at('mine'))).rejects.toThrow('Not a staging copy: ')
+})
+
+test('what was set aside for another file comes back if the app ends before that has its place', async () => {
+  let left: Leftover[] = []
+  const leftovers = createLeftovers({ read: () => left, change: (change) => void (left = change(left)) })
+  const restart = () => {
+    left = left.map((one) => ({ ...one, process: undefined }))
+    return finishLeftovers(leftovers, { trash: async () => {} })
+  }
+  const at = fillFolder(temporaryFolder(), 'a.txt')
+  await deleteReplaced(leftovers)(at('a.txt'))
+  await restart()
+  expect([readdirSync(at('')), left]).toEqual([['a.txt'], []])
+
+  await deleteReplaced(leftovers)(at('a.txt'))
+  writeFileSync(at('a.txt'), 'new')
+  await restart()
+  expect(
+    readdirSync(at(''))
+      .map((name) => readFileSync(at(name), 'utf8'))
+      .toSorted(),
+  ).toEqual(['a.txt', 'new'])
+
+  const { deleteNow } = await deleteReplaced(leftovers)(at('a.txt'))
+  await deleteNow?.()
+  await restart()
+  expect([readdirSync(at('')).length, left]).toEqual([1, []])
 })
 
 test('a file that becomes shorter while it is copied does not block anything', () => {

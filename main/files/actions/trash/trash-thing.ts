@@ -61,10 +61,20 @@ export const deleteReplaced =
   (leftovers: Leftovers): TrashReplaced =>
   async (at) => {
     const aside = path.join(path.dirname(at), `${PLACING_PREFIX}${randomUUID()}`)
-    await renameExclusive(at, aside, 'trashed')
+    // If the app ends before the other one is in place, the next start puts it back.
+    leftovers.add({ identity: null, kind: 'replaced', path: aside, place: at })
+    try {
+      await renameExclusive(at, aside, 'trashed')
+    } catch (error) {
+      leftovers.remove(aside)
+      throw error
+    }
     return {
       inTrash: null,
-      putBack: () => renameExclusive(aside, at, 'restored'),
+      async putBack() {
+        await renameExclusive(aside, at, 'restored')
+        leftovers.remove(aside)
+      },
       async deleteNow() {
         leftovers.add({ identity: null, kind: 'staging', path: aside })
         // If this fails, the next start tries again.

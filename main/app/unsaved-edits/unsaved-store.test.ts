@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -27,6 +27,28 @@ test('edits are there after a restart, follow their file, and go when it has the
   next.forget(ONE)
   next.forget(OTHER)
   expect(open().files()).toEqual([])
+})
+
+test('the text to which edits were made is written once, and again only for another version of the file', () => {
+  const { folder, open } = openFolder()
+  const edits = { id: ONE, hostPath: '/home/ada/tour.md', base: 'here:', baseVersion: '1', edits: ['a'] }
+  const store = open()
+  store.keep(edits)
+  const bases = () => readdirSync(folder).filter((name) => name.endsWith('.base'))
+  const [first] = bases()
+  const { ino } = statSync(path.join(folder, first))
+  store.keep({ ...edits, edits: ['ab'] })
+  expect(statSync(path.join(folder, first)).ino).toBe(ino)
+  store.keep({ ...edits, base: 'there:', baseVersion: '2' })
+  expect(bases()).not.toContain(first)
+  // An earlier build kept both in one file.
+  writeFileSync(path.join(folder, `${OTHER}.json`), JSON.stringify({ ...edits, id: OTHER }))
+  const next = open()
+  next.moved((place) => place.replace('/ada/', '/eva/'))
+  expect([ONE, OTHER].map((id) => open().get(id)?.base)).toEqual(['there:', 'here:'])
+  next.forget(ONE)
+  next.forget(OTHER)
+  expect(readdirSync(folder)).toEqual([])
 })
 
 test('edits that can’t be written are kept in memory, and written as soon as that works', async () => {

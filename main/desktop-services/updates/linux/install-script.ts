@@ -4,6 +4,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import { startDetached } from '../start-detached.ts'
 import { takeLog } from '../take-log.ts'
+import { waitForEndOf } from './wait-for-end.ts'
 
 const LOG_NAME = 'update-install.log'
 /** Root's copy of the package. An install that was killed leaves it behind, and the next install or the app's removal deletes it. */
@@ -96,7 +97,7 @@ install_update() {
     echo "systemd-run did not take, continuing in this process"
   fi
   echo "waiting for pid ${pid} to exit"
-  while kill -0 ${pid} 2> /dev/null; do sleep 0.1; done
+  ${waitForEndOf(String(pid))}
   root=${root}
   if command -v pkexec > /dev/null; then
     pkexec --disable-internal-agent /bin/sh -c "$root"

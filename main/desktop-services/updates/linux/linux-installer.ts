@@ -8,6 +8,7 @@ import { canReplace, type Installer, type InstallerServices } from '../installer
 import { StagedUpdateRejectedError } from '../port.ts'
 import { startDetached } from '../start-detached.ts'
 import { startDetachedInstall } from './install-script.ts'
+import { waitForEndOf } from './wait-for-end.ts'
 
 type LinuxServices = InstallerServices & {
   environment: NodeJS.ProcessEnv
@@ -103,8 +104,7 @@ type Restart = {
 
 /** Closes the files that the shell inherited. Otherwise they would stay open for as long as the new app runs. */
 const CLOSE_INHERITED = 'for at in /proc/$$/fd/*; do fd=${at##*/}; [ "$fd" -gt 2 ] && eval "exec $fd>&-"; done 2> /dev/null'
-/** Uses the system's default PATH: the app's own begins with its own programs, which may be among those being replaced. */
-const WAIT_AND_START = 'while kill -0 "$0" 2> /dev/null; do command -p sleep 0.1; done; exec "$@"'
+const WAIT_AND_START = `${waitForEndOf('"$0"')}; exec "$@"`
 
 /** The command for a shell that starts the app again once its process has ended. */
 export function restartCommand({ argv, bash, executable, pid }: Restart): { program: string; args: string[] } {

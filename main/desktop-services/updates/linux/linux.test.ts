@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { createHash, randomBytes } from 'node:crypto'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
@@ -114,13 +115,16 @@ test('an AppImage is replaced completely by the published one, or not at all', a
 
 test.each([true, false])('the app restarts with the same arguments (bash: %s)', async (bash) => {
   const file = path.join(newFolder(), 'said')
-  const old = spawn('sleep', ['60'])
+  // Its parent never collects it.
+  const parent = spawn('sh', ['-c', 'sleep 60 & echo $!; exec sleep 60'])
+  onTestFinished(() => void parent.kill())
+  const old = Number(await once(parent.stdout, 'data'))
   const script = 'printf "%s\\n" "$@" > "$0.part"; mv "$0.part" "$0"'
-  const { program, args } = restartCommand({ argv: ['-c', script, file, 'a b', "it's", ''], bash, executable: 'sh', pid: old.pid! })
+  const { program, args } = restartCommand({ argv: ['-c', script, file, 'a b', "it's", ''], bash, executable: 'sh', pid: old })
   spawn(program, args, { stdio: 'ignore' })
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(existsSync(file)).toBe(false)
-  old.kill()
+  process.kill(old)
   await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe("a b\nit's\n\n"))
 })
 

@@ -3,9 +3,9 @@ import { once } from 'node:events'
 import { cpSync, existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { lockHolder, takeLockFile, withLockFile } from './lock-file.ts'
-import { executableNameOf, processMark, runningPid } from './running-process.ts'
+import { executableNameOf, isProcessAlive, processMark, runningPid } from './running-process.ts'
 
 let folder = ''
 beforeEach(() => {
@@ -20,6 +20,15 @@ test('a mark is valid for the process that it was made for, and not for a later 
   // Earlier builds didn't record the start time, so the program's name decides.
   expect(runningPid(String(process.pid))).toBe(process.pid)
   for (const text of ['', '0', '-1', 'damaged', '999999999']) expect(runningPid(text)).toBeUndefined()
+})
+
+test.runIf(process.platform === 'linux')('a process that has ended is not alive, even if its parent never collects it', async () => {
+  const parent = spawn('sh', ['-c', 'sleep 60 & echo $!; exec sleep 60'])
+  onTestFinished(() => void parent.kill())
+  const pid = Number(await once(parent.stdout, 'data'))
+  expect(isProcessAlive(pid)).toBe(true)
+  process.kill(pid)
+  await expect.poll(() => isProcessAlive(pid)).toBe(false)
 })
 
 test('the start of a process, as each system reports it', () => {

@@ -46,15 +46,30 @@ export function isOfEarlierBoot(mark: string, { platform = process.platform, rea
   return boot === undefined ? undefined : boot !== bootId(readFile)
 }
 
-/** A process of another user counts as alive: it exists, but may not be signalled. */
+/**
+ * A process of another user counts as alive: it exists, but may not be signalled. One that has ended doesn't, although on Linux it keeps its id
+ * until its parent has collected it, which may never happen.
+ */
 export function isProcessAlive(pid: number): boolean {
   try {
     process.kill(pid, 0)
-    return true
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
+    if ((error as NodeJS.ErrnoException).code !== 'EPERM') return false
+  }
+  return process.platform !== 'linux' || !hasEnded(statOf(pid, readText))
+}
+
+/** What Linux says of a process, from its state on. Nothing if it says nothing, for example of other users' processes. */
+function statOf(pid: number, readFile: (file: string) => string): string[] | undefined {
+  try {
+    return readFile(`/proc/${pid}/stat`)
+      .replace(/^.*\) /s, '')
+      .split(' ')
+  } catch {
+    return undefined
   }
 }
+const hasEnded = (stat: readonly string[] | undefined) => stat !== undefined && ['X', 'Z'].includes(stat[0])
 
 const isSameStart = (noted: string, start: string, platform: NodeJS.Platform = process.platform) =>
   platform === 'linux' ? noted === start : Math.abs(Number(noted) - Number(start)) <= START_SLACK_MS
@@ -63,12 +78,9 @@ const isSameStart = (noted: string, start: string, platform: NodeJS.Platform = p
 function startOf(pid: number, { platform = process.platform, ask = askSystem, readFile = readText }: Asked): string | undefined {
   try {
     if (platform === 'linux') {
-      const fields = readFile(`/proc/${pid}/stat`)
-        .replace(/^.*\) /s, '')
-        .split(' ')
-      // A zombie: it has ended, but its parent hasn't collected it and may never do so.
-      if (fields[0] === 'Z' || fields[0] === 'X') return ''
-      return `${bootId(readFile)}:${fields[19]}`
+      const stat = statOf(pid, readFile)
+      if (hasEnded(stat)) return ''
+      return stat && `${bootId(readFile)}:${stat[19]}`
     }
     const told =
       platform === 'win32'

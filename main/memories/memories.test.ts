@@ -161,18 +161,19 @@ test('a memory is restored to its own file, whatever its name', async () => {
   expect(names.map((name) => read(`${name}.md`))).toEqual(['by the person\n', 'by the person\n', 'corrected\n'])
 })
 
-test('front matter of older builds moves into the store once, and the rest of the file stays', async () => {
+test('front matter of older builds moves into the store once', async () => {
   const chats = path.join(root, '.tesselwick', 'chats', 'old-chat')
   mkdirSync(chats, { recursive: true })
   writeFileSync(path.join(chats, 'ses_01.dev_1.jsonl'), '')
-  put('a.md', '---\nchat: old-chat\nupdated: 2026-01-02T03:04:05Z\nmine: yes\n---\nText')
+  put('a.md', '---\nchat: old-chat\nupdated: 2026-01-02T03:04:05Z\n---\nText')
   put('b.md', '---\nsession: ses_01\n---\nText')
-  put('c.md', '---\nmine: yes\n---\nText')
+  put('empty.md', '---\ncreated: 2026-01-02T03:04:05Z\n---\n')
   expect(moveMemoryFrontMatterToStore(root, device)).toEqual({
-    done: ["took a.md's front matter into the memory store", "took b.md's front matter into the memory store"],
+    done: ['a', 'b', 'empty'].map((name) => `took ${name}.md's front matter into the memory store`),
     left: [],
   })
-  expect(read('a.md')).toBe('---\nmine: yes\n---\n\nText\n')
+  expect(readdirSync(dir)).toEqual(['a.md', 'b.md'])
+  expect(read('a.md')).toBe('Text\n')
   expect(await listMemories(dir)).toEqual(
     expect.arrayContaining([
       expect.objectContaining({ name: 'a', chat: 'old-chat', at: Date.UTC(2026, 0, 2, 3, 4, 5) }),
@@ -182,21 +183,44 @@ test('front matter of older builds moves into the store once, and the rest of th
   expect(moveMemoryFrontMatterToStore(root, device).done).toEqual([])
 })
 
-test('a huge file or a pipe among the memories holds up nobody and is named at the start', async () => {
+test('notes of the person and other programs keep their front matter', () => {
+  const notes = {
+    'Anna.md': '---\ncreated: 2026-01-02T03:04:05Z\nphone: 0123 456\n---\n',
+    'diary.md': '---\ncreated: 2024-05-01\nupdated: 2024-05-02 10:30\n---\nText',
+    'invalid.md': '---\nphone: [1\n---\n',
+    'of a chat.md': '---\nchat: old-chat\nupdated: 2026-01-02T03:04:05Z\nmine: yes\n---\nText',
+  }
+  for (const [name, text] of Object.entries(notes)) put(name, text)
+  expect(moveMemoryFrontMatterToStore(root, device)).toEqual({ done: [], left: [] })
+  expect(Object.fromEntries(readdirSync(dir).map((name) => [name, read(name)]))).toEqual(notes)
+  saveMemory(dir, { name: 'diary', text: 'New' })
+  expect(read('diary.md')).toBe('---\ncreated: 2024-05-01\nupdated: 2024-05-02 10:30\n---\n\nNew\n')
+})
+
+test('a memory keeps its letters, whatever its encoding', () => {
+  const text = '---\nsession: ses_01\n---\nÜbe täglich'
+  writeFileSync(path.join(dir, 'latin.md'), text, 'latin1')
+  writeFileSync(path.join(dir, 'wide.md'), `\uFEFF${text}`, 'utf16le')
+  expect(moveMemoryFrontMatterToStore(root, device)).toMatchObject({
+    done: [expect.stringContaining('wide.md')],
+    left: [{ where: path.join(dir, 'latin.md'), error: expect.objectContaining({ message: expect.stringContaining('UTF-8') }) }],
+  })
+  expect(readFileSync(path.join(dir, 'latin.md'), 'latin1')).toBe(text)
+  expect(readFileSync(path.join(dir, 'wide.md'), 'utf16le')).toBe('\uFEFFÜbe täglich\n')
+})
+
+test('a huge file or a pipe among the memories holds up nobody', async () => {
   put('a.md', 'Text')
   put('huge.md', '')
   truncateSync(path.join(dir, 'huge.md'), 500_000_000)
   execFileSync('mkfifo', [path.join(dir, 'pipe.md')])
-  expect(moveMemoryFrontMatterToStore(root, device)).toEqual({
-    done: [],
-    left: [{ where: path.join(dir, 'huge.md'), reason: expect.stringContaining('too large') }],
-  })
+  expect(moveMemoryFrontMatterToStore(root, device)).toEqual({ done: [], left: [] })
   expect(await listMemories(dir)).toMatchObject([{ name: 'a' }])
 })
 
 test('a memory whose chat has not been converted yet waits for it, and then names it', async () => {
   put('a.md', '---\nsession: ses_01\n---\nText')
-  expect(moveMemoryFrontMatterToStore(root, device, { hasChatsToCome: true })).toMatchObject({ done: [], left: [{ where: path.join(dir, 'a.md') }] })
+  expect(moveMemoryFrontMatterToStore(root, device, { hasChatsToCome: true })).toEqual({ done: [], left: [] })
   expect(await listMemories(dir)).toMatchObject([{ name: 'a', text: 'Text' }])
   const chat = path.join(root, '.tesselwick', 'chats', 'old-chat')
   mkdirSync(chat, { recursive: true })

@@ -10,15 +10,25 @@ import { publisher } from '../base/publisher.ts'
 import { holdShared } from '../shell/file-system/shared-folder.ts'
 import { toldText, toldTextNow } from '../shell/file-system/told-text.ts'
 import { readStamp, utcStamp } from '../draft-files/utc-stamp.ts'
-import { readKeys, underOthers, type Keys } from '../../packages/shared/src/other-keys.ts'
+import { readKeys, underOthers, type Keys, type OtherKeys } from '../../packages/shared/src/other-keys.ts'
 import { readMemoryRecords, writeMemoryRecords } from './memory-records.ts'
 import { MEMORY_TEXT_MAX, MemoryNameSchema, type Memory, type MemoryRecord } from './memory.ts'
 
 const ENDING = '.md'
 /** Larger files aren't memories. Since every message reads all memories, these files are ignored. */
 export const FILE_MAX_BYTES = 1024 ** 2
-/** Fields that older builds kept in the file. They are now in the memory's record. */
-const EARLIER_KEYS: ReadonlySet<string> = new Set(['chat', 'updated', 'session', 'created'])
+const isStamp = (value: unknown) => typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z$/.test(value)
+/**
+ * The fields that older builds kept in the file, and how they wrote them. They are now in the memory's record. Other programs use some of
+ * these names too, in other forms or beside other fields.
+ */
+const EARLIER_FORMS: Record<string, (value: unknown) => boolean> = {
+  chat: (value) => ChatIdSchema.safeParse(value).success,
+  created: isStamp,
+  session: (value) => typeof value === 'string' && value.startsWith('ses_'),
+  updated: isStamp,
+}
+const EARLIER_KEYS: ReadonlySet<string> = new Set(Object.keys(EARLIER_FORMS))
 
 export const isMemoryFileName = (name: string): boolean => name.endsWith(ENDING) && !name.startsWith('.')
 
@@ -47,9 +57,9 @@ function memoryOf(
   file: string,
   { mtimeMs, records, written }: { mtimeMs: number; records: ReadonlyMap<string, MemoryRecord>; written: string },
 ): Memory | undefined {
-  const { keys, text } = splitMemoryFile(written)
+  const { earlier, text } = splitMemoryFile(written)
   if (!text) return undefined
-  const record = records.get(file) ?? earlierRecord(keys.own)
+  const record = records.get(file) ?? earlierRecord(earlier)
   const name = file.slice(0, -ENDING.length).normalize('NFC')
   return {
     name,
@@ -60,12 +70,24 @@ function memoryOf(
   }
 }
 
-export function splitMemoryFile(written: string): { keys: Keys; text: string } {
-  const split = splitFrontMatter(written)
-  if (!split.ok) return { keys: { own: {} }, text: written.replaceAll('\r\n', '\n').trim() }
-  const keys = readKeys(split.block, EARLIER_KEYS) ?? { own: {} }
-  return { keys, text: split.body.replaceAll('\r\n', '\n').trim() }
+type MemoryFile = {
+  /** The values of keys that older builds used. */
+  earlier: Keys['own']
+  /** The keys of other programs, which stay in the file. If there are none, an older build wrote the front matter. */
+  others?: OtherKeys
+  text: string
 }
+
+export function splitMemoryFile(written: string): MemoryFile {
+  const split = splitFrontMatter(written)
+  const keys = split.ok ? readKeys(split.block, EARLIER_KEYS) : undefined
+  // Front matter that isn't made of keys is the person's text.
+  if (!split.ok || !keys?.isMapping) return { earlier: {}, text: textOf(written) }
+  const isOfOlderBuild = !keys.others && Object.entries(keys.own).every(([key, value]) => EARLIER_FORMS[key](value))
+  return { earlier: keys.own, others: isOfOlderBuild ? undefined : readKeys(split.block, new Set())?.others, text: textOf(split.body) }
+}
+
+const textOf = (written: string) => written.replaceAll('\r\n', '\n').trim()
 
 /** Converts an older build's front matter into a record. */
 export function earlierRecord(own: Keys['own']): MemoryRecord | undefined {
@@ -99,7 +121,7 @@ export function putMemory(
   const { mode, size = 0 } = statSync(place, { throwIfNoEntry: false }) ?? {}
   if (size > FILE_MAX_BYTES) throw new Error(`A large file that is no memory already has the name "${file}". Choose another name.`)
   const held = toldTextNow(path.join(dir, file))
-  replaceFileSync(place, underOthers(text, held === undefined ? undefined : splitMemoryFile(held).keys.others), { mode })
+  replaceFileSync(place, underOthers(text, held === undefined ? undefined : splitMemoryFile(held).others), { mode })
   writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(moment) } }])
   publisher.publish('memory.changed', null)
   return { memory: { name, path: path.join(dir, file), text, at: moment.getTime(), ...(chat && { chat }) }, replaced: held !== undefined }

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { PlainError } from '../base/plain-error.ts'
 import { systemWords } from '../files/actions/why-failed.ts'
 
 /** Something that wasn't brought over and stays untouched where it is. The person is told. */
@@ -33,6 +34,7 @@ export const joinedReports = (...reports: readonly UpgradeReport[]): UpgradeRepo
 
 /** The reason for something that an error kept from being brought over. */
 export function whyLeft(error: unknown): string {
+  if (error instanceof PlainError) return error.message
   const code = codeOf(error) ?? codeOf(error instanceof Error ? error.cause : undefined)
   if (code === 'EACCES' || code === 'EPERM') return 'It can’t be read. Your account has no access to it.'
   const words = code && systemWords(code)

@@ -147,7 +147,8 @@ async function moveChatFolders(upgrading: Running): Promise<void> {
 
 function moveMemoryFrontMatter(rootDir: string, device: DeviceId, hasChatsToCome: boolean): UpgradeReport {
   removeUnfinishedWrites(path.join(rootDir, MEMORY_FOLDER_NAME))
-  return moveMemoryFrontMatterToStore(rootDir, device, { hasChatsToCome })
+  const { done, left } = moveMemoryFrontMatterToStore(rootDir, device, { hasChatsToCome })
+  return { done, left: left.map(({ error, where }) => ({ where, reason: whyLeft(error) })) }
 }
 
 /** Moves one hidden folder with the person's files to where they can see it. */

@@ -33,18 +33,27 @@ export function parseProjectFile(given: string, at: Date): ProjectFile {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
+/**
+ * Reads a block's keys. Other programs use names such as `created` and `icon` too, so they are the app's own only in a block with the
+ * project's id.
+ */
+function readOwnKeys(block: string) {
+  const keys = readKeys(block, OWN_KEYS)
+  return keys && !textOf(keys.own.id) ? readKeys(block, new Set()) : keys
+}
+
 /** Separates the front matter from the text. A block that doesn't consist of keys was written by the person, so it stays in the text. */
 function partsOf(given: string): { keys: Keys; body: string } {
   const text = given.replaceAll('\r\n', '\n')
   const split = splitFrontMatter(text)
-  const keys = split.ok ? readKeys(split.block, OWN_KEYS) : undefined
+  const keys = split.ok ? readOwnKeys(split.block) : undefined
   return keys?.isMapping ? { keys, body: split.body } : { keys: { own: {} }, body: text }
 }
 
-/** Removes keys from a text's front matter. Undefined if it contains none of them. */
-export function withoutFrontMatterKeys(text: string, keys: ReadonlySet<string> = OWN_KEYS): string | undefined {
+/** Removes keys from a text's front matter, by default those of older builds. Undefined if it contains none of them. */
+export function withoutFrontMatterKeys(text: string, keys?: ReadonlySet<string>): string | undefined {
   const split = splitFrontMatter(text.replaceAll('\r\n', '\n'))
-  const read = split.ok ? readKeys(split.block, keys) : undefined
+  const read = split.ok ? (keys ? readKeys(split.block, keys) : readOwnKeys(split.block)) : undefined
   if (!read?.isMapping || !Object.keys(read.own).length) return undefined
   return underOthers(split.body.trim(), read.others)
 }

@@ -209,9 +209,10 @@ test.each([
   ['---\nnever closed\n', { instructions: '---\nnever closed' }],
   ['---\n- a list\n---\nWords', { instructions: '---\n- a list\n---\nWords' }],
   [
-    '---\r\ncreated: 2026-03-01T10:00:00.9Z\r\nretired: true\r\n---\r\nOne\r\ntwo',
+    '---\r\nid: a\r\ncreated: 2026-03-01T10:00:00.9Z\r\nretired: true\r\n---\r\nOne\r\ntwo',
     { created: new Date('2026-03-01T10:00:00Z'), instructions: 'One\ntwo', retired: true },
   ],
+  ['---\ncreated: 2026-03-01\nretired: true\n---\nOf another program', { created: moment, instructions: 'Of another program' }],
 ])('%j is read as the person wrote it', (text, project) => {
   expect(parseProjectFile(text, moment)).toMatchObject(project)
 })
@@ -236,5 +237,6 @@ test('instructions keep what other programs wrote, and leave no empty file', () 
   writeInstructionsSync(held, ' ')
   expect(readdirSync(folder)).toEqual([])
   expect(withoutFrontMatterKeys('---\nid: a\n---\n')).toBe('')
-  expect(withoutFrontMatterKeys('---\nmodel: x\n---\nWords')).toBeUndefined()
+  for (const foreign of ['model: x', 'icon: star\ncreated: 2026-01-01'])
+    expect(withoutFrontMatterKeys(`---\n${foreign}\n---\nWords`)).toBeUndefined()
 })

@@ -1,6 +1,7 @@
 import { closeSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf, openFileNow, openToRead, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { decodeText } from '../../base/files/encoded-text.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { isOpenToAgents } from './shared-folder.ts'
@@ -20,9 +21,9 @@ export async function toldText(file: string, startBytes?: number): Promise<strin
   if (!handle) return undefined
   try {
     if (!mayBeTold(file, handle.fd)) return undefined
-    if (startBytes === undefined) return await handle.readFile('utf8')
+    if (startBytes === undefined) return decodeText(await handle.readFile()).text
     const { buffer, bytesRead } = await handle.read(Buffer.alloc(startBytes), 0, startBytes, 0)
-    return buffer.toString('utf8', 0, bytesRead)
+    return decodeText(buffer.subarray(0, bytesRead), true).text
   } finally {
     await handle.close()
   }
@@ -33,7 +34,7 @@ export function toldTextNow(file: string): string | undefined {
   let descriptor: number | undefined
   try {
     descriptor = openFileNow(file, READ_FLAGS, MOST_BYTES)
-    return mayBeTold(file, descriptor) ? readFileSync(descriptor, 'utf8') : undefined
+    return mayBeTold(file, descriptor) ? decodeText(readFileSync(descriptor)).text : undefined
   } catch (error) {
     return undefinedIfMissing(error)
   } finally {

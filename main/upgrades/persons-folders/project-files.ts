@@ -1,6 +1,5 @@
 import { rmSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PRIVATE_FOLDER_NAME, PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -16,7 +15,7 @@ import { entryExists, isDirectorySync, readDirs } from '../entries.ts'
 import { attachedFolders } from '../layout/tasks/grants.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { INSTRUCTIONS_FILE_NAME, SETTINGS_FILE_NAME } from '../old-names.ts'
-import { emptyReport, type UpgradeReport } from '../report.ts'
+import { emptyReport, whyLeft, type UpgradeReport } from '../report.ts'
 import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 
 type Projects = { rootDir: string; device: DeviceId }
@@ -32,7 +31,7 @@ export function convertProjectsToProjectFiles({ device, rootDir }: Projects): Up
       const line = convertProjectFolder({ device, folder, rootDir })
       if (line !== undefined) report.done.push(line)
     } catch (error) {
-      report.left.push({ where: folder, reason: messageOf(error) })
+      report.left.push({ where: folder, reason: whyLeft(error) })
     }
   }
   return report

@@ -1,15 +1,13 @@
-import { rmSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import path from 'node:path'
-import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { changeTextNow } from '../../base/files/encoded-text.ts'
 import { parseProjectFile, withoutFrontMatterKeys, type ProjectFile } from '../../projects/projects/agents-file.ts'
 import { readProjectRecordsNow, writeProjectRecords } from '../../projects/projects/project-records.ts'
 import type { ProjectRecord } from '../../projects/projects/project.ts'
 import { projectsFolderIn, readProjectsNow } from '../../projects/projects/read-projects.ts'
-import { readNow } from '../read-now.ts'
-import { emptyReport, type UpgradeReport } from '../report.ts'
+import { emptyReport, whyLeft, type UpgradeReport } from '../report.ts'
 import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 
 /** Moves what earlier versions wrote above a project's instructions into its record. Other computers may still run such a version. */
@@ -20,32 +18,26 @@ export function moveProjectFrontMatterToStore({ device, rootDir }: { rootDir: st
   const records = projects.length ? readProjectRecordsNow(rootDir) : new Map<string, ProjectRecord>()
   for (const { id, name } of projects) {
     const file = path.join(projectsFolderIn(rootDir), name, PROJECT_FILE_NAME)
-    try {
-      const text = readNow(file)
-      if (text === undefined || withoutFrontMatterKeys(text) === undefined) continue
+    const takeKeys = (text: string) => {
+      const without = withoutFrontMatterKeys(text)
+      if (without === undefined) return undefined
       const { mtime, mtimeMs } = statSync(file)
       const record = records.get(id)
       if (record)
         writeProjectRecords(rootDir, device, [{ id, at: Math.floor(mtimeMs), record: absorbed(record, parseProjectFile(text, mtime)) }])
       if (!readProjectRecordsNow(rootDir).has(id)) throw new Error('its record is not in the projects store')
-      const isRemoved = takeKeysOut(file)
-      report.done.push(`took ${name}'s front matter into its record${isRemoved ? `, and removed its empty ${PROJECT_FILE_NAME}` : ''}`)
+      removeUnfinishedWrites(path.dirname(file))
+      return without
+    }
+    try {
+      const text = changeTextNow(file, takeKeys)
+      if (text === undefined) continue
+      report.done.push(`took ${name}'s front matter into its record${text ? '' : `, and removed its empty ${PROJECT_FILE_NAME}`}`)
     } catch (error) {
-      report.left.push({ where: file, reason: messageOf(error) })
+      report.left.push({ where: file, reason: whyLeft(error) })
     }
   }
   return report
-}
-
-/** Uses the file's current contents. Returns whether nothing was left of it. */
-function takeKeysOut(file: string): boolean {
-  const text = readNow(file)
-  const stripped = text === undefined ? undefined : withoutFrontMatterKeys(text)
-  if (stripped === undefined) return false
-  removeUnfinishedWrites(path.dirname(file))
-  if (stripped === '') rmSync(file)
-  else replaceFileSync(file, stripped, { mode: statSync(file).mode })
-  return stripped === ''
 }
 
 /**

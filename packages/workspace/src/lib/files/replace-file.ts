@@ -80,13 +80,13 @@ async function makeLike(handle: FileHandle, { mode, ...owner }: NonNullable<Repl
 }
 
 /** Like `replaceFile`, but synchronous, for startup and quitting. `setAside` is a name under which to keep the old file. */
-export function replaceFileSync(file: string, content: string, options: SyncOptions = {}): void {
+export function replaceFileSync(file: string, content: string | Uint8Array, options: SyncOptions = {}): void {
   const replace = () => replaceNowSync(file, content, options)
   if (isUrgent(content, options)) withReserveSync(file, replace)
   else replace()
 }
 
-function replaceNowSync(file: string, content: string, options: SyncOptions) {
+function replaceNowSync(file: string, content: string | Uint8Array, options: SyncOptions) {
   const { flush = true, mode, setAside, temporary = temporaryFileFor(file) } = options
   try {
     const descriptor = openSync(temporary, WRITE_ANEW, mode)

@@ -31,7 +31,11 @@ test('sent files return to their chat, files made by the chat go to the personâ€
     'Files/notes.md': 'before',
   })
   expect(await moveChatFoldersToFiles(given)).toEqual({ moved: 2, deleted: 1, returned: 1, left: [] })
+  const aside = `.tesselwick/.pre-chats/transcripts/${CHAT}`
   expect(texts()).toEqual({
+    [`${aside}/CHAT.md`]: transcript,
+    [`${aside}/CHAT 2.md`]: transcript,
+    [`${aside}/CHAT 3.md`]: transcript,
     [`.tesselwick/chats/${CHAT}/attachments/a.txt`]: 'newer',
     [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b',
     [`.tesselwick/chats/${CHAT}/attachments/c.txt`]: 'c',
@@ -46,6 +50,26 @@ test('sent files return to their chat, files made by the chat go to the personâ€
   })
 })
 
+test('only what the app or a sync service wrote is a transcript, and notes about the chat stay with its files', async () => {
+  const copies = [
+    'CHAT.md',
+    '.~CHAT.md.12.tmp',
+    'CHAT 2.md',
+    'CHAT (1).md',
+    'CHAT (Annâ€™s conflicted copy 2026-01-02).md',
+    'CHAT.sync-conflict-20260102-101112-ABCDEFG.md',
+    'CHAT_LAPTOP_Nov-16-144540-2026_Conflict.md',
+    'CHAT-DESKTOP-4F2K1AB.md',
+  ]
+  const notes = ['CHAT with my notes.md', 'CHAT - summary.md', 'CHAT-important.md', 'CHATTER.md']
+  const files = [...copies, ...notes].map((name) => [`Chats/The trip/${name}`, transcript])
+  const { given, texts } = oldFiles({ [`.tesselwick/chats/${CHAT}/a.txt`]: 'a', ...(Object.fromEntries(files) as object) })
+  await moveChatFoldersToFiles(given)
+  const kept = Object.keys(texts())
+  expect(kept.filter((name) => name.startsWith('Files/')).toSorted()).toEqual(notes.map((name) => `Files/The trip/${name}`).toSorted())
+  expect(kept.filter((name) => name.includes('.pre-chats/'))).toHaveLength(copies.length)
+})
+
 test('if a launch was killed after moving all folders, the next one finishes the rest', async () => {
   const { at, given, texts } = oldFiles({
     [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b',
@@ -58,7 +82,11 @@ test('if a launch was killed after moving all folders, the next one finishes the
   moves.close()
   writeFileSync(path.join(given.machineDir, 'chat-folders.json'), JSON.stringify({ [CHAT]: 'The trip' }))
   await moveChatFoldersToFiles(given)
-  expect(texts()).toEqual({ [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b', 'Files/The trip/plan.md': 'plan' })
+  expect(texts()).toEqual({
+    [`.tesselwick/.pre-chats/transcripts/${CHAT}/CHAT.md`]: transcript,
+    [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b',
+    'Files/The trip/plan.md': 'plan',
+  })
   expect([at('Chats'), path.join(given.machineDir, 'chat-folders.json')].filter((place) => existsSync(place))).toEqual([])
 })
 
@@ -71,7 +99,11 @@ test('two computers that empty the same folder at once have the same result as o
   const machineDir = path.join(given.machineDir, 'other')
   mkdirSync(machineDir)
   await Promise.all([given, { ...given, deviceId: newDeviceId(), machineDir }].map(moveChatFoldersToFiles))
-  expect(texts()).toEqual({ [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b', 'Files/The trip/plan.md': 'plan' })
+  expect(texts()).toEqual({
+    [`.tesselwick/.pre-chats/transcripts/${CHAT}/CHAT.md`]: transcript,
+    [`.tesselwick/chats/${CHAT}/attachments/b.txt`]: 'b',
+    'Files/The trip/plan.md': 'plan',
+  })
   expect(readChatFolderMoves(at('.tesselwick/devices')).get('The trip')).toMatchObject({ chat: CHAT, to: 'The trip' })
 })
 
@@ -108,11 +140,8 @@ test('permissions in a workspace from elsewhere open nothing here, but refusals 
 
 test('unreadable settings, or those of a chat without records, wait for the next launch and delay no other chat', async () => {
   const files = { '.tesselwick/chats/a/settings.json': '{"model', '.tesselwick/chats/b/settings.json': '{}' }
-  const { given, texts } = oldFiles(files)
+  const { at, given, texts } = oldFiles(files)
   const { left } = await convertChatSettingsFiles(given)
-  expect(left).toEqual([
-    { where: 'a', reason: 'settings.json cannot be read' },
-    { where: 'b', reason: 'it has no records of its own yet' },
-  ])
+  expect(left).toEqual([{ where: at('.tesselwick/chats/a'), reason: expect.stringContaining('settings.json cannot be read') }])
   expect(texts()).toEqual(files)
 })

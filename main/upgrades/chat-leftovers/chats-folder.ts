@@ -1,6 +1,5 @@
 import { readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { openChatFolderMoves, readChatFolderMoves } from '@tesselwick/workspace/lib/chats/paths/chat-folder-moves.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
@@ -21,15 +20,15 @@ import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder, removeLeftEmpty } from '../move-entries.ts'
 import { CHAT_FILE_NAME, CHATS_FOLDER_NAME, LEGACY_HANDOFF_NOTES_PATH } from '../old-names.ts'
 import { pause } from '../pause.ts'
-import { dropEqual } from '../replaced.ts'
-import type { UpgradeReport } from '../report.ts'
+import { dropEqual, putAside } from '../replaced.ts'
+import { whyLeft, type UpgradeReport } from '../report.ts'
 import { readChatLink } from './transcript-link.ts'
 
 type Given = Pick<UpgradeFacts, 'deviceId' | 'filesDir' | 'machineDir' | 'rootDir'>
 type EmptiedChats = Pick<UpgradeReport, 'left'> & {
   /** How many folders were moved to the person's files. */
   moved: number
-  /** How many folders held nothing but a transcript. */
+  /** How many folders held nothing but a transcript, which is set aside. */
   deleted: number
   /** How many files were returned to their chats. */
   returned: number
@@ -51,7 +50,7 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
     rmSync(namesFile, { force: true })
     return emptied
   }
-  const leave = (where: string, error: unknown) => void emptied.left.push({ where, reason: messageOf(error) })
+  const leave = (where: string, error: unknown) => void emptied.left.push({ where, reason: whyLeft(error) })
   let names: string[]
   try {
     names = readdirSync(top).filter((name) => !isFileManagerRecord(name))
@@ -68,7 +67,7 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
     else {
       const link = readChatLink(path.join(place, CHAT_FILE_NAME))
       const chat = link.kind === 'chat' ? link.chat : byName.get(name.normalize('NFC'))
-      if (link.kind === 'unreadable') leave(place, `its ${CHAT_FILE_NAME} could not be read (${link.reason})`)
+      if (link.kind === 'unreadable') leave(place, link.error)
       else if (chat) folders.push({ name, chat })
     }
   }
@@ -101,7 +100,7 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
   for (const { chat, to } of readChatFolderMoves(devicesDir).values()) {
     const target = path.join(filesDir, to)
     try {
-      if (chat && isDirectorySync(recordsOf(chat, rootDir))) deleteTranscripts(target, chat)
+      if (chat && isDirectorySync(recordsOf(chat, rootDir))) setTranscriptsAside(target, chat, rootDir)
     } catch (error) {
       leave(target, error)
     }
@@ -140,6 +139,7 @@ async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, roo
   if (hasRecords) emptied.returned += returnToRecords(place, records)
   const others = readdirSync(place).filter((entry) => !isFileManagerRecord(entry) && !(hasRecords && isTranscript(place, entry, chat)))
   if (!others.length) {
+    setTranscriptsAside(place, chat, rootDir)
     rmSync(place, { recursive: true })
     emptied.deleted++
     return
@@ -181,14 +181,23 @@ function returnToRecords(place: string, records: string): number {
   return count
 }
 
-function deleteTranscripts(folder: string, chat: ChatId) {
+function setTranscriptsAside(folder: string, chat: ChatId, rootDir: string) {
+  const aside = path.join(workspaceLayout(rootDir).setAsideDir, 'transcripts', chat)
   const names = isDirectorySync(folder) ? readEntries(folder) : []
-  for (const name of names) if (isTranscript(folder, name, chat)) rmSync(path.join(folder, name))
+  for (const name of names) if (isTranscript(folder, name, chat)) putAside(path.join(folder, name), aside)
 }
 
-/** Whether a file is the chat's transcript, an unfinished version of it, or a sync service's conflicting copy. */
+/** Matches a transcript, an unfinished version of it, and the names that sync services give to copies of it. Other names are the person's. */
+const TRANSCRIPT = new RegExp(
+  [
+    String.raw`^\.~CHAT\.md\..*tmp$`,
+    String.raw`^CHAT(?: \d+| \(\d+\)| [(\[][^)\]]*conflict[^)\]]*[)\]]|\.(?:sync-)?conflict.*|_(?:.+_)?conflict.*|-(?:DESKTOP|LAPTOP)-\w+)?\.md$`,
+  ].join('|'),
+  'is',
+)
+
+/** Whether a file is a transcript of the chat that the app wrote. */
 function isTranscript(folder: string, name: string, chat: ChatId): boolean {
-  const isOwn = name === CHAT_FILE_NAME || /^\.~CHAT\.md\..*tmp$/s.test(name) || /^CHAT\b.*\.md$/s.test(name)
-  const link = isOwn ? readChatLink(path.join(folder, name)) : undefined
+  const link = TRANSCRIPT.test(name) ? readChatLink(path.join(folder, name)) : undefined
   return link?.kind === 'chat' && link.chat === chat
 }

@@ -3,9 +3,11 @@ import { SCHEMES, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
 import { keptByNameOnly } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { PlainError } from '../../base/plain-error.ts'
 
-type ChatLink = { kind: 'chat'; chat: ChatId } | { kind: 'none' } | { kind: 'absent' } | { kind: 'unreadable'; reason: string }
+type ChatLink = { kind: 'chat'; chat: ChatId } | { kind: 'none' } | { kind: 'absent' } | { kind: 'unreadable'; error: unknown }
 
+const NOT_HERE = 'It isn’t on this computer. Let your sync service download it.'
 /** Enough for the front matter and the line below it, however long the transcript is. */
 const LINK_HEAD_BYTES = 8192
 
@@ -15,11 +17,11 @@ export function readChatLink(file: string): ChatLink {
     const stats = lstatSync(file)
     if (!stats.isFile()) return { kind: 'none' }
     // Reading the file would download it.
-    if (keptByNameOnly(stats)) return { kind: 'unreadable', reason: 'kept by name only' }
+    if (keptByNameOnly(stats)) return { kind: 'unreadable', error: new PlainError(NOT_HERE) }
     const chat = chatLinkedInText(startOf(file))
     return chat ? { kind: 'chat', chat } : { kind: 'none' }
   } catch (error) {
-    return codeOf(error) === 'ENOENT' ? { kind: 'absent' } : { kind: 'unreadable', reason: String(error) }
+    return codeOf(error) === 'ENOENT' ? { kind: 'absent' } : { kind: 'unreadable', error }
   }
 }
 

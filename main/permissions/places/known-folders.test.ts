@@ -1,7 +1,9 @@
-import { mkdirSync, readdirSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import os, { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { getWorkspaceConfig, hasWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { chat, createChatDisk, grant, rule } from '../../shell/file-system/chat-disk.fixture.ts'
 import { withPlaceLevel } from '../folder-level.ts'
 import { reachOf } from '../rules/reach.ts'
@@ -9,6 +11,8 @@ import { readPermissionSettings, updatePermissionSettings } from '../settings.ts
 import { view } from '../settings-view.ts'
 import { knownFolders, userDirsOf } from './known-folders.ts'
 import { startupPaths } from './personal-places.ts'
+import { placePaths } from './places.ts'
+import { foldersAreTold } from './told-folders.ts'
 
 const DESKTOPS = [
   { language: 'German', desktop: 'Schreibtisch', documents: 'Dokumente', downloads: 'Downloads' },
@@ -105,6 +109,25 @@ HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User 
   // What PowerShell runs at its start moves along with them.
   const profile = 'C:\\Users\\Ann\\OneDrive\\Dokumente\\PowerShell\\profile.ps1'
   expect(startupPaths(home, 'win32', ['C:\\Users\\Ann\\OneDrive\\Dokumente'])).toContain(profile)
+})
+
+test('agents start on a Windows computer that blocks the programs which tell the folders, and what may be closed is closed', async () => {
+  const [userDataDir, home] = [mkdtempSync(path.join(tmpdir(), 'blocked-')), os.homedir()]
+  onTestFinished(() => rmSync(userDataDir, { recursive: true }))
+  const before = hasWorkspaceConfig() ? getWorkspaceConfig() : undefined
+  onTestFinished(() => setWorkspaceConfig(before))
+  setWorkspaceConfig({ rootDir: userDataDir, userDataDir } as WorkspaceConfig)
+  const oneDrive = 'C:\\Users\\Ann\\OneDrive'
+  const windows = { environment: { OneDrive: oneDrive }, platform: 'win32' } as const
+  const documents = () => placePaths(home, 'win32').find(({ id }) => id === 'documents')
+  await foldersAreTold({ ...windows, run: answering({}) })
+  expect(documents()).toMatchObject({ paths: [path.win32.join(home, 'Documents')], formerly: [oneDrive] })
+
+  // Once Windows answers, only that counts.
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+  const told = `${oneDrive}\\Dokumente`
+  await foldersAreTold({ ...windows, run: answering({ 'reg.exe': `    Personal    REG_SZ    ${told}\r\n` }) })
+  await expect.poll(documents).toMatchObject({ paths: [told], formerly: [path.win32.join(home, 'Documents')] })
 })
 
 test('a Linux folder that is no longer used, or holds the home folder, is none of the places', () => {

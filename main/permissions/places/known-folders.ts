@@ -11,13 +11,30 @@ export const KnownFoldersSchema = z.partialRecord(KnownFolderSchema, z.string())
 /** The folders where people keep their things, as far as the system says where they are. The others have their English names. */
 export type KnownFolders = z.infer<typeof KnownFoldersSchema>
 
-type System = { environment?: Record<string, string | undefined>; home: string; platform: NodeJS.Platform; run: RunProgram }
+export type System = { environment?: Record<string, string | undefined>; home: string; platform: NodeJS.Platform; run: RunProgram }
 
 /**
  * Asks the system where it keeps the person's folders: under a translated name on Linux, or often in OneDrive on Windows. Undefined if it
  * doesn't answer. A Mac only translates the names that it shows.
  */
-export async function knownFolders({ environment = {}, home, platform, run }: System): Promise<KnownFolders | undefined> {
+export async function knownFolders(system: System): Promise<KnownFolders | undefined> {
+  const known = await askSystem(system)
+  if (known) lastKnown.set(system.home, Object.values(known))
+  return known
+}
+
+const lastKnown = new Map<string, string[]>()
+/** The folders that the system last named in this run, for a check that can't wait for it. */
+export const lastKnownFolders = (home: string): readonly string[] => lastKnown.get(home) ?? []
+
+/**
+ * Where Windows may have put the folders if it can't be asked. Below the home folder they have their English names, but OneDrive takes them
+ * over under translated ones, so any folder in it may be one of them.
+ */
+export const syncedFolders = (environment: Record<string, string | undefined>): string[] =>
+  Array.from(new Set(['OneDrive', 'OneDriveConsumer', 'OneDriveCommercial'].flatMap((name) => environment[name] || [])))
+
+async function askSystem({ environment = {}, home, platform, run }: System): Promise<KnownFolders | undefined> {
   if (platform === 'win32') return windowsFolders({ environment, home, run })
   if (platform !== 'linux') return {}
   try {

@@ -8,12 +8,17 @@ import { z } from 'zod'
 import { runProgram } from '../../base/run-program.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { homeFolders } from './home-folders.ts'
-import { knownFolders, KnownFoldersSchema, type KnownFolders } from './known-folders.ts'
+import { knownFolders, KnownFoldersSchema, syncedFolders, type KnownFolders, type System } from './known-folders.ts'
 
 // What the system last said about where it keeps the person's folders, by home folder. It is kept on the disk, because asking can take a
 // moment for which no rule can wait, and because folders that moved since still hold what the person had closed.
 
-const ToldSchema = z.object({ now: KnownFoldersSchema, earlier: z.partialRecord(KnownFoldersSchema.keyType, z.array(z.string())) })
+const ToldSchema = z.object({
+  now: KnownFoldersSchema,
+  earlier: z.partialRecord(KnownFoldersSchema.keyType, z.array(z.string())),
+  /** The system has never answered. Until it does, `earlier` holds all places where the folders may be, so that these can be closed. */
+  isSupposed: z.boolean().optional(),
+})
 type Told = z.infer<typeof ToldSchema>
 
 const toldFile = () => path.join(getWorkspaceConfig().userDataDir, 'known-folders.json')
@@ -33,10 +38,10 @@ let asked: { at: number; file: string; answer: Promise<void> } | undefined
  * Settles once it is known where the person's folders are. Agents must wait for this, or they could read a folder that is closed. A later
  * call asks the system again without waiting for the answer.
  */
-export async function foldersAreTold(): Promise<void> {
+export async function foldersAreTold(asking: Asking = {}): Promise<void> {
   const file = toldFile()
   if (asked?.file !== file || Date.now() - asked.at >= ASK_AGAIN_AFTER_MS) {
-    asked = { at: Date.now(), file, answer: askSystem(file) }
+    asked = { at: Date.now(), file, answer: askSystem(file, asking) }
     // Whoever waits for it hears of a failure. For the others, the last answer holds.
     asked.answer.catch(() => {})
   }
@@ -48,21 +53,33 @@ export async function foldersAreTold(): Promise<void> {
   throw new Error('This computer doesn’t say where your documents, desktop and downloads are, so nothing is open to the agent. Try again.')
 }
 
-async function askSystem(file: string): Promise<void> {
+type Asking = Partial<Omit<System, 'home'>>
+
+async function askSystem(
+  file: string,
+  { environment: ownEnvironment = process.env, platform = process.platform, run = runProgram }: Asking,
+): Promise<void> {
   const [own, ...others] = homeFolders()
-  const ask = async (home: string, environment = {}) =>
-    [home, await knownFolders({ environment, home, platform: process.platform, run: runProgram })] as const
-  const answers = await Promise.all([ask(own, process.env), ...others.map((home) => ask(home))])
+  const ask = async (home: string, environment = {}) => [home, await knownFolders({ environment, home, platform, run })] as const
+  const answers = await Promise.all([ask(own, ownEnvironment), ...others.map((home) => ask(home))])
   const read = readJsonRecordSync(file)
   // Nothing can be kept of a damaged file.
   if (read.kind === 'unreadable' && codeOf(read.cause) === undefined) await rm(file, { force: true })
   await updateJsonRecord(file, (record) => {
     const changed = answers.flatMap(([home, now]) => {
-      const before = toldIn(record, home)
-      return now && !isDeepStrictEqual(before?.now, now) ? [[home, { now, earlier: earlierThan(now, before) }]] : []
+      const told = toldIn(record, home)
+      // Some companies block the programs that could tell. Agents must start all the same.
+      if (!now) return told || platform !== 'win32' ? [] : [[home, supposedFrom(ownEnvironment)]]
+      const before = told?.isSupposed ? undefined : told
+      return isDeepStrictEqual(before?.now, now) ? [] : [[home, { now, earlier: earlierThan(now, before) }]]
     })
     return changed.length ? Object.fromEntries(changed) : undefined
   })
+}
+
+function supposedFrom(environment: NonNullable<System['environment']>): Told {
+  const places = syncedFolders(environment)
+  return { now: {}, earlier: Object.fromEntries(KnownFoldersSchema.keyType.options.map((key) => [key, places])), isSupposed: true }
 }
 
 function earlierThan(now: KnownFolders, before: Told | undefined): Told['earlier'] {

@@ -64,6 +64,9 @@ test.each<[FolderFacts, string, string | undefined]>([
   [onWindows, 'E:\\', 'drive'],
   [onWindows, 'C:\\Windows\\x', 'system'],
   [onWindows, 'E:\\Projects', undefined],
+  [{ ...onWindows, knownFolders: ['E:\\Dokumente'] }, 'e:\\dokumente', 'personal'],
+  [{ ...onLinux, knownFolders: ['/home/ann/Schreibtisch'] }, '/home/ann/Schreibtisch', 'personal'],
+  [{ ...onLinux, knownFolders: ['/home/ann/Schreibtisch'] }, '/home/ann/Schreibtisch/Tesselwick', undefined],
 ])('on %o, a workspace in %s: %s', (facts, folder, reason) => {
   expect(folderConcern(folder, facts)?.reason).toBe(reason)
 })

@@ -1,6 +1,7 @@
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { lastKnownFolders } from '../../../permissions/places/known-folders.ts'
 import {
   APPS_DATA_FOLDERS,
   DISK_CONTAINERS,
@@ -26,12 +27,24 @@ export type FolderFacts = {
   otherWorkspaces: string[]
   temporaryDirs: string[]
   signInDirs: string[]
+  /** The person's own folders as the system names them, in whatever language and place. */
+  knownFolders?: readonly string[]
   systemDrive?: string
 }
 
 /** Checks a folder by its path alone, for any platform. */
 export function folderConcern(folder: string, facts: FolderFacts): FolderConcern | undefined {
-  const { home, platform, userDataDir, installDir, otherWorkspaces, temporaryDirs, signInDirs, systemDrive = 'C:' } = facts
+  const {
+    home,
+    platform,
+    userDataDir,
+    installDir,
+    otherWorkspaces,
+    temporaryDirs,
+    signInDirs,
+    knownFolders = [],
+    systemDrive = 'C:',
+  } = facts
   const { paths, key, within } = spelling(platform)
   const isIn = (outer: string) => within(folder, outer)
   const refused = (reason: PlaceRefusal): FolderConcern => ({ kind: 'refused', reason })
@@ -43,7 +56,7 @@ export function folderConcern(folder: string, facts: FolderFacts): FolderConcern
   if (otherWorkspaces.some((other) => isIn(other) || within(other, folder))) return refused('other-workspace')
 
   if (within(home, folder)) return warning('around-home')
-  if (personalFolders(home, paths).some((personal) => key(personal) === key(folder))) return warning('personal')
+  if ([...personalFolders(home, paths), ...knownFolders].some((personal) => key(personal) === key(folder))) return warning('personal')
   if (temporaryDirs.some(isIn)) return warning('temporary')
   if (signInDirs.some(isIn)) return warning('sign-ins')
   if (placesForPlatform(SYSTEM_FOLDERS(systemDrive), platform).some(isIn)) return warning('system')
@@ -89,6 +102,7 @@ export function folderConcernHere({
     otherWorkspaces: otherWorkspaces.map(pathKey),
     temporaryDirs: temporaryDirs.map(pathKey),
     signInDirs: signInFolders(home).map(pathKey),
+    knownFolders: lastKnownFolders(home).map(pathKey),
     systemDrive: process.env.SystemDrive || undefined,
   })
 }

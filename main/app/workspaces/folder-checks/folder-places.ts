@@ -61,7 +61,8 @@ export const APPS_DATA_FOLDERS: PerPlatform<{ at: string[]; except?: string[][] 
 }
 
 /**
- * Folders that the system creates for the person's own files. A workspace may go inside them, but shouldn't fill them with the app's files.
+ * Folders that the system creates for the person's own files, by the names that they have unless the system says otherwise. A workspace may
+ * go inside them, but shouldn't fill them with the app's files.
  */
 const PERSONAL_FOLDERS = ['Desktop', 'Documents', 'Downloads', 'Movies', 'Music', 'Pictures', 'Public', 'Videos']
 export const personalFolders = (home: string, paths: typeof path.posix = path) => PERSONAL_FOLDERS.map((name) => paths.join(home, name))

@@ -37,6 +37,8 @@ import { getResolvedWorkspace, getWorkspaceRun, workspaceMachineDir } from '../w
 
 const ofPath = z.object({ path: z.string().min(1) })
 const ofPicked = ofPath.extend({ create: z.boolean().default(false) })
+/** The person's answer to whether a folder is a known workspace that they moved, or a copy. */
+const isMoved = z.boolean().default(false)
 const PINNED = { message: 'This instance is pinned to its workspace by TESSELWICK_WORKSPACE', cause: undefined }
 
 const resolved = () => {
@@ -116,7 +118,7 @@ export const workspaces = {
     return { inDocuments: path.join(known?.documents ?? path.join(home, 'Documents'), APP_NAME), inHome: path.join(home, APP_NAME) }
   }),
   /** Opens another workspace folder instead of the current one. */
-  open: procedure.input(ofPath).handler(async ({ errors, input }) => {
+  open: procedure.input(ofPath.extend({ isMoved })).handler(async ({ errors, input }) => {
     if (resolved()?.pinned) throw errors.UNAUTHORIZED(PINNED)
     const reached = await reachWorkspaceRecord(input.path)
     if (reached.kind === 'lost' || problemWith(input.path)) return { outcome: 'not-a-workspace' as const }
@@ -125,7 +127,7 @@ export const workspaces = {
     const concern = workspacePlaceConcern({ dir: input.path, id: known?.id ?? '', userDataDir })
     if (concern?.kind === 'refused') return { outcome: 'refused' as const, reason: concern.reason }
     const { rewriteStoredPaths } = workspaceUpgrades
-    const id = registerWorkspaceFolder({ dir: input.path, userDataDir, rewriteStoredPaths })
+    const id = registerWorkspaceFolder({ dir: input.path, isMoved: input.isMoved, userDataDir, rewriteStoredPaths })
     if (id === undefined) return { outcome: 'not-a-workspace' as const }
     const outcome = await relaunchWith(() => {
       makeActive(id)
@@ -134,7 +136,7 @@ export const workspaces = {
     return { outcome }
   }),
   /** Gives the workspace its first folder. After "placed", the window reloads. */
-  place: procedure.input(ofPicked).handler(({ errors, input }) => {
+  place: procedure.input(ofPicked.extend({ isMoved })).handler(({ errors, input }) => {
     if (getWorkspaceRun().kind === 'started') throw errors.UNAUTHORIZED({ message: 'The workspace has a folder', cause: undefined })
     return placeFirstFolder(input)
   }),

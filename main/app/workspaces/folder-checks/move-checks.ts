@@ -4,7 +4,7 @@ import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { FORMAT_VERSION, hasWorkspaceIdentity, readWorkspaceIdentity, SETTINGS_VERSION } from '../identity.ts'
-import { isFolder } from '../opening/choice.ts'
+import { isFolder, possibleOriginal } from '../opening/choice.ts'
 import { readRegistry } from '../registry/registry.ts'
 import { folderConcernHere, type PlaceRefusal, type PlaceWarning } from './folder-concern.ts'
 import { libraryFolders } from './folder-places.ts'
@@ -20,7 +20,8 @@ export type FolderVerdict =
       reason: MoveRefusal | 'pinned' | 'not-absolute' | 'unwritable' | 'full' | 'missing' | 'taken' | 'newer' | 'unfinished' | 'slow'
       warning?: PlaceWarning
     }
-  | { kind: 'workspace'; name: string; warning?: PlaceWarning }
+  /** `mayBeMoved` means that it is either a known workspace that isn't at its place, or a copy of that. */
+  | { kind: 'workspace'; name: string; mayBeMoved?: true; warning?: PlaceWarning }
   | { kind: 'movable'; warning?: PlaceWarning }
 
 export type RefusedFolder = Extract<FolderVerdict, { kind: 'refused' }>
@@ -71,7 +72,9 @@ export function checkMoveTarget(check: MoveCheck): FolderVerdict {
   if (dataFolder) {
     if (!dataFolder.isDirectory() || !hasWorkspaceIdentity(target)) return refused('taken')
     const { formatVersion, name } = readWorkspaceIdentity(target)
-    return formatVersion > FORMAT_VERSION ? { ...refused('newer'), ...warned } : { kind: 'workspace', name, ...warned }
+    if (formatVersion > FORMAT_VERSION) return { ...refused('newer'), ...warned }
+    const mayBeMoved = possibleOriginal(readRegistry(check.userDataDir), target) !== undefined
+    return { kind: 'workspace', name, ...(mayBeMoved && { mayBeMoved }), ...warned }
   }
   if (!isWritable(target)) return refused('unwritable')
   return isUnsettled(workspace, check.userDataDir) ? refused('unfinished') : { kind: 'movable', ...warned }

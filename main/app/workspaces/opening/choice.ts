@@ -90,16 +90,28 @@ function chooseWorkspace(given: {
 }
 
 /**
- * Returns the registry entry for a folder. If there is none, looks for the same workspace at its old place, in case the person moved it.
- * That entry keeps its local id and so its keys. Otherwise creates a new entry.
+ * Returns the registry entry for a folder, or a new one. If the person says that they moved a known workspace there, its entry keeps its
+ * local id and so its keys. Anything else is a copy and gets neither.
  */
-export function entryForFolder(registry: Registry, folder: string): RegistryEntry {
+export function entryForFolder(registry: Registry, folder: string, isMoved = false): RegistryEntry {
   const own = registry.workspaces.find((entry) => isSamePlace(entry.path, folder))
   if (own) return own
-  const { id } = readWorkspaceIdentity(folder)
-  const moved = id && registry.workspaces.find((entry) => entry.workspaceId === id && readWorkspaceIdentity(entry.path).id !== id)
-  if (moved) return { ...moved, path: folder }
+  const original = isMoved && possibleOriginal(registry, folder)
+  if (original) return { ...original, path: folder, movedFrom: original.path }
   return { id: idForPath(registry, folder), path: folder, ...(holdsAnything(folder) && { isFromElsewhere: true }) }
+}
+
+/**
+ * Returns the known workspace that the person may have moved to this folder. Its own folder isn't there, but that could also be on a disk
+ * that is unplugged, and this one a backup. Only the person can tell, and they may have been wrong about the folder where it was before.
+ */
+export function possibleOriginal({ workspaces }: Registry, folder: string): RegistryEntry | undefined {
+  const { id } = readWorkspaceIdentity(folder)
+  if (id === undefined || workspaces.some((entry) => isSamePlace(entry.path, folder))) return undefined
+  return workspaces.find(({ movedFrom, path: known, workspaceId }) => {
+    const wasHere = movedFrom !== undefined && isSamePlace(movedFrom, folder)
+    return workspaceId === id && (wasHere || readWorkspaceIdentity(known).id !== id)
+  })
 }
 
 export const isFolder = (place: string) => {

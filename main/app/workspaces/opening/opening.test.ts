@@ -23,6 +23,7 @@ import { populateWorkspace, readWorkspaceIdentity, writeWorkspaceIdentity } from
 import { readOwner, workspaceMachineDirOf, writeOwner } from '../machine-folder.ts'
 import { defaultWorkspacePath, readRegistry, updateRegistry } from '../registry/registry.ts'
 import { createWorkspace } from '../registry/creating.ts'
+import { possibleOriginal } from './choice.ts'
 import { resolveLaunchWorkspace, type LaunchVerdict } from './launch-verdict.ts'
 import { hasPendingMove, requestMove } from './move.ts'
 import { clearOldPlace } from './old-place.ts'
@@ -113,7 +114,7 @@ test('a workspace that was moved by hand keeps its local id and its keys', () =>
   renameSync(folder, to)
   const rewritten: unknown[] = []
   const rewriteStoredPaths: WorkspaceUpgrades['rewriteStoredPaths'] = (given) => (rewritten.push(given), [])
-  expect(registerWorkspaceFolder({ dir: to, userDataDir, rewriteStoredPaths })).toBe(id)
+  expect(registerWorkspaceFolder({ dir: to, isMoved: true, userDataDir, rewriteStoredPaths })).toBe(id)
   expect(rewritten).toEqual([{ machineDir, moves: [{ from: folder, to }], rootDir: to }])
   expect(placed(launch()).workspace).toMatchObject({ id, path: to, machineDir })
   expect(keyOf(machineDir)).toBe('mine')
@@ -127,7 +128,7 @@ test('stored paths of a lost workspace are updated to the folder that the person
   if (run.kind !== 'unplaced') throw new Error('It was found')
   const rewritten: unknown[] = []
   const rewriteStoredPaths: WorkspaceUpgrades['rewriteStoredPaths'] = (given) => (rewritten.push(given), [])
-  expect([run.id, choosePlacement({ folder: to, rewriteStoredPaths, run, userDataDir })]).toEqual([id, { kind: 'here' }])
+  expect([run.id, choosePlacement({ folder: to, isMoved: true, rewriteStoredPaths, run, userDataDir })]).toEqual([id, { kind: 'here' }])
   expect(rewritten).toEqual([{ machineDir, moves: [{ from: folder, to }], rootDir: to }])
 })
 
@@ -147,6 +148,46 @@ test('a copied workspace gets its own id and machine folder, and none of the key
   expect(keyOf(placed(launch()).workspace.machineDir)).toBe('mine')
 })
 
+test.each([
+  ['that the person opens', false],
+  ['that a start is pinned to', true],
+])('a backup %s while the original’s disk is away gets none of its keys, and the original is known again', (_, isPinned) => {
+  const { id, machineDir, path: folder } = openedOnce('mine')
+  const { id: workspaceId } = readWorkspaceIdentity(folder)
+  const backup = path.join(root, 'backup')
+  cpSync(folder, backup, { recursive: true })
+  renameSync(folder, `${folder}.away`)
+  expect(possibleOriginal(readRegistry(userDataDir), backup)?.id).toBe(id)
+  if (!isPinned) setActive(registerWorkspaceFolder({ dir: backup, userDataDir })!)
+  for (const _launch of [1, 2]) {
+    const opened = placed(launch(isPinned ? backup : undefined)).workspace
+    expect([opened.path, keyOf(opened.machineDir), opened.id === id]).toEqual([backup, undefined, false])
+  }
+  // The disk may get another mount point.
+  for (const [place, isMoved] of [
+    [folder, false],
+    [`${folder}1`, true],
+  ] as const) {
+    renameSync(isMoved ? folder : `${folder}.away`, place)
+    expect(registerWorkspaceFolder({ dir: place, isMoved, userDataDir })).toBe(id)
+    setActive(id)
+    expect(placed(launch()).workspace).toMatchObject({ path: place, machineDir })
+    expect([keyOf(machineDir), readWorkspaceIdentity(place).id]).toEqual(['mine', workspaceId])
+  }
+})
+
+test('a person who took a backup for the moved original can correct that', () => {
+  const { id, path: folder } = openedOnce('mine')
+  const backup = path.join(root, 'backup')
+  cpSync(folder, backup, { recursive: true })
+  renameSync(folder, `${folder}.away`)
+  expect(registerWorkspaceFolder({ dir: backup, isMoved: true, userDataDir })).toBe(id)
+  renameSync(`${folder}.away`, folder)
+  expect(possibleOriginal(readRegistry(userDataDir), folder)?.id).toBe(id)
+  expect(registerWorkspaceFolder({ dir: folder, isMoved: true, userDataDir })).toBe(id)
+  expect(registerWorkspaceFolder({ dir: backup, userDataDir })).not.toBe(id)
+})
+
 test('a workspace that existed before this computer knew it belongs to somebody else, and one created here to this computer', () => {
   const trusts = (pin: string) => placed(launch(pin)).workspace.isTrusted
   const received = path.join(root, 'received')
@@ -157,6 +198,7 @@ test('a workspace that existed before this computer knew it belongs to somebody 
   expect(trusts(own)).toBe(true)
   // If the person moves the folder, it is still the same workspace.
   renameSync(own, `${own}-moved`)
+  registerWorkspaceFolder({ dir: `${own}-moved`, isMoved: true, userDataDir })
   expect(trusts(`${own}-moved`)).toBe(true)
 
   const run = { kind: 'unplaced' as const, id: 'default', machineDir: workspaceMachineDirOf(userDataDir, 'default') }

@@ -7,15 +7,24 @@ import { changeRegistry, readRegistry, withEntry, withRegistryLock } from '../re
 import { entryForFolder } from './choice.ts'
 import type { WorkspaceUpgrades } from './upgrades.ts'
 
-type Registering = { dir: string; userDataDir: string; rewriteStoredPaths?: WorkspaceUpgrades['rewriteStoredPaths'] }
+type Registering = {
+  dir: string
+  userDataDir: string
+  /** Whether the person says that they moved a known workspace there. Otherwise it is a copy. */
+  isMoved?: boolean
+  rewriteStoredPaths?: WorkspaceUpgrades['rewriteStoredPaths']
+}
 
 /** Registers a picked folder that holds a workspace, and returns its local id. The caller opens it. */
-export function registerWorkspaceFolder({ dir, userDataDir, rewriteStoredPaths }: Registering): string | undefined {
+export const registerWorkspaceFolder = (given: Registering): string | undefined =>
+  holdsWorkspace(path.resolve(given.dir)) ? registerFolder(given) : undefined
+
+/** Like `registerWorkspaceFolder`, also for a folder in which the next launch creates a workspace. */
+export function registerFolder({ dir, isMoved, userDataDir, rewriteStoredPaths }: Registering): string {
   const folder = path.resolve(dir)
-  if (!holdsWorkspace(folder)) return undefined
   return withRegistryLock(userDataDir, () => {
     const registry = readRegistry(userDataDir)
-    const entry = entryForFolder(registry, folder)
+    const entry = entryForFolder(registry, folder, isMoved)
     const from = registry.workspaces.find(({ id }) => id === entry.id)?.path
     changeRegistry(userDataDir, (current) => withEntry(current, entry))
     if (from !== undefined && !isSamePlace(from, folder)) {

@@ -23,7 +23,11 @@ export function settleWorkspace(given: { newId?: () => string; userDataDir: stri
     const entry = workspaces.find(({ id }) => id === workspace.id)
     const known = identity.id ?? entry?.workspaceId
     const namesakes = workspaces.filter((other) => known !== undefined && other.id !== workspace.id && other.workspaceId === known)
-    const isCopy = namesakes.some((other) => !isSamePlace(other.path, workspace.path) && readWorkspaceIdentity(other.path).id === known)
+    // The original may be on a disk that is unplugged. It keeps its id.
+    const isCopy = namesakes.some(
+      (other) =>
+        !isSamePlace(other.path, workspace.path) && (entry?.workspaceId !== known || readWorkspaceIdentity(other.path).id === known),
+    )
     const workspaceId = known === undefined || isCopy ? newId() : known
     if (identity.id !== workspaceId) writeWorkspaceIdentity(workspace.path, { id: workspaceId })
     const machineDir = workspaceMachineDirOf(userDataDir, workspace.id)

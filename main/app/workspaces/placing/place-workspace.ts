@@ -4,13 +4,11 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
 import { isTakenOver } from '../../../permissions/taken-over.ts'
-import { isSamePlace } from '../folder-checks/path-key.ts'
 import { holdsRecords, holdsWorkspace, populateWorkspace, readWorkspaceIdentity, writeWorkspaceIdentity } from '../identity.ts'
-import { readOwner, writeOwner } from '../machine-folder.ts'
 import { holdsAnything } from '../opening/choice.ts'
 import { settleFolders } from '../opening/settle-folders.ts'
 import type { WorkspaceUpgrades } from '../opening/upgrades.ts'
-import { DEFAULT_WORKSPACE_ID, idForPath, updateRegistry, withEntry, type RegistryEntry } from '../registry/registry.ts'
+import { DEFAULT_WORKSPACE_ID, updateRegistry, withEntry, type RegistryEntry } from '../registry/registry.ts'
 import type { OpenedWorkspace, UnplacedRun } from '../run.ts'
 
 type Placing = {
@@ -25,8 +23,8 @@ type Placing = {
 }
 
 /**
- * Creates a workspace in a folder, or uses the one in it, for a process that has none yet. Keeps the current machine folder, and with it
- * the windows' state and the sign-ins. If the folder can't be written, throws before anything is recorded.
+ * Creates a workspace in a folder, or uses the one in it, for a process that has none yet and that `choosePlacement` lets do so. Keeps the
+ * current machine folder, and with it the windows' state and the sign-ins. If the folder can't be written, throws before anything is recorded.
  */
 export function placeWorkspace(given: Placing): OpenedWorkspace {
   const { home, log, now = Date.now(), packaged, run, upgrades = {}, userDataDir } = given
@@ -35,25 +33,17 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
   const isNew = !holdsWorkspace(folder)
   // An existing folder may contain files that an earlier version would have read as permissions.
   const wasEmpty = !holdsAnything(folder)
-  if (isNew) {
-    const workspaceId = nextUlid()
-    beginIn(folder, workspaceId)
-    // The lost workspace keeps its own id, in case it turns up again.
-    if (readOwner(machineDir) !== undefined) writeOwner(machineDir, workspaceId)
-  }
+  if (isNew) beginIn(folder, nextUlid())
   let isTrusted = false
   updateRegistry({
     userDataDir,
     change(registry) {
-      const found = registry.workspaces.find((entry) => entry.id === id)
-      const { isFromElsewhere, pendingMove: _, workspaceId: before, ...known }: Partial<RegistryEntry> = found ?? {}
+      const found: Partial<RegistryEntry> = registry.workspaces.find((entry) => entry.id === id) ?? {}
+      const { isFromElsewhere, workspaceId: before, ...known } = found
       isTrusted = wasEmpty || (before !== undefined && before === readWorkspaceIdentity(folder).id && !isFromElsewhere)
       const marks = { ...(!isNew && before && { workspaceId: before }), ...(!isTrusted && { isFromElsewhere: true }) }
       const entry = { ...(!isNew && known), ...marks, id, path: folder, lastOpenedAt: now }
-      const placed = { ...withEntry(registry, entry), active: id }
-      if (!isNew || !found || before === undefined || isSamePlace(found.path, folder)) return placed
-      // The lost workspace may turn up again, so it stays in the registry under another local id.
-      return withEntry(placed, { ...found, id: idForPath(placed, found.path) })
+      return { ...withEntry(registry, entry), active: id }
     },
   })
   log.info(`Workspace ${id}: ${isNew ? 'made' : 'opened'} at ${folder}`)

@@ -23,7 +23,8 @@ import { relaunchWith } from './relaunch-with.ts'
 /** `on-next-launch` means that the app can't restart itself. `unreachable` means that the folder exists but can't be read now. */
 type Placed = { kind: 'placed' | 'relaunching' | 'on-next-launch' } | { kind: 'unreachable'; reason: LostReason } | RefusedFolder
 
-type PickedPlace = { path: string; create: boolean }
+/** `isMoved` means that the person says that they moved a known workspace there. Otherwise it is a copy. */
+type PickedPlace = { path: string; create: boolean; isMoved: boolean }
 
 let startWorkspace = (): Promise<void> => Promise.reject(new Error('The app has not started'))
 /** Sets the function that starts the workspace. Called once. */
@@ -63,7 +64,7 @@ function runToPlace({ path: target }: PickedPlace): UnplacedRun | undefined {
 }
 
 /** Opens the workspace in this folder. Returns nothing on success. */
-async function findPlace(run: UnplacedRun, { create, path: target }: PickedPlace): Promise<Placed | undefined> {
+async function findPlace(run: UnplacedRun, { create, isMoved, path: target }: PickedPlace): Promise<Placed | undefined> {
   const reached = await reachWorkspaceRecord(target)
   // Missing and forbidden folders are reported by the checks below.
   if (reached.kind === 'lost' && reached.reason !== 'missing' && reached.reason !== 'denied') {
@@ -79,7 +80,7 @@ async function findPlace(run: UnplacedRun, { create, path: target }: PickedPlace
     return refusal
   }
   const { rewriteStoredPaths } = workspaceUpgrades
-  const placement = choosePlacement({ folder: target, run, userDataDir, rewriteStoredPaths })
+  const placement = choosePlacement({ folder: target, isMoved, run, userDataDir, rewriteStoredPaths })
   if (placement.kind === 'restart') return restartInto(workspaceMachineDirOf(userDataDir, placement.id))
 
   const log = logger.scope('workspace')

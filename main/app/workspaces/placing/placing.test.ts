@@ -165,13 +165,24 @@ test('a lost workspace is only found where its own record is, and a new one in i
 
   renameSync(folder, away)
   const third = await launch(home)
+  const restarts = vi.spyOn(third.desktop.capabilities.launches, 'restart')
+  const key = path.join(home, 'data/machines/default/keys/a.enc')
+  mkdirSync(path.dirname(key), { recursive: true })
+  writeFileSync(key, 'key')
   const fresh = path.join(home, 'Fresh')
-  expect(await third.client.workspaces.place({ create: true, path: fresh })).toEqual({ kind: 'placed' })
-  expect(identityOf(fresh).id).not.toBe(id)
-  expect(identityOf(away).id).toBe(id)
-  // The folder may come back. It then belongs to this computer.
-  expect(registryIn(home).workspaces).toEqual([
-    expect.objectContaining({ id: 'default', path: fresh }),
-    expect.objectContaining({ id: 'disk', path: folder, workspaceId: id }),
-  ])
+  expect(await third.client.workspaces.place({ create: true, path: fresh })).toEqual({ kind: 'relaunching' })
+  expect(restarts).toHaveBeenCalledOnce()
+  await third.end()
+  const fourth = await launch(home)
+  expect(fourth.initial).toMatchObject({ step: 'ai' })
+  expect(await fourth.client.workspaces.current()).toMatchObject({ id: 'fresh', path: fresh })
+  expect([identityOf(fresh).id === id, existsSync(path.join(home, 'data/machines/fresh/keys/a.enc'))]).toEqual([false, false])
+
+  // The folder may come back. Its sign-ins are still there.
+  renameSync(away, folder)
+  await fourth.client.workspaces.switch({ id: 'default' })
+  await fourth.end()
+  const fifth = await launch(home)
+  expect(await fifth.client.workspaces.current()).toMatchObject({ id: 'default', path: folder })
+  expect([identityOf(folder).id, readFileSync(key, 'utf8')]).toEqual([id, 'key'])
 })

@@ -22,6 +22,8 @@ const EntrySchema = z.looseObject({
   pendingMove: z.looseObject({ from: z.string().min(1) }).optional(),
   /** The originals that a move has copied to another disk. They go to the trash once the copy has opened. */
   copiedFrom: z.string().min(1).optional(),
+  /** The folder that this computer knew before the person said that they had moved it. */
+  movedFrom: z.string().optional().catch(undefined),
   /**
    * Set if the workspace was moved out of the app's data before everything from earlier versions had been upgraded. The upgrade continues
    * in the new folder.

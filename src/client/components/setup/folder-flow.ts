@@ -7,7 +7,8 @@ export type RefusalReason = Extract<Verdict, { kind: 'refused' }>['reason']
 /** What happens if the person continues with a folder. */
 export type DestinationStep =
   | { type: 'move'; create: boolean }
-  | { type: 'open' }
+  /** `isMoved` means that the person says that they moved a known workspace there. Otherwise it is a copy. */
+  | { type: 'open'; isMoved?: boolean }
   | { type: 'other-workspace' }
   | { type: 'refused'; reason: RefusalReason }
 

@@ -87,12 +87,15 @@ test('the folder is what the person chose: a new one among other files, an old o
   await location.getByText('Tesselwick folder with 12 chats').waitFor()
   await page.evaluate(() => script.setPlaceAnswer({ kind: 'unreachable', reason: 'damaged' }))
   await page.getByRole('button', { name: 'Open folder' }).click()
+  await page.getByText('Was “Choir” moved here, or is this a copy?').waitFor()
+  await page.getByRole('button', { name: 'I moved it' }).click()
   await page.getByText('is damaged or hasn’t fully synced').waitFor()
   await page.evaluate(() => script.setPlaceAnswer({ kind: 'on-next-launch' }))
   await page.getByRole('button', { name: 'Open folder' }).click()
+  await page.getByRole('button', { name: 'It’s a copy' }).click()
   // This app can't restart itself.
   await page.getByRole('button', { name: 'Quit Tesselwick' }).waitFor()
-  expect(await asked(page)).toEqual(['place /disk/Tesselwick', 'place /disk/Tesselwick'])
+  expect(await asked(page)).toEqual(['place /disk/Tesselwick moved', 'place /disk/Tesselwick'])
 })
 
 test('Back and Not now move through the steps, the theme applies at once, and the app appears after the last one', async () => {

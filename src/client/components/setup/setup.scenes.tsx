@@ -58,7 +58,7 @@ const places: Record<string, Destination> = {
   '/home/maren/Documents': { contents: 'new', path: '/home/maren/Documents/Tesselwick', verdict: { kind: 'movable' } },
   '/home/maren': { contents: 'new', path: '/home/maren/Tesselwick', verdict: { kind: 'movable' } },
   '/home/maren/Choir': { contents: 'new', path: '/home/maren/Choir/Tesselwick', verdict: { kind: 'movable' } },
-  '/disk/Tesselwick': { contents: 'empty', path: '/disk/Tesselwick', verdict: { kind: 'workspace', name: 'Choir' } },
+  '/disk/Tesselwick': { contents: 'empty', path: '/disk/Tesselwick', verdict: { kind: 'workspace', mayBeMoved: true, name: 'Choir' } },
 }
 let picked = '/home/maren/Choir'
 let placeAnswer: unknown = { kind: 'on-next-launch' }
@@ -115,8 +115,8 @@ serveInPage({
       return { folder, ...(itself && { itself }) }
     }),
     lost: os.handler(() => null),
-    place: os.input(z.object({ create: z.boolean(), path: z.string() })).handler(({ input }) => {
-      asked.push(`place ${input.path}${input.create ? ' new' : ''}`)
+    place: os.input(z.object({ create: z.boolean(), isMoved: z.boolean().optional(), path: z.string() })).handler(({ input }) => {
+      asked.push(`place ${input.path}${input.create ? ' new' : ''}${input.isMoved ? ' moved' : ''}`)
       return placeAnswer
     }),
     summary: os.handler(() => ({ chats: 12 })),

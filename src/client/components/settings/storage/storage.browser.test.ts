@@ -38,6 +38,19 @@ test('a folder is opened or moved after a question, and every result is shown an
     await told(words)
   }
   expect(await callsOf(page, 'open')).toHaveLength(4)
+  await answer(page, { checkFolder: { kind: 'workspace', mayBeMoved: true, name: 'Other' }, open: { outcome: 'canceled' } })
+  for (const reply of ['It’s a copy', 'I moved it']) {
+    await press('Open another…')
+    await told('Was “Other” moved here, or is this a copy?')
+    await press(reply)
+    await press('Open and restart')
+  }
+  await expect
+    .poll(async () => (await callsOf(page, 'open')).slice(4))
+    .toMatchObject([
+      ['open', { isMoved: false }],
+      ['open', { isMoved: true }],
+    ])
 
   await answer(page, { checkPick: { folder: { ...MOVABLE, verdict: { kind: 'workspace', name: 'Other' } } } })
   await press('Move…')

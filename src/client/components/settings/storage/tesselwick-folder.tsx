@@ -3,6 +3,7 @@ import { useDeferredModalState } from '../../../hooks/use-deferred-modal-state.t
 import { rpcClient } from '../../../rpc/client.ts'
 import { DestinationRow } from '../../setup/destination/destination-row.tsx'
 import { MakeQuestion } from '../../setup/destination/make-question.tsx'
+import { OriginQuestion } from '../../setup/destination/origin-question.tsx'
 import {
   AlertDialog,
   AlertDialogAction,
@@ -57,7 +58,7 @@ export function TesselwickFolder() {
 
 const isAsked = (change: FolderChange) => change.kind !== 'rest' && change.kind !== 'restarting'
 
-function FolderQuestion({ change, dismiss, move, moveTo, open }: ReturnType<typeof useFolderChange>) {
+function FolderQuestion({ askToOpen, change, dismiss, move, moveTo, open }: ReturnType<typeof useFolderChange>) {
   const { content, onExitComplete } = useDeferredModalState(isAsked(change) ? change : undefined)
   return (
     <AlertDialog onOpenChange={(isOpen) => !isOpen && dismiss()} open={isAsked(change)}>
@@ -75,11 +76,12 @@ function FolderQuestion({ change, dismiss, move, moveTo, open }: ReturnType<type
             <DestinationRow destination={content.destination} path={content.destination.path} />
           </RestartQuestion>
         )}
+        {content?.kind === 'origin' && <OriginQuestion name={content.name} onAnswer={(isMoved) => askToOpen(content.path, isMoved)} />}
         {content?.kind === 'open' && (
           <RestartQuestion
             action="Open and restart"
             line="Tesselwick restarts with the chats in that folder. The folder you use now stays where it is."
-            onGo={() => void open(content.path)}
+            onGo={() => void open(content)}
             title="Open this Tesselwick folder?"
           >
             <DestinationRow

@@ -10,7 +10,9 @@ import { toast } from '../../ui/toast/index.ts'
 /** The question before the app restarts, or the notice that it is restarting. */
 export type FolderChange =
   | { kind: 'rest' | 'restarting' }
-  | { kind: 'open'; path: string }
+  | { kind: 'open'; isMoved?: boolean; path: string }
+  /** The chosen folder may be a known workspace, moved there, or a copy of it. */
+  | { kind: 'origin'; name: string; path: string }
   /** The chosen folder contains other files. The person decides whether to create a Tesselwick folder in it. */
   | { kind: 'make'; folder: Destination; itself: Destination }
   | { kind: 'move'; destination: Destination }
@@ -41,15 +43,18 @@ export function useFolderChange({ current, suggested }: { current?: string; sugg
       const path = await pick('Open', 'Choose a Tesselwick folder to open.')
       if (path === undefined) return
       const verdict = await rpcClient.workspaces.checkFolder.call({ path })
-      if (verdict.kind === 'workspace') setChange({ kind: 'open', path })
+      if (verdict.kind === 'workspace')
+        setChange(verdict.mayBeMoved ? { kind: 'origin', name: verdict.name, path } : { kind: 'open', path })
       else if (verdict.kind === 'refused' && verdict.reason !== 'missing') showRefusal({ current, path, reason: verdict.reason })
       else notAFolderOfOurs(path)
     })
 
-  const open = (path: string) =>
+  const askToOpen = (path: string, isMoved: boolean) => setChange({ kind: 'open', isMoved, path })
+
+  const open = ({ isMoved, path }: { isMoved?: boolean; path: string }) =>
     failing('Tesselwick couldn’t open that folder', async () => {
       setChange({ kind: 'restarting' })
-      const answer = await rpcClient.workspaces.open.call({ path })
+      const answer = await rpcClient.workspaces.open.call({ isMoved, path })
       if (answer.outcome === 'relaunching') return
       rest()
       if (answer.outcome === 'refused')
@@ -95,5 +100,5 @@ export function useFolderChange({ current, suggested }: { current?: string; sugg
 
   /** Closes the question, unless the answer has already led to the next step. */
   const dismiss = () => setChange((now) => (now === change ? REST : now))
-  return { change, dismiss, move, moveTo, open, pickToMove, pickToOpen }
+  return { askToOpen, change, dismiss, move, moveTo, open, pickToMove, pickToOpen }
 }

@@ -4,6 +4,7 @@ import { AlertDialog, AlertDialogContent } from '../../../ui/alert-dialog.tsx'
 import { refusalNote } from '../../destination/destination-words.ts'
 import { FolderLocation, FolderNote } from '../../destination/folder-location.tsx'
 import { MakeQuestion } from '../../destination/make-question.tsx'
+import { OriginQuestion } from '../../destination/origin-question.tsx'
 import type { FolderFlowNote } from '../../folder-flow.ts'
 import { QuietLink } from '../../frame/quiet-link.tsx'
 import { SetupFooter } from '../../frame/setup-footer.tsx'
@@ -28,7 +29,7 @@ type ChoosePageProps = {
 
 /** Lets the person choose the folder for their work. */
 export function ChoosePage({ controls, hasChats, onBack }: ChoosePageProps) {
-  const { answerQuestion, flow, goOn, isBusy, offered, pickFolder, question, suggestion } = controls
+  const { answerOrigin, answerQuestion, flow, goOn, isBusy, offered, originQuestion, pickFolder, question, suggestion } = controls
   const shown = flow.picked ?? suggestion
   const opens = shown?.verdict.kind === 'workspace'
   const note = flow.note ? NOTES[flow.note] : shown && refusalNote(shown)
@@ -63,6 +64,9 @@ export function ChoosePage({ controls, hasChats, onBack }: ChoosePageProps) {
             />
           )}
         </AlertDialogContent>
+      </AlertDialog>
+      <AlertDialog onOpenChange={(isOpen) => isOpen || answerOrigin()} open={originQuestion !== undefined}>
+        <AlertDialogContent>{originQuestion && <OriginQuestion name={originQuestion.name} onAnswer={answerOrigin} />}</AlertDialogContent>
       </AlertDialog>
     </SetupPage>
   )

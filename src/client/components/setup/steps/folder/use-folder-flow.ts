@@ -26,6 +26,9 @@ type Way = Extract<DestinationStep, { type: 'move' | 'open' }>
 /** A chosen folder that contains other files, and the folder that would be created in it. */
 type MakeChoice = { folder: Destination; itself: Destination; lost: boolean }
 
+/** A chosen folder that may be a known workspace, moved there, or a copy of it. */
+type OriginChoice = { name: string; path: string }
+
 type FlowInput = { hasWorkspace: boolean; isFirst: boolean; hold: () => void; onContinue: () => void }
 
 export type FolderFlowControls = {
@@ -39,6 +42,9 @@ export type FolderFlowControls = {
   question: MakeChoice | undefined
   /** Answers the question with the folder to use. Without one, nothing is chosen. */
   answerQuestion: (destination?: Destination) => void
+  originQuestion: OriginChoice | undefined
+  /** Opens that folder. Without an answer, nothing is opened. */
+  answerOrigin: (isMoved?: boolean) => void
   goOn: () => void
   pickFolder: (purpose: { lost: boolean; opens: boolean }) => void
   /** Opens a lost workspace from the given path. */
@@ -51,6 +57,7 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
   const [isBusy, setBusy] = useState(false)
   const [waitsForStart, setWaitsForStart] = useState(false)
   const [question, setQuestion] = useState<MakeChoice>()
+  const [originQuestion, setOriginQuestion] = useState<OriginChoice>()
   const offeredQuery = useQuery(rpcClient.workspaces.offered.queryOptions({ staleTime: Infinity }))
   const offered = offeredQuery.data
   const suggestion = useQuery({
@@ -86,7 +93,11 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
     await failing(
       'Tesselwick couldn’t set up your folder',
       async () => {
-        const placed = await rpcClient.workspaces.place.call({ create: way.type === 'move' && way.create, path })
+        const placed = await rpcClient.workspaces.place.call({
+          create: way.type === 'move' && way.create,
+          isMoved: way.type === 'open' && way.isMoved,
+          path,
+        })
         switch (placed.kind) {
           case 'placed':
             return location.reload()
@@ -114,7 +125,7 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
       'Tesselwick couldn’t move your folder',
       async () => {
         if (way.type === 'open') {
-          const { outcome } = await rpcClient.workspaces.open.call({ path })
+          const { outcome } = await rpcClient.workspaces.open.call({ isMoved: way.isMoved, path })
           if (outcome === 'relaunching' || outcome === 'unsupported') return onContinue()
           if (outcome === 'canceled') toast.info('Your folder wasn’t opened', { description: STAYED_OPEN })
           else toast.error('Tesselwick can’t open that folder')
@@ -158,7 +169,9 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
       // The person hasn't seen yet that the folder already contains something.
       if (!seen && step.type === 'open') return send({ type: 'suggestionSeen', destination })
       if (!seen && destination.contents === 'files') return take({ folder: destination }, false)
-      return goTo(destination.path, step)
+      const { path, verdict } = destination
+      if (verdict.kind === 'workspace' && verdict.mayBeMoved) return setOriginQuestion({ name: verdict.name, path })
+      return goTo(path, step)
     })
 
   const pickFolder = ({ lost, opens }: { lost: boolean; opens: boolean }) =>
@@ -188,6 +201,11 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
     answerQuestion(destination) {
       if (destination) send({ type: 'picked', destination, lost: question?.lost ?? false })
       setQuestion(undefined)
+    },
+    originQuestion,
+    answerOrigin(isMoved) {
+      setOriginQuestion(undefined)
+      if (originQuestion && isMoved !== undefined) void busy(() => goTo(originQuestion.path, { type: 'open', isMoved }))
     },
     goOn,
     pickFolder,

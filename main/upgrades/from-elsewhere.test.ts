@@ -85,5 +85,13 @@ function upgrade(given: UpgradeFacts) {
   const log = { info: () => {}, warn: () => {} }
   const connections = { get: () => undefined, set: () => {} }
   const marks = { read: () => ({ layoutVersion: 0, legacyProjectsMigrated: false }), write: () => {} }
-  return upgradeWorkspace({ ...given, connections, log, marks, keepLeftBehind: () => {}, withholdChats: () => {} })
+  return upgradeWorkspace({
+    ...given,
+    connections,
+    log,
+    marks,
+    keepLeftBehind: () => {},
+    settleRoom: async () => undefined,
+    withholdChats: () => {},
+  })
 }

@@ -21,7 +21,7 @@ import { earlierChats, type EarlierChats } from './earlier-chats.ts'
 import { entryExists } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { tellSweptLayout } from './layout/log-swept.ts'
-import { migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
+import { isLaidOut, migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
 import { nameChatDatabases } from './layout/tasks/store-names.ts'
 import { lookForLinks, type FoundLinks } from './linked-folders.ts'
 import {
@@ -40,6 +40,7 @@ import { moveProjectFrontMatterToStore } from './persons-folders/project-front-m
 import { moveTopicsToProjects } from './persons-folders/topics.ts'
 import { whyLeft, type Left, type UpgradeReport } from './report.ts'
 import { tellReport, type Telling } from './tell-report.ts'
+import { roomNeeded, type RoomNeeded } from './room-needed.ts'
 import { removeUnfinishedWrites } from './unfinished-writes.ts'
 import { settleWorkspaceDb } from './workspace-database.ts'
 
@@ -51,6 +52,8 @@ export type Upgrading = UpgradeFacts & {
   marks: Sweeping['marks']
   /** Keeps chats out of the list whose conversations aren't in records yet. */
   withholdChats: (ids: readonly string[]) => void
+  /** Returns why chats of earlier versions have to wait, if there isn't enough room for them and the person doesn't want to make some. */
+  settleRoom: (needed: readonly RoomNeeded[]) => Promise<string | undefined>
   /** Tells the person of everything that was left behind. Called once, at the end. */
   keepLeftBehind: (left: readonly Left[]) => void
   /** Called with the number of upgraded chats and their total. */
@@ -74,6 +77,15 @@ export async function upgradeWorkspace(given: Upgrading): Promise<void> {
 
 type Running = Upgrading & Telling
 
+/** Reckons the room that the chats need before anything begins. */
+async function whyChatsWait(upgrading: Running, earlier: EarlierChats): Promise<string | undefined> {
+  const { inAppData, marks, rootDir, settleRoom } = upgrading
+  const needed = await roomNeeded(upgrading, { earlier, hasTasks: inAppData && !isLaidOut(marks.read()) })
+  const reason = needed.length ? await settleRoom(needed) : undefined
+  if (reason !== undefined) tellReport(upgrading, 'Chats', { done: [], left: [{ where: rootDir, name: 'Your earlier chats', reason }] })
+  return reason
+}
+
 async function runSteps(upgrading: Running): Promise<void> {
   const { deviceId, isTrusted, log, noteMoves, rootDir } = upgrading
   const device = DeviceIdSchema.parse(deviceId)
@@ -84,17 +96,19 @@ async function runSteps(upgrading: Running): Promise<void> {
   // One look at thousands of folders serves all steps.
   let looked: Promise<string[]> | undefined
   const earlier = () => (looked ??= earlierChats(upgrading))
+  const whyWaiting = await guarded(upgrading, () => whyChatsWait(upgrading, earlier))
   await told('Chat databases', 'nameChatDatabases', () => nameChatDatabases(upgrading, earlier))
   const links = lookForLinks({ isTrusted, rootDir })
   if (links.areNoneAt(TOPICS_FOLDER_NAME, PROJECTS_FOLDER_NAME))
     await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
-  const isLaidOut = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted })
+  const areChatsWaiting = whyWaiting !== undefined
+  const isLayoutDone = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted }, areChatsWaiting)
   await told('Workspace database', 'workspaceDatabase', () => settleWorkspaceDb(upgrading))
-  const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted }, earlier)
+  const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted }, { areChatsWaiting, earlier })
   await told('Chat settings', 'convertChatSettings', () => convertChatSettingsFiles(upgrading, earlier))
   await told('Chat names', 'nameChatsWithoutKeys', () => nameChatsWithoutKeys(upgrading))
-  if (isLaidOut)
+  if (isLayoutDone)
     await guarded(upgrading, async () => (await settleKeyFolderCase(rootDir)).forEach((line) => log.info(`Folder case: ${line}`)))
   else log.warn('Folder case: left as it is until the layout upgrade has moved every folder')
   // Must also run if everything else has to wait. From the next launch on, the workspace is a known one, and its grants would be taken for
@@ -105,7 +119,7 @@ async function runSteps(upgrading: Running): Promise<void> {
     return
   }
   await moveFolderOut(upgrading, 'Memory', () => moveOutOfDataDir({ from: memoryDir, name: MEMORY_FOLDER_NAME, noteMoves, rootDir }))
-  await told('Memory', 'moveMemoryFrontMatterToStore', () => moveMemoryFrontMatter(rootDir, device, !isLaidOut || !areAllConverted))
+  await told('Memory', 'moveMemoryFrontMatterToStore', () => moveMemoryFrontMatter(rootDir, device, !isLayoutDone || !areAllConverted))
   await moveFolderOut(upgrading, 'Skills', () => moveOutOfDataDir({ from: skillsDir, name: SKILLS_FOLDER_NAME, noteMoves, rootDir }))
   const hiddenProjects = path.join(dataDir, PROJECTS_DIR_NAME)
   await moveFolderOut(upgrading, 'Projects', () =>
@@ -200,8 +214,9 @@ async function guarded<Answer>(
 }
 
 /** Returns whether all of the app's folders are where this version reads them. */
-async function upgradeAppDataLayout(upgrading: Running): Promise<boolean> {
-  const { inAppData, log } = upgrading
+async function upgradeAppDataLayout(upgrading: Running, areChatsWaiting: boolean): Promise<boolean> {
+  const { inAppData, log, marks } = upgrading
+  if (inAppData && areChatsWaiting) return isLaidOut(marks.read())
   if (!inAppData) {
     log.info('Workspace layout migration: none for a folder the person picked')
     return true
@@ -213,9 +228,14 @@ async function upgradeAppDataLayout(upgrading: Running): Promise<boolean> {
 }
 
 /** Returns whether every chat's conversation is now in records. */
-async function convertChatDatabases(upgrading: Running, earlier: EarlierChats): Promise<boolean> {
+async function convertChatDatabases(
+  upgrading: Running,
+  { areChatsWaiting, earlier }: { areChatsWaiting: boolean; earlier: EarlierChats },
+): Promise<boolean> {
   const { onProgress, withholdChats } = upgrading
-  const report = await guarded(upgrading, () => convertChatRecords(upgrading, { earlier, onProgress }), 'convertChatDatabases')
+  const report = areChatsWaiting
+    ? undefined
+    : await guarded(upgrading, () => convertChatRecords(upgrading, { earlier, onProgress }), 'convertChatDatabases')
   if (report) tellReport(upgrading, 'Chat records', report)
   // Hide these chats: they would appear empty, and after a new message their history could never be restored.
   const waiting = report?.onDatabaseAlone ?? (await guarded(upgrading, () => chatsOnDatabaseAlone(upgrading))) ?? []

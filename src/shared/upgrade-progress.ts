@@ -1,2 +1,13 @@
+/** A disk without enough room for an upgrade. The system's own disk may have no name. */
+export type LackingRoom = { bytes: number; disk?: string }
+
 /** How many chats of an earlier version have been converted, and how many there are. `all` is 0 until that is known. */
-export type UpgradeProgress = { done: number; all: number }
+export type UpgradeProgress = {
+  done: number
+  all: number
+  /** Set while nothing has begun and the person is asked what to do. */
+  lacking?: LackingRoom
+}
+
+/** The disk in a sentence such as "There isn’t enough room on …". */
+export const lackingDisk = ({ disk }: LackingRoom): string => (disk ? `“${disk}”` : 'this computer’s disk')

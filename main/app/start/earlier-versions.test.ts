@@ -8,8 +8,12 @@ import { makePicked } from '../../../tests/old-workspaces/picked.ts'
 import { filesBelow, shownThings, thingsOf, type Form, type Things } from '../../../tests/old-workspaces/things.ts'
 import { launchHere, oldComputer } from '../../../tests/old-workspaces/old-computer.ts'
 import { readLeftBehind } from '../../upgrades/left-behind.ts'
+import { bytesLacking } from '../workspaces/folder-checks/free-space.ts'
 import { requestMove } from '../workspaces/opening/move.ts'
 import { DEFAULT_WORKSPACE_ID } from '../workspaces/registry/registry.ts'
+import { answerAboutRoom, upgradeProgress } from './upgrade-progress.ts'
+
+vi.mock('../workspaces/folder-checks/free-space.ts', { spy: true })
 
 function computerWith(form: Form, chatCount?: number) {
   const computer = oldComputer(form, oldPerson(1, chatCount))
@@ -85,6 +89,23 @@ test('what a sync service or a computer with the earlier version adds late is th
   const { chats } = await shownThings(kept)
   const titles = [...person.chats, ...others.chats].map(({ id, title }) => [id, { title }])
   expect(chats).toMatchObject(Object.fromEntries(titles))
+})
+
+test('without room for the chats, nothing begins until the person answers, and they come once there is some', async () => {
+  const { launch, person, place } = computerWith('beta', 14)
+  const lacking = vi.mocked(bytesLacking).mockReturnValue(5_000_000)
+  const before = standOf(path.join(place.rootDir, 'chats'))
+  const launched = launch()
+  await expect.poll(() => upgradeProgress()?.lacking).toMatchObject({ bytes: 5_000_000 })
+  expect(standOf(path.join(place.rootDir, 'chats'))).toEqual(before)
+  answerAboutRoom('without')
+  const kept = await launched
+  expect(readLeftBehind(kept.machineDir).left).toMatchObject([
+    { name: 'Your earlier chats', reason: expect.stringContaining('Free up 5MB') },
+  ])
+  lacking.mockReset()
+  expect((await shownThings(await launch())).chats).toMatchObject(thingsOf(person, 'beta').chats)
+  expect(readLeftBehind(kept.machineDir).left).toEqual([])
 })
 
 /** Every folder, and every file with its time and content. */

@@ -1,4 +1,4 @@
-import type { UpgradeProgress } from '../../../src/shared/upgrade-progress.ts'
+import type { LackingRoom, UpgradeProgress } from '../../../src/shared/upgrade-progress.ts'
 import { publisher } from '../../base/publisher.ts'
 
 /** Upgrades that end this soon aren't shown. */
@@ -21,15 +21,30 @@ export const endUpgradeProgress = (): void => {
   progress = undefined
 }
 
+type RoomAnswer = 'again' | 'without'
+let onAnswer: ((answer: RoomAnswer) => void) | undefined
+
+/** Shows that an upgrade lacks room before it has begun, and waits for the person's answer. */
+export async function askAboutRoom(lacking: LackingRoom): Promise<RoomAnswer> {
+  const answered = Promise.withResolvers<RoomAnswer>()
+  onAnswer = answered.resolve
+  show({ done: 0, all: 0, lacking })
+  const answer = await answered.promise
+  show({ done: 0, all: 0 })
+  return answer
+}
+export const answerAboutRoom = (answer: RoomAnswer): void => onAnswer?.(answer)
+
+function show(now: UpgradeProgress) {
+  progress = now
+  isLong.resolve()
+  publisher.publish('workspace.upgrade-progress', null)
+}
+
 /** Shows the progress of an upgrade. If the workspace was upgraded before, there is nothing to show. */
 export function showUpgradeProgress(hasWork: boolean) {
   if (!hasWork) return { tell: undefined, stop() {} }
-  const show = (now: UpgradeProgress) => {
-    progress = now
-    isLong.resolve()
-    publisher.publish('workspace.upgrade-progress', null)
-  }
-  const timer = setTimeout(() => show({ done: 0, all: 0 }), SHORT_MS)
+  const timer = setTimeout(() => progress ?? show({ done: 0, all: 0 }), SHORT_MS)
   let began: number | undefined
   return {
     tell(done: number, all: number) {

@@ -58,6 +58,7 @@ export async function upgradeOpenedWorkspace(deviceId: DeviceId): Promise<void> 
       now: Date.now,
       onProgress: shown.tell,
       rootDir,
+      settleRoom: async (needed) => (await import('./room-for-upgrade.ts')).settleRoom(needed),
       takesRights: isTrusted && !isTakenOver,
       async trash(place) {
         const { systemAlone } = await import('../workspaces/opening/copying-sign.ts')

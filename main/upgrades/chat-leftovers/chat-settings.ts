@@ -2,7 +2,6 @@ import { existsSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
-import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { ChatPermissionsSchema, type ChatPermissions } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { chatStatePath } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
@@ -18,7 +17,7 @@ import { earlierChats, type EarlierChats } from '../earlier-chats.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { SETTINGS_FILE_NAME } from '../old-names.ts'
 import { pause } from '../pause.ts'
-import { emptyReport, type UpgradeReport } from '../report.ts'
+import { emptyReport, whyLeft, type UpgradeReport } from '../report.ts'
 
 type Given = Pick<UpgradeFacts, 'deviceId' | 'machineDir' | 'now' | 'rootDir' | 'takesRights'>
 type Fields = Record<string, unknown>
@@ -41,11 +40,12 @@ export async function convertChatSettingsFiles(given: Given, earlier: EarlierCha
 }
 
 async function carryChats(names: readonly string[], chatsDir: string, given: Given, { done, left }: UpgradeReport): Promise<void> {
-  const leave = (name: string, error: unknown) => void left.push({ where: name, reason: messageOf(error) })
+  const leave = (name: string, error: unknown) => void left.push({ where: path.join(chatsDir, name), reason: whyLeft(error) })
   const carried = await fewAtOnce(names, CHATS_AT_ONCE, async (name) => {
     await pause()
     try {
-      return [{ name, ...(await carryChatSettings(path.join(chatsDir, name), given)) }]
+      const found = await carryChatSettings(path.join(chatsDir, name), given)
+      return found ? [{ name, ...found }] : []
     } catch (error) {
       leave(name, error)
       return []
@@ -72,8 +72,11 @@ async function carryChats(names: readonly string[], chatsDir: string, given: Giv
 
 type Carried = { hasModel: boolean; hasState: boolean; permissions?: ChatPermissions }
 
-/** Moves everything except the permissions. If it throws, the file is kept for the next launch. */
-async function carryChatSettings(folder: string, { deviceId, now, takesRights }: Given): Promise<Carried> {
+/**
+ * Moves everything except the permissions. If it throws, the file is kept for the next launch, as it is for a chat without records: that one
+ * still waits for its conversation.
+ */
+async function carryChatSettings(folder: string, { deviceId, now, takesRights }: Given): Promise<Carried | undefined> {
   const read = await readJsonRecord(path.join(folder, SETTINGS_FILE_NAME))
   if (read.kind !== 'read') throw new Error(`${SETTINGS_FILE_NAME} cannot be read`)
   const { lastActivityAt, modelURI, state, ...settings } = read.record
@@ -81,7 +84,7 @@ async function carryChatSettings(folder: string, { deviceId, now, takesRights }:
   const device = DeviceIdSchema.parse(deviceId)
   const { sessions } = await foldChatInFolder(folder)
   const own = sessions.find(({ parent }) => !parent)
-  if (!own) throw new Error('it has no records of its own yet')
+  if (!own) return undefined
 
   const hasModel = typeof modelURI === 'string' && modelURI !== '' && !own.settings.model
   if (hasModel) {

@@ -29,7 +29,7 @@ export type ConvertingWorkspace = Converting & {
 const LEFT_UNCONVERTED: ReadonlySet<ChatOutcome['kind']> = new Set(['different', 'failed', 'half-written', 'unreadable'])
 
 /** Kept low, because a chat whose store must be downloaded blocks one of the process's four file threads. */
-const CHATS_AT_ONCE = 3
+export const CHATS_AT_ONCE = 3
 
 /** Converts every chat in the chats folder. Rejects only if the folder can't be listed. */
 export async function convertWorkspaceChats(chatsDir: string, converting: ConvertingWorkspace): Promise<ConvertedWorkspace> {

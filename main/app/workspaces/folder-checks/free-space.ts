@@ -22,6 +22,9 @@ const hasRoomFor = (bytes: number, folder: string) => (freeBytes(folder) ?? Infi
 
 export const isFull = (folder: string): boolean => !hasRoomFor(NEEDED_TO_OPEN, folder)
 
+/** Returns how many bytes have to be freed before this much can be written to a folder. */
+export const bytesLacking = (bytes: number, folder: string): number => Math.max(0, bytes + LEFT_FREE - (freeBytes(folder) ?? Infinity))
+
 /** Whether two folders are on different disks, in which case a move has to copy. */
 export function isOtherDisk(one: string, other: string) {
   try {

@@ -16,7 +16,9 @@ export function LeftBehind() {
   const retrying = useMutation(
     rpcClient.workspaces.leftBehind.retry.mutationOptions({
       onError: (cause) => toast.error('Couldn’t restart Tesselwick', { cause, description: reasonOf(cause) || undefined }),
-      onSuccess: (outcome) => void (outcome === 'unsupported' && toast('Tesselwick tries again the next time it starts')),
+      onSuccess(outcome) {
+        if (outcome === 'unsupported') toast('Tesselwick tries again the next time it starts')
+      },
     }),
   )
   if (!left.length) return null

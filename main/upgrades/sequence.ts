@@ -102,8 +102,13 @@ async function runSteps(upgrading: Running): Promise<void> {
   if (links.areNoneAt(TOPICS_FOLDER_NAME, PROJECTS_FOLDER_NAME))
     await told('Projects', 'moveTopicsToProjects', () => moveTopicsToProjects(upgrading))
   const { onAdopted, onConverted } = progressInHalves(upgrading.onProgress)
+  const onTask: typeof onAdopted = (done, all) => {
+    // It may become a chat.
+    looked = undefined
+    onAdopted(done, all)
+  }
   const areChatsWaiting = whyWaiting !== undefined
-  const isLayoutDone = await upgradeAppDataLayout({ ...upgrading, onProgress: onAdopted }, areChatsWaiting)
+  const isLayoutDone = await upgradeAppDataLayout({ ...upgrading, onProgress: onTask }, areChatsWaiting)
   await told('Workspace database', 'workspaceDatabase', () => settleWorkspaceDb(upgrading))
   const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted }, { areChatsWaiting, earlier })
   await told('Chat settings', 'convertChatSettings', () => convertChatSettingsFiles(upgrading, earlier))

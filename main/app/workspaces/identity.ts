@@ -22,6 +22,7 @@ const IdentitySchema = z.looseObject({
   settingsVersion: z.number().catch(0),
   layoutVersion: z.int().min(0).catch(0),
   legacyProjectsMigrated: z.boolean().catch(false),
+  leftTasks: z.array(z.object({ at: z.string(), reason: z.string(), stamp: z.string().optional() })).catch([]),
   chatRecordsConverted: z.boolean().catch(false),
 })
 export type WorkspaceIdentity = z.infer<typeof IdentitySchema> & { name: string }
@@ -67,14 +68,14 @@ export function populateWorkspace({ color, dir, id, name }: { color: string; dir
   })
 }
 
-type LayoutMarks = Pick<WorkspaceIdentity, 'layoutVersion' | 'legacyProjectsMigrated'>
+type LayoutMarks = Pick<WorkspaceIdentity, 'layoutVersion' | 'leftTasks' | 'legacyProjectsMigrated'>
 
 /** Reads and writes how far a workspace's folders have been upgraded. This is stored in the workspace, so that it moves with it. */
 export function workspaceLayoutMarks(workspacePath: string) {
   return {
     read(): LayoutMarks {
-      const { layoutVersion, legacyProjectsMigrated } = readWorkspaceIdentity(workspacePath)
-      return { layoutVersion, legacyProjectsMigrated }
+      const { layoutVersion, leftTasks, legacyProjectsMigrated } = readWorkspaceIdentity(workspacePath)
+      return { layoutVersion, leftTasks, legacyProjectsMigrated }
     },
     write(change: Partial<LayoutMarks>) {
       writeWorkspaceIdentity(workspacePath, change)

@@ -36,7 +36,7 @@ function workspace(files: Record<string, string | Rows>) {
   const inBase = (name: string) => path.join(base, name)
   mkdirSync(inBase('w/.tesselwick'), { recursive: true })
   for (const [name, content] of Object.entries(files)) write(inBase(`w/${name}`), content)
-  const marks = { layoutVersion: 0, legacyProjectsMigrated: false }
+  const marks: ReturnType<Sweeping['marks']['read']> = { layoutVersion: 0, legacyProjectsMigrated: false }
   const given: Sweeping = {
     deviceId: device,
     filesDir: inBase('w/Files'),
@@ -124,7 +124,8 @@ test('everything from version 1 is there after the upgrade: conversations, files
     removedBrowserProfileCloneCount: 1,
     legacyTasks: { adoptedCount: 2, emptyCount: 1, left: [{ where: path.join(given.rootDir, 'tasks/broken') }], projectCount: 1 },
   })
-  expect([swept.appFolders.left, swept.chatRecords.left, marks]).toEqual([[], [], { layoutVersion: 10, legacyProjectsMigrated: true }])
+  expect([swept.appFolders.left, swept.chatRecords.left]).toEqual([[], []])
+  expect(marks).toMatchObject({ layoutVersion: 10, legacyProjectsMigrated: true, leftTasks: [{ at: 'tasks/broken' }] })
 
   const { complete, sessions } = await readChats(given)
   expect(complete).toBe(true)
@@ -214,10 +215,52 @@ test('a task of version 1 whose conversation cannot be renamed yet does not coun
     'projects/trip/.tesselwick/task.db': {},
     '.tesselwick/.pre-chats/empty-databases': 'in the way',
   })
-  expect((await migrateWorkspaceLayout(given)).legacyTasks).toMatchObject({ adoptedCount: 0, emptyCount: 0, left: [{}] })
-  expect(marks.layoutVersion).toBe(0)
+  expect((await migrateWorkspaceLayout(given)).legacyTasks).toMatchObject({ adoptedCount: 0, emptyCount: 0, left: [{}, {}] })
+  expect(marks.leftTasks).toMatchObject([{ at: 'tasks/trip' }, { at: 'tasks/trip' }])
   rmSync(path.join(given.rootDir, '.tesselwick/.pre-chats/empty-databases'))
   expect((await migrateWorkspaceLayout(given)).legacyTasks).toMatchObject({ adoptedCount: 1, left: [] })
+})
+
+test('a task of version 1 needs no settings, and one that could not be read is named until it can be', async () => {
+  const damaged = 'no database at all, and long enough not to be taken for an empty one'
+  const { given, list, marks } = workspace({
+    'projects/empty/.tesselwick/settings.json': '',
+    'projects/empty/.tesselwick/task.db': conversation('Where to?'),
+    'projects/broken/.tesselwick/task.db': damaged,
+    'projects/of-a-chat/.tesselwick/settings.json': '{"chatSess',
+    'projects/of-a-chat/.tesselwick/task.db': sessionRows({ parentId: StoreId.newSessionId() }, [{ parts: [said('Look it up')] }]),
+    'projects/unknown/.tesselwick/settings.json': '{"id": "prj',
+  })
+  const leftAt = async () => (await migrateWorkspaceLayout(given)).legacyTasks.left.map(({ where }) => path.relative(given.rootDir, where))
+  expect((await leftAt()).toSorted()).toEqual(['tasks/broken', 'tasks/unknown'])
+  expect(Object.keys((await readChats(given)).sessions)).toEqual(['empty'])
+  expect(list('w/tasks')).toContain('of-a-chat/.tesselwick/task.db')
+  expect(marks.layoutVersion).toBe(10)
+
+  const store = path.join(given.rootDir, 'tasks/broken/.tesselwick/task.db')
+  expect((await leftAt()).toSorted()).toEqual(['tasks/broken', 'tasks/unknown'])
+  expect(readFileSync(store, 'utf8')).toBe(damaged)
+  rmSync(store)
+  write(store, conversation('Back from a backup'))
+  rmSync(path.join(given.rootDir, 'tasks/unknown'), { recursive: true })
+  expect(await leftAt()).toEqual([])
+  expect(marks.leftTasks).toEqual([])
+  expect(Object.keys((await readChats(given)).sessions)).toEqual(['broken', 'empty'])
+})
+
+test('a project of version 1 whose instructions are in another encoding keeps them until they can be read', async () => {
+  const { given } = workspace({
+    'projects/Sea/.tesselwick/settings.json': JSON.stringify({ id: PROJECT }),
+    'projects/Sea/INSTRUCTIONS.md': '',
+  })
+  writeFileSync(path.join(given.rootDir, 'projects/Sea/INSTRUCTIONS.md'), 'Übe täglich', 'latin1')
+  const { legacyTasks } = await migrateWorkspaceLayout(given)
+  expect(legacyTasks.left).toEqual([{ where: expect.stringContaining('Sea'), reason: expect.stringContaining('UTF-8') }])
+  const instructions = () => readProjectsNow(given.rootDir, device)[0]?.instructions
+  expect(instructions()).toBeUndefined()
+  writeFileSync(path.join(legacyTasks.left[0].where, 'INSTRUCTIONS.md'), 'Übe täglich')
+  expect((await migrateWorkspaceLayout(given)).legacyTasks.left).toEqual([])
+  expect(instructions()).toBe('Übe täglich')
 })
 
 test('a beta’s project that cannot be moved yet is not set aside, and follows at the next launch', async () => {

@@ -2,14 +2,27 @@ import { readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { emptyReport, type UpgradeReport } from '../report.ts'
 import { MOVED_ENTRY_NAMES, TASKS_DIR_NAME } from '../old-names.ts'
-import { DAMAGED_TASK, type LegacyTasks } from './tasks/adopt.ts'
+import type { LegacyTasks } from './tasks/adopt.ts'
 
 /** The version of the workspace's layout that this build reads. */
 export const LAYOUT_VERSION = 10
 
-type Marks = { layoutVersion: number; legacyProjectsMigrated: boolean }
+type Marks = {
+  layoutVersion: number
+  legacyProjectsMigrated: boolean
+  /** What couldn't be brought over from version 1. Only this is tried again. */
+  leftTasks?: LeftTask[]
+}
+export type LeftTask = {
+  /** Its path in the workspace. */
+  at: string
+  reason: string
+  /** Identifies a damaged database, which is read again only after it has changed. */
+  stamp?: string
+}
 
-export const isLaidOut = ({ layoutVersion, legacyProjectsMigrated }: Marks) => legacyProjectsMigrated && layoutVersion === LAYOUT_VERSION
+export const isLaidOut = ({ layoutVersion, legacyProjectsMigrated }: Pick<Marks, 'layoutVersion' | 'legacyProjectsMigrated'>) =>
+  legacyProjectsMigrated && layoutVersion === LAYOUT_VERSION
 
 /**
  * Whether a workspace with an unfinished upgrade can be moved into this folder and upgraded there. The person's files in it must not be
@@ -35,26 +48,22 @@ export type SweptLayout = {
   chatRecords: UpgradeReport
 }
 
-/** Whether the next launch has to try some of it again. */
-export const isSweptAgain = ({ appFolders, chatRecords, legacyTasks }: SweptLayout): boolean =>
-  appFolders.left.length + chatRecords.left.length > 0 || legacyTasks.left.some(({ reason }) => reason !== DAMAGED_TASK)
-
-const nothingSwept = (): SweptLayout => ({
+export const nothingSwept = (): SweptLayout => ({
   movedTaskCount: 0,
   conflictedTaskIds: [],
   removedBrowserProfileCloneCount: 0,
   appFolders: emptyReport(),
-  legacyTasks: { ...emptyReport(), adoptedCount: 0, emptyCount: 0, projectCount: 0 },
+  legacyTasks: { ...emptyReport(), adoptedCount: 0, damaged: [], emptyCount: 0, projectCount: 0 },
   chatRecords: emptyReport(),
 })
 
 /**
  * Upgrades a workspace in the app's data from the layouts of version 1 and the betas, before anything in it is open. If it is interrupted,
- * the next launch finds what is left. When everything is done, it only reads two marks.
+ * the next launch finds what is left. When everything is done, it only reads the marks.
  */
 export async function migrateWorkspaceLayout(given: Sweeping): Promise<SweptLayout> {
   const marks = given.marks.read()
-  if (isLaidOut(marks)) return nothingSwept()
-  const { settleLayout } = await import('./settle-layout.ts')
-  return settleLayout(given, !marks.legacyProjectsMigrated)
+  if (isLaidOut(marks) && !marks.leftTasks?.length) return nothingSwept()
+  const { settleLayout, tryLeftTasks } = await import('./settle-layout.ts')
+  return isLaidOut(marks) ? tryLeftTasks(given, marks.leftTasks ?? []) : settleLayout(given, !marks.legacyProjectsMigrated)
 }

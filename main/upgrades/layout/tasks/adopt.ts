@@ -6,6 +6,7 @@ import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { PlainError } from '../../../base/plain-error.ts'
 import { permissionsFileIn } from '../../../permissions/settings.ts'
 import { readStamp } from '../../../draft-files/utc-stamp.ts'
 import type { Project } from '../../../projects/projects/project.ts'
@@ -39,13 +40,12 @@ import { setStoreAside, storeHolds } from './stores.ts'
 /** What happened to the tasks and projects of version 1. */
 export type LegacyTasks = UpgradeReport & {
   adoptedCount: number
+  /** The folders of tasks that are read again only after their databases have changed. */
+  damaged: string[]
   /** Tasks without any messages. They are set aside. */
   emptyCount: number
   projectCount: number
 }
-
-/** Why a task stays whose database is damaged. Another attempt would find it the same. */
-export const DAMAGED_TASK = 'Its conversation can’t be read, because its database is damaged.'
 
 // A chat is first prepared in its task's folder. That folder is then moved to the chats, under a name that no reader mistakes for a chat's.
 const STAGING_PREFIX = '.adopting-'
@@ -60,10 +60,10 @@ type Adopting = Pick<UpgradeFacts, 'deviceId' | 'machineDir' | 'rootDir' | 'take
   onProgress?: (done: number, all: number) => void
 }
 
-/** Converts every task of version 1 to a chat, and every project of version 1 to a current one. */
-export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise<LegacyTasks> {
+/** Converts every task of version 1 to a chat, or those with names in `only`, and every project of version 1 to a current one. */
+export async function migrateLegacyTasks(facts: Adopting, mover: Mover, only?: ReadonlySet<string>): Promise<LegacyTasks> {
   const { rootDir } = facts
-  const result: LegacyTasks = { ...emptyReport(), adoptedCount: 0, emptyCount: 0, projectCount: 0 }
+  const result: LegacyTasks = { ...emptyReport(), adoptedCount: 0, damaged: [], emptyCount: 0, projectCount: 0 }
   const leave = (where: string, error: unknown) => void result.left.push({ where, reason: whyLeft(error) })
   const { chatsDir } = workspaceLayout(rootDir)
   // Finish the chats that an earlier launch had started.
@@ -80,6 +80,7 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
   for (const legacy of join.legacy.filter(({ source }) => path.dirname(source) === legacyProjectsDir(rootDir))) {
     try {
       grantFolders(legacy, join.projectFor(legacy), facts)
+      if (legacy.unread) throw legacy.unread
       mover.move(legacy.source, freePlace(setAsideProjectsDir(rootDir), path.basename(legacy.source)))
     } catch (error) {
       leave(legacy.source, error)
@@ -87,20 +88,24 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover): Promise
   }
   removeEmptyFolder(legacyProjectsDir(rootDir))
 
-  const tasks = readDirs(path.join(rootDir, TASKS_DIR_NAME))
+  const tasks = readDirs(path.join(rootDir, TASKS_DIR_NAME)).filter((name) => only?.has(name) ?? true)
   const all = tasks.length + readDirs(chatsDir).length
   for (const [index, name] of tasks.entries()) {
     await pause()
     facts.onProgress?.(index, all)
     const folder = path.join(rootDir, TASKS_DIR_NAME, name)
-    if (!isLegacyTask(folder)) continue
     try {
+      if (!isLegacyTask(folder)) continue
       const store = path.join(folder, PRIVATE_FOLDER_NAME, LEGACY_TASK_DB_FILE_NAME)
       const conversation = await readTaskConversation(store, mover)
       const older = conversation?.messages.length ? 'nothing' : olderStoreHolds(folder)
       if (older === 'sessions') throw new Error('its database could not take its name yet')
-      if (!conversation || older === 'unknown') result.left.push({ where: folder, reason: DAMAGED_TASK })
-      else if (!conversation.session || !conversation.messages.length) {
+      if (!conversation || older === 'unknown') {
+        result.damaged.push(folder)
+        throw new PlainError('Its conversation can’t be read, because its database is damaged.')
+      }
+      if (conversation.isOfChat) continue
+      if (!conversation.session || !conversation.messages.length) {
         const aside = freePlace(emptyTasksDir(rootDir), name)
         mover.move(folder, aside)
         result.done.push(`set aside ${folder}, in which nothing was said, in ${aside}`)
@@ -131,18 +136,25 @@ function olderStoreHolds(folder: string) {
 
 const settingsIn = (folder: string) => readJsonRecordSync(path.join(folder, PRIVATE_FOLDER_NAME, SETTINGS_FILE_NAME))
 
-/** Whether a folder is a task that the person had with version 1, and neither a project nor the record of a task that a chat ran. */
+/**
+ * Whether a folder is a task that the person had with version 1, and neither a project nor the record of a task that a chat ran. Without
+ * readable settings, its database tells.
+ */
 function isLegacyTask(folder: string): boolean {
   if (!ChatIdSchema.safeParse(path.basename(folder)).success) return false
   const settings = settingsIn(folder)
-  if (settings.kind === 'missing') return entryExists(path.join(folder, PRIVATE_FOLDER_NAME, LEGACY_TASK_DB_FILE_NAME))
-  if (settings.kind === 'unreadable') return false
-  const { chatSessionId, id, parentTaskId } = settings.record
-  return !parentTaskId && !chatSessionId && !(typeof id === 'string' && LEGACY_PROJECT_ID.test(id))
+  if (settings.kind === 'read') {
+    const { chatSessionId, id, parentTaskId } = settings.record
+    return !parentTaskId && !chatSessionId && !(typeof id === 'string' && LEGACY_PROJECT_ID.test(id))
+  }
+  const own = path.join(folder, PRIVATE_FOLDER_NAME)
+  const hasStore = [LEGACY_TASK_DB_FILE_NAME, LEGACY_DB_FILE_NAME].some((name) => entryExists(path.join(own, name)))
+  if (!hasStore && settings.kind === 'unreadable') throw new PlainError('Its settings can’t be read, so nobody knows what it is.')
+  return hasStore
 }
 
 /** Writes the chat's database and settings beside the task's own. Both are complete before the folder is moved. */
-function stageChat(folder: string, { messages, session }: Required<TaskConversation>, projectOf: ProjectOf) {
+function stageChat(folder: string, { messages, session }: Required<Pick<TaskConversation, 'messages' | 'session'>>, projectOf: ProjectOf) {
   const own = path.join(folder, PRIVATE_FOLDER_NAME)
   const read = settingsIn(folder)
   const settings = read.kind === 'read' ? read.record : {}

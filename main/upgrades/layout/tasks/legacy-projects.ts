@@ -19,6 +19,8 @@ export type LegacyProject = {
   name: string
   emoji?: string
   instructions: string
+  /** Why the instructions couldn't be read. The project is there without them until they can. */
+  unread?: Error
   createdAt: number
   folders: AttachedFolder[]
   /** The project's folder. */
@@ -45,19 +47,18 @@ function readLegacyProject(source: string): LegacyProject | undefined {
     id,
     name: folderSafeName(folder.slice(emoji?.length ?? 0), folder),
     ...(emoji && { emoji }),
-    instructions: textOf(path.join(source, PROJECT_INSTRUCTIONS_FILE_NAME)).trim(),
+    ...readInstructions(path.join(source, PROJECT_INSTRUCTIONS_FILE_NAME)),
     createdAt,
     folders: attachedFolders(settings.record.folders, new Date(createdAt)),
     source,
   }
 }
 
-function textOf(file: string) {
+function readInstructions(file: string): Pick<LegacyProject, 'instructions' | 'unread'> {
   try {
-    return readNow(file) ?? ''
-  } catch {
-    // The instructions stay in their file, and can be read there once that is possible.
-    return ''
+    return { instructions: readNow(file)?.trim() ?? '' }
+  } catch (error) {
+    return { instructions: '', unread: error as Error }
   }
 }
 

@@ -28,16 +28,21 @@ import { freeStoreName, moveStore } from './stores.ts'
 /** Returns when a task started and was last used, judged by its files. */
 type ObservedTimes = (task: string) => { createdAt: Date; lastActivityAt: Date } | undefined
 
-type Normalizing = Pick<UpgradeFacts, 'rootDir'> & { mover: Mover; report: UpgradeReport; observedTaskTimestamps?: ObservedTimes }
+type Normalizing = Pick<UpgradeFacts, 'rootDir'> & {
+  mover: Mover
+  report: UpgradeReport
+  observedTaskTimestamps?: ObservedTimes
+  only?: ReadonlySet<string>
+}
 
 /**
  * Earlier builds kept tasks in several formats. Converts each to the latest of these. Returns how many copies of browser profiles were
  * deleted.
  */
-export async function normalizeTasks({ observedTaskTimestamps = observedTimes, ...of }: Normalizing): Promise<number> {
+export async function normalizeTasks({ observedTaskTimestamps = observedTimes, only, ...of }: Normalizing): Promise<number> {
   const tasks = path.join(of.rootDir, TASKS_DIR_NAME)
   let removed = 0
-  for (const name of readDirs(tasks)) {
+  for (const name of readDirs(tasks).filter((each) => only?.has(each) ?? true)) {
     await pause()
     const folder = path.join(tasks, name)
     attempt(of.report, folder, () => {

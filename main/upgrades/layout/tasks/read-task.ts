@@ -11,6 +11,8 @@ export type TaskConversation = {
   /** The task's session with its title. Undefined if the store has none. */
   session?: ChatDbSession
   messages: TaskMessage[]
+  /** Whether a chat ran the task, and not the person. */
+  isOfChat?: boolean
 }
 
 /** Errors that may disappear at the next attempt, because the file isn't the cause. */
@@ -27,6 +29,7 @@ export async function readTaskConversation(store: string, mover: Mover): Promise
     if (read.kind === 'unreadable') throw new Error(read.error)
     // Sessions with a parent are work that the task delegated.
     const own = read.sessions.filter(({ session }) => !session.parentId).toSorted((one, other) => time(one) - time(other))
+    if (read.sessions.length && !own.length) return { messages: [], isOfChat: true }
     const messages = new Map(
       own.flatMap((session) => session.messages.flatMap((message) => taskMessage(message) ?? [])).map((each) => [each.id, each]),
     )

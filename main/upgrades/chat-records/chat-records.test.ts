@@ -1,6 +1,5 @@
 import {
   appendFileSync,
-  existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -149,7 +148,6 @@ const spoilt = (change: (rows: Rows, keys: string[]) => void) => (folder: string
   change(rows, Object.keys(rows))
   writeStore(folder, rows)
 }
-const OTHER_SESSION = StoreId.newSessionId()
 const LEFT: [string, Made][] = [
   [
     'is no database',
@@ -171,20 +169,6 @@ const LEFT: [string, Made][] = [
     { make: (folder) => writeOldStore(path.join(folder, 'task.db'), {}), reason: 'not in its place yet', alone: true },
   ],
   ['lies in a folder that is no chat’s', { chat: 'My chat', make: spoilt(() => {}), reason: 'My chat is not a chat id: ', alone: true }],
-  [
-    'holds a history that its records lack',
-    {
-      make(folder) {
-        writeStore(folder, sessionRows({}, said, OTHER_SESSION))
-        writeFileSync(
-          path.join(folder, logFileName(OTHER_SESSION, device)),
-          logOf(OTHER_SESSION, [message(OTHER_SESSION), message(OTHER_SESSION)]),
-        )
-      },
-      reason: `its records hold turns taken before this ran, and its database a history they do not, at ${OTHER_SESSION} messages[0]`,
-      alone: false,
-    },
-  ],
 ]
 
 function logOf(id: SessionId, records: Parameters<typeof linesOf>[0] = [], by = device) {
@@ -250,7 +234,7 @@ test('records written next to a store stay, except a log that only says how the 
   ])
 })
 
-test('a store that comes back from another computer is set aside next to the first, and reported if it has new messages', async () => {
+test('a store that comes back from another computer is set aside next to the first', async () => {
   const workspace = newWorkspace()
   const folder = workspace.folderOf()
   const id = StoreId.newSessionId()
@@ -262,9 +246,46 @@ test('a store that comes back from another computer is set aside next to the fir
   writeStore(folder, rows)
   expect((await workspace.launch(newDeviceId())).done).toEqual([summary(0, 1), 'set 1 converted chat database(s) aside'])
   expect(namesIn(workspace.aside)).toEqual([`${CHAT} 2.db`, `${CHAT}.db`])
-  writeStore(folder, { ...rows, ...sessionRows({}, said) })
-  const { left, onDatabaseAlone } = await workspace.launch()
-  expect([left.length, onDatabaseAlone, existsSync(path.join(folder, 'chat.db'))]).toEqual([1, [], true])
+})
+
+test('messages that only an old store has are added to the chat’s records, and deleted ones stay deleted', async () => {
+  const workspace = newWorkspace()
+  const folder = workspace.folderOf()
+  const [id, task] = [StoreId.newSessionId(), StoreId.newSessionId()]
+  const words = async () =>
+    (await foldChatInFolder(folder)).sessions.map(({ forked, messages }) => [
+      forked,
+      ...messages.flatMap(({ parts }) => parts.map((part) => part.type === 'text' && part.text)),
+    ])
+  // The chat was opened before its store arrived, and somebody wrote in it.
+  const rows = sessionRows({}, [...said, { parts: [{ ...text, text: 'Delete this' }] }], id)
+  const [, , deleted] = Object.keys(rows).filter((key) => key.startsWith('messages:'))
+  const written = message(id)
+  const retract = { t: 'retract' as const, at: at(60), messages: [StoreId.MessageSchema.parse(deleted.split(':')[2])] }
+  writeFileSync(path.join(folder, logFileName(id, device)), logOf(id, [written, retract]))
+  writeStore(folder, rows)
+  expect(await workspace.launch()).toMatchObject({ converted: [CHAT], left: [], onDatabaseAlone: [] })
+  expect(await words()).toEqual([[false, 'Hello', 'Hi']])
+  expect((await foldChatInFolder(folder)).sessions[0].messages.map((each) => each.id)).toContain(written.message.id)
+  expect(
+    namesIn(folder)
+      .flatMap((name) => readFileSync(path.join(folder, name), 'utf8'))
+      .join(''),
+  ).not.toContain('Delete this')
+
+  // An older version on another computer continued the chat, and had a task done.
+  const silent = { parts: [] }
+  const later = sessionRows({}, [silent, silent, silent, { parts: [{ ...text, text: 'And then?' }] }], id)
+  writeStore(folder, { ...rows, ...later, ...sessionRows({ parentId: id }, said, task) })
+  expect(await workspace.launch(newDeviceId())).toMatchObject({ converted: [CHAT], left: [] })
+  const all = [
+    [false, 'Hello', 'Hi', 'And then?'],
+    [false, 'Hello', 'Hi'],
+  ]
+  expect(await words()).toEqual(all)
+  writeStore(folder, { ...rows, ...later })
+  expect((await workspace.launch()).done).toEqual([summary(0, 1), 'set 1 converted chat database(s) aside'])
+  expect(await words()).toEqual(all)
 })
 
 test('if a launch ended while it moved the records into place, the next one finishes that', async () => {

@@ -58,8 +58,6 @@ function whyNotConverted({ outcome }: Pick<ConvertedChat, 'outcome'>): string | 
   switch (outcome.kind) {
     case 'different':
       return `the records would not read back as its database does, at ${where(outcome.differences)}`
-    case 'half-written':
-      return `its records hold turns taken before this ran, and its database a history they do not, at ${where(outcome.differences)}`
     case 'failed':
     case 'unreadable':
       return outcome.error

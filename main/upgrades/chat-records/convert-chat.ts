@@ -4,8 +4,8 @@ import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
-import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { type ChatDbRead, readChatDb } from '../old-chat-store/read.ts'
 import { CHAT_DB_FILE_NAME } from '../old-names.ts'
 import {
@@ -23,8 +23,9 @@ import {
   type RecordsThere,
   type StoreFile,
 } from './chat-folder.ts'
-import { addDifference, addDifferences, type Difference, MOST_DIFFERENCES } from './checks/differences.ts'
+import { type Difference, MOST_DIFFERENCES } from './checks/differences.ts'
 import { verify } from './checks/verify.ts'
+import { missingInRecords } from './missing-in-records.ts'
 import { writeRecords } from './write-records.ts'
 
 export type Converting = { app: string; device: DeviceId }
@@ -41,10 +42,10 @@ type Converted = Pick<ChatDbRead, 'leftBehind' | 'swept'> & {
 export type ChatOutcome =
   | { kind: 'no-store' }
   | { kind: 'converted'; store: StoreFile[]; converted: Converted }
-  /** The chat's records already contained everything in its store. */
+  /** The chat's records already contained everything in its store. Otherwise, only what they lacked was added. */
   | { kind: 'already-converted'; store: StoreFile[] }
   // With these results, the chat stays in its old store.
-  | { kind: 'half-written' | 'different'; differences: Difference[] }
+  | { kind: 'different'; differences: Difference[] }
   | { kind: 'unreadable' | 'failed'; error: string }
 
 /** The subfolder of the scratch folder in which a store's copy is read. */
@@ -82,11 +83,11 @@ async function convert(folder: string, { app, device }: Converting): Promise<Cha
     const read = await readChatDb(path.join(folder, CHAT_DB_FILE_NAME), source)
     await rm(source, { recursive: true, force: true })
     if (read.kind === 'unreadable') return read
-    if (there.kind === 'history') {
-      const differences = await sameShape(folder, read)
-      return differences.length ? { kind: 'half-written', differences } : { kind: 'already-converted', store }
-    }
-    return await write({ app, chat: chat.data, device, folder, read, scratch, store, there })
+    const writing = { app, chat: chat.data, device, folder, scratch, store }
+    if (there.kind === 'none') return await write({ ...writing, read, restating: there.restating })
+    const { continuesFor, sessions } = await missingInRecords(folder, read)
+    if (!sessions.length) return { kind: 'already-converted', store }
+    return await write({ ...writing, continuesFor, read: { ...read, sessions }, restating: [] })
   } finally {
     rmSync(scratch, { recursive: true, force: true })
   }
@@ -105,21 +106,23 @@ async function withoutStore(folder: string, entries: readonly Dirent[], device: 
 
 type Writing = Converting & {
   chat: ChatId
+  /** Says how much of a session's existing logs has been read, if these stay. */
+  continuesFor?: (session: SessionId) => Record<string, number>
   folder: string
   read: ChatDbRead
   scratch: string
   store: StoreFile[]
-  there: Extract<RecordsThere, { kind: 'none' }>
-}
+} & Pick<Extract<RecordsThere, { kind: 'none' }>, 'restating'>
 
-async function write({ app, chat, device, folder, read, scratch, store, there }: Writing): Promise<ChatOutcome> {
+async function write({ app, chat, continuesFor, device, folder, read, restating: begun, scratch, store }: Writing): Promise<ChatOutcome> {
   const sessions = new Set(read.sessions.map(({ session }) => session.id))
   // Replace logs that contain only the start of a session by the complete ones.
-  const restating = there.restating.filter(({ session }) => sessions.has(session)).map(({ file }) => file)
+  const restating = begun.filter(({ session }) => sessions.has(session)).map(({ file }) => file)
   const staying = recordNames(entriesIn(folder)).filter((name) => !restating.includes(path.join(folder, name)))
   const refused = await writeRecords(read, {
     app,
     chat,
+    continuesFor,
     device,
     folder: scratch,
     generationOf: (session) => nextGeneration(staying, session, device),
@@ -140,36 +143,4 @@ async function write({ app, chat, device, folder, read, scratch, store, there }:
     store,
     converted: { sessions: read.sessions.length, messages: messages.length, parts, swept, leftBehind, ...sizes },
   }
-}
-
-/**
- * Returns where a chat's records lack something from its store. The records may contain more. Compares only ids and their order, because
- * each reading of a store ends its unfinished calls again, so two readings never match completely.
- */
-async function sameShape(chatFolder: string, { sessions }: Pick<ChatDbRead, 'sessions'>): Promise<Difference[]> {
-  const differences: Difference[] = []
-  const folded = new Map((await foldChatInFolder(chatFolder)).sessions.map((session) => [session.id, session]))
-  for (const { messages, session } of sessions) {
-    const found = folded.get(session.id)
-    if (!found) {
-      addDifference(differences, session.id, 'a session', undefined)
-      continue
-    }
-    const ids = messages.map(({ message }) => message.id)
-    const first = found.messages.slice(0, ids.length)
-    addDifferences(
-      differences,
-      `${session.id} messages`,
-      ids,
-      first.map(({ id }) => id),
-    )
-    const parts = new Map(found.messages.map((message) => [message.id, message.parts.map(({ metadata }) => metadata.id)]))
-    for (const { message, parts: stored } of messages) {
-      const wanted = stored.map(({ part }) => part.metadata.id)
-      const known = new Set(wanted)
-      const there = parts.get(message.id)?.filter((id) => known.has(id))
-      addDifferences(differences, `${session.id}/${message.id} parts`, wanted, there)
-    }
-  }
-  return differences
 }

@@ -26,7 +26,7 @@ export type ConvertingWorkspace = Converting & {
   onProgress?: (done: number, all: number) => void
 }
 
-const LEFT_UNCONVERTED: ReadonlySet<ChatOutcome['kind']> = new Set(['different', 'failed', 'half-written', 'unreadable'])
+const LEFT_UNCONVERTED: ReadonlySet<ChatOutcome['kind']> = new Set(['different', 'failed', 'unreadable'])
 
 /** Kept low, because a chat whose store must be downloaded blocks one of the process's four file threads. */
 export const CHATS_AT_ONCE = 3
@@ -50,7 +50,6 @@ export async function convertWorkspaceChats(chatsDir: string, converting: Conver
     converted: 0,
     different: 0,
     failed: 0,
-    'half-written': 0,
     'no-store': found.length - dirs.length,
     unreadable: 0,
   }

@@ -23,6 +23,8 @@ type Writing = {
   folder: string
   /** Returns the number of the session's log, in case this device already has others for it. */
   generationOf: (session: SessionId) => number
+  /** How much of the session's other logs has been read. */
+  continuesFor?: ((session: SessionId) => Record<string, number>) | undefined
 }
 
 /** Writes the records for a store's contents. Returns the records that readers would reject. */
@@ -85,7 +87,10 @@ function whereIs(record: NewRecord): string {
 }
 
 /** Yields the records of a session's log. All of them get the time of the session's last change, which the chat list shows. */
-async function* logRecords({ messages, session, sites }: ReadSession, { app, chat, device, folder }: Writing): AsyncGenerator<NewRecord> {
+async function* logRecords(
+  { messages, session, sites }: ReadSession,
+  { app, chat, continuesFor, device, folder }: Writing,
+): AsyncGenerator<NewRecord> {
   const { createdAt, forkedAtMessageId, handle, id, parentId, rolledOverAfterMessageId, rolledOverUnderUsableTokens, stoppedBy } = session
   const at = session.updatedAt
   yield {
@@ -100,6 +105,7 @@ async function* logRecords({ messages, session, sites }: ReadSession, { app, cha
     ...(parentId && { parent: parentId, startedAs: session.title }),
     ...(forkedAtMessageId && { forkedAt: forkedAtMessageId }),
     ...(handle !== undefined && { handle }),
+    ...(continuesFor && { continues: continuesFor(id) }),
   }
   for (const { message, parts } of messages) {
     yield { t: 'message', at, message }

@@ -118,6 +118,20 @@ test('while a program empties the file and fills it again, the editor never take
   await session.end()
 })
 
+test('text that the person has saved after closing its page is not offered again', async () => {
+  const first = createStage('/gone.html')
+  await first.session.begin()
+  first.disk.isFull = true
+  await first.ask({ ask: 'save', text: 'mine', baseVersion: '1', state: null })
+  const left = await first.session.end()
+  left?.forget()
+  expect(first.kept).toEqual([])
+  const next = createStage('/gone.html')
+  await next.session.begin()
+  expect(next.loads).toEqual([undefined])
+  await next.session.end()
+})
+
 test('text that did not fit on a full disk is there when the page is edited next', async () => {
   const first = createStage('/full.html')
   await first.session.begin()
@@ -125,7 +139,7 @@ test('text that did not fit on a full disk is there when the page is edited next
   expect(await first.ask({ ask: 'save', text: 'mine', baseVersion: '1', state: { at: 1 } })).toBe('No space left')
   expect(first.services.onSaveFailed).toHaveBeenCalledOnce()
   expect(first.services.keeper.refused).toHaveBeenCalledOnce()
-  expect(await first.session.end()).toEqual({ path: '/full.html', text: 'mine' })
+  expect(await first.session.end()).toMatchObject({ path: '/full.html', text: 'mine' })
   expect(first.kept).toEqual([{ text: 'mine', state: { at: 1 } }])
 
   const next = createStage('/full.html')

@@ -57,6 +57,9 @@ followMovedFiles((moved) => {
 })
 const CRASHES_APART_MS = 30_000
 
+/** What a closed page couldn't save. The next edit starts with it, unless `forget` is called because its file has it by then. */
+export type UnsavedPage = { path: string; text: string; forget: () => void }
+
 export type EditSession = ReturnType<typeof createEditSession>
 
 /** Connects the editor in a page with the page's file. */
@@ -253,7 +256,7 @@ export function createEditSession(services: EditSessionServices) {
       await open(unwritten.get(writer.path())).catch((error: unknown) => onFailed(messageOf(error)))
     },
     /** Saves everything and stops editing. Resolves to what couldn't be saved, if anything. */
-    async end(): Promise<{ path: string; text: string } | undefined> {
+    async end(): Promise<UnsavedPage | undefined> {
       await opening
       // An editor that is still starting has nothing to save, unless it continues from another one or has text waiting.
       if (starting && (starting.held || services.hasEarlyWords())) await withinTimeout(starting.isReady.promise, ANSWER_WITHIN_MS)
@@ -263,7 +266,11 @@ export function createEditSession(services: EditSessionServices) {
         if (last !== undefined && (held || !starting)) await requests.request({ ask: 'finish' })
       } catch {
         const left = unwritten.get(writer.path())
-        if (left) return { path: writer.path(), text: left.text }
+        const forget = () => {
+          for (const [at, held] of Array.from(unwritten)) if (held === left) unwritten.delete(at)
+          keeper.forget()
+        }
+        if (left) return { path: writer.path(), text: left.text, forget }
       } finally {
         over.abort()
         stopFollowing()

@@ -17,7 +17,7 @@ import { tellUnsaved } from '../../../document-viewers/states/tell-unsaved.ts'
 import { UpdatedNote } from '../../../document-viewers/states/updated-note.tsx'
 import { useUpdatedNote } from '../../../document-viewers/states/use-updated-note.ts'
 import { toast } from '../../../ui/toast/index.ts'
-import { createEditSession, type EditSession } from './edit-session.ts'
+import { createEditSession, type EditSession, type UnsavedPage } from './edit-session.ts'
 import { editedPlaces } from './edited-pages.ts'
 import { createHeldInput } from './hold-input.ts'
 import { editEnds, howEditBegan, usePageEdit } from './page-edits.ts'
@@ -162,12 +162,15 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
 }
 
 /** Tells the person that a page was closed with unsaved changes. If its file is gone, they can have it back with them. */
-async function tellLeft({ path, text }: { path: string; text: string }): Promise<void> {
+async function tellLeft({ forget, path, text }: UnsavedPage): Promise<void> {
   const name = nameOf(path)
   const isMissing = await textFiles.isMissing(path).catch(() => false)
   const bringBack = () =>
     textFiles.write({ path, content: text }).then(
-      () => toast.success(`“${name}” is back`),
+      () => {
+        forget()
+        toast.success(`“${name}” is back`)
+      },
       (cause: unknown) => toast.error(`Couldn’t save “${name}”`, { cause, description: reasonOf(cause) }),
     )
   toast.error('Your changes aren’t saved', {

@@ -4,6 +4,7 @@ import { chatAgents, type ChatAgents } from '@tesselwick/workspace/lib/chats/cha
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { holders, type Holds } from '../../base/at-stake.ts'
 import { publisher } from '../../base/publisher.ts'
 import { createActs, FIRST_LOOK_MS, KEPT_ACT_TABS } from './acts.ts'
 import { openChatTabs } from './chat-tabs.fixture.ts'
@@ -168,6 +169,28 @@ test('tabs that the person has used stay open', async () => {
   await tabs.closeChatTabs(chatId, { trashed: true })
   expect(window.tabs.map(({ id }) => id)).toEqual([theirs])
   expect(await tabs.getChatState(chatId)).toEqual({ closedTabs: [], openedTabs: [] })
+})
+
+test('a tab that holds what the person entered closes only with a chat that they delete', async () => {
+  const { chatId, own } = await chatOf()
+  const { hiddenForMs, tabs, window } = openChatTabs()
+  const [form, ...others] = Array.from({ length: CHAT_HIDDEN_TAB_CAP + 1 }, () => window.add())
+  for (const id of [form!, ...others]) {
+    hiddenForMs.set(id, id === form ? 9000 : 1000)
+    await tabs.noteOpenedTab(chatId, id, own.sessionId)
+  }
+  const holds: Holds = (scope) => (scope.kind === 'page' && scope.id === form ? [{ kind: 'entries', name: 'Form', fate: 'lost' }] : [])
+  onTestFinished(holders.from([holds]).give())
+
+  await tabs.closeTabsOverCap(chatId)
+  expect(window.tabs).toHaveLength(CHAT_HIDDEN_TAB_CAP + 1)
+  expect(await tabs.whyNotClose(chatId, form!)).toContain('The user has entered something')
+  await tabs.closeTabsOfTurn(own)
+  expect(window.tabs.map(({ id }) => id)).toEqual([form])
+  await tabs.closeChatTabs(chatId, { trashed: false })
+  expect(window.tabs).toHaveLength(1)
+  await tabs.closeChatTabs(chatId, { trashed: true })
+  expect(window.tabs).toEqual([])
 })
 
 test('when a turn ends, unused pages close', async () => {

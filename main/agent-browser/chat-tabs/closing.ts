@@ -11,6 +11,9 @@ import type { UseMarks } from './use-marks.ts'
 /** The most tabs that a chat's agents may leave open out of the person's sight. */
 export const CHAT_HIDDEN_TAB_CAP = 20
 
+/** Whether closing a tab would lose what the person entered in its page. */
+const holdsEntries = async (targetId: string) => (await whatWouldBeLost({ kind: 'page', id: targetId })).some(({ fate }) => fate === 'lost')
+
 /** Whether the person sees a tab's page, how long it has been hidden, and when it unloads. */
 export type TabLifetime = { drawn: boolean; hiddenForMs?: number | undefined; unloadsInMs: number | null }
 
@@ -53,13 +56,17 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
       return left.length === openedTabs.length ? undefined : { openedTabs: left }
     })
 
-  /** Closes the tabs one by one until a window fails to, and returns those that closed. */
-  async function closeEach(chatId: ChatId, tabs: readonly OpenedTab[], mayClose: (tab: OpenedTab) => boolean): Promise<Set<string>> {
+  /**
+   * Closes the tabs one by one until a window fails to, and returns those that closed. Tabs that the person used, or that hold what they
+   * entered, stay unless the chat goes to the trash: the person was asked about that.
+   */
+  async function closeEach(chatId: ChatId, tabs: readonly OpenedTab[], { trashed = false } = {}): Promise<Set<string>> {
     const closed = new Set<string>()
     for (const { id } of tabs) {
+      if (!trashed && (await holdsEntries(id))) continue
       // Meanwhile the person may have started to use the tab, or its agent may have closed it.
       const now = (await getChatState(chatId)).openedTabs.find((tab) => tab.id === id)
-      if (!now || !mayClose(now)) continue
+      if (!now || (now.usedByPerson && !trashed)) continue
       if (!(await closeInWindow(chatId, id))) break
       closed.add(id)
     }
@@ -75,7 +82,7 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
     const there = new Map(listed.map((tab) => [tab.id, tab]))
     const gone = opened.filter(({ id }) => !there.has(id)).map(({ id }) => id)
     const notes = await Promise.all(tabs.map((tab) => closedTab(chatId, tab, { listed: there.get(tab.id), reason })))
-    const closed = await closeEach(chatId, tabs, ({ usedByPerson }) => !usedByPerson)
+    const closed = await closeEach(chatId, tabs)
     gone.forEach(forget)
     if (!closed.size && !gone.length) return
     await updateChatState(chatId, ({ closedTabs, openedTabs }) => {
@@ -121,8 +128,7 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
     async whyNotClose(chatId: ChatId, targetId: string): Promise<string | undefined> {
       if (!(await getChatState(chatId)).openedTabs.some(({ id }) => id === targetId))
         return 'The user opened this tab, so only they can close it. Leave it open.'
-      const isHeld = (await whatWouldBeLost({ kind: 'page', id: targetId })).some(({ fate }) => fate === 'lost')
-      return isHeld ? 'The user has entered something in this tab that would be lost. Leave it open.' : undefined
+      return (await holdsEntries(targetId)) ? 'The user has entered something in this tab that would be lost. Leave it open.' : undefined
     },
     async closeTab(chatId: ChatId, targetId: string): Promise<boolean> {
       if (!(await closeInWindow(chatId, targetId))) return false
@@ -174,8 +180,7 @@ export function createClosing({ acts, askWindow, closePage, chatPageTabs, isWork
     /** No session is told, since none of the chat's sessions goes on. */
     closeChatTabs: (chatId: ChatId, { trashed }: { trashed: boolean }) =>
       inTurnOf(chatId, async () => {
-        const mayClose = ({ usedByPerson }: OpenedTab) => trashed || !usedByPerson
-        const closed = await closeEach(chatId, (await getChatState(chatId)).openedTabs.filter(mayClose), mayClose)
+        const closed = await closeEach(chatId, (await getChatState(chatId)).openedTabs, { trashed })
         if (closed.size) await strikeOff(chatId, closed)
       }),
     forgetTab: forget,

@@ -9,7 +9,7 @@ import { receiveChatGPTCallback } from './accounts/chatgpt/sign-in.ts'
 import { grokAccountProviderConfigs } from './accounts/grok/accounts.ts'
 import { receiveOpenRouterCallback } from './accounts/openrouter-connect.ts'
 import { followAccounts } from './accounts/start-accounts.ts'
-import { claudeAccountProviderConfigs } from './claude/account/status.ts'
+import { claudeAccountProviderConfigs, claudeCodeInstall } from './claude/account/status.ts'
 import { followClaudeAccount, leaveClaudeAccount } from './claude/follow-claude.ts'
 import { claudeAccount } from './claude/procedures.ts'
 import { accountConnections, platformConfigurations } from './configurations/account-configurations.ts'
@@ -37,6 +37,7 @@ export const providersRoom = {
     authCallbacks.chatgpt.from(receiveChatGPTCallback),
     authCallbacks.openrouter.from(receiveOpenRouterCallback),
   ],
+  holds: claudeCodeInstall,
   follows() {
     const ends = [followAccounts(), followClaudeAccount()]
     return () => ends.forEach((end) => end())

@@ -2,6 +2,7 @@ import { prepareBundledSkills } from './bundled-skills.ts'
 import { skillEnvironments } from './set-up-skill.ts'
 import { skillsSource } from '../../base/turns/setup-sources.ts'
 import type { Room } from '../../room.ts'
+import { skillInstalls } from './environments/environment.ts'
 import { ensureNodeEnvironment } from './environments/node-environment.ts'
 import { ensurePythonEnvironment } from './environments/python-environment.ts'
 import { skillProcedures } from './procedures.ts'
@@ -18,5 +19,6 @@ export const skillsRoom = {
       python: ({ chatId, signal, skillDir }) => ensurePythonEnvironment(chatId, signal, skillDir),
     }),
   ],
+  holds: skillInstalls,
   opens: (config) => void prepareBundledSkills(config),
 } satisfies Room

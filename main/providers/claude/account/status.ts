@@ -11,6 +11,7 @@ import {
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import type { AtStake, EndingScope } from '../../../../src/shared/at-stake.ts'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
 import { isExpectedNetworkError } from '../../../base/expected-network-error.ts'
@@ -153,6 +154,10 @@ export function runInstall(): Promise<void> {
   installing ??= installRelease().finally(() => (installing = undefined))
   return installing
 }
+
+/** The download and installation of Claude Code that is under way. */
+export const claudeCodeInstall = ({ kind }: EndingScope): AtStake[] =>
+  kind === 'app' && install?.state === 'downloading' ? [{ kind: 'install', name: 'Claude Code', fate: 'continues' }] : []
 
 async function installRelease(): Promise<void> {
   const release = claudeCodeRelease()

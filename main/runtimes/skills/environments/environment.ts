@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdir, readdir, rename, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
+import type { AtStake, EndingScope } from '../../../../src/shared/at-stake.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { temporaryFolderName, buildOnce, tryToRemoveFolder, type FailureRecord, type UsabilityTest } from '../../build-once.ts'
 import { apartFromCalls } from '../../python/run-uv.ts'
@@ -36,6 +37,27 @@ type Build = {
   build: (folder: string, tools: ToolFolders) => Promise<FailureRecord | undefined>
   /** Where the skill's environment belongs now. The skill may have changed during the build. */
   currentTarget: () => Promise<string | undefined>
+}
+
+const installs = new Set<{ skill: string }>()
+
+/** The skills whose packages are being installed, which goes on when the agent that needed them is stopped. */
+export const skillInstalls = ({ kind }: EndingScope): AtStake[] =>
+  Array.from(new Set(kind === 'app' ? Array.from(installs, ({ skill }) => skill) : []), (name) => ({
+    kind: 'install',
+    name,
+    fate: 'continues',
+  }))
+
+/** Counts the work as the installation of the skill's packages while it runs. */
+export async function countedAsInstall<Answer>(skillDir: string, work: () => Promise<Answer>): Promise<Answer> {
+  const install = { skill: path.basename(skillDir) }
+  installs.add(install)
+  try {
+    return await work()
+  } finally {
+    installs.delete(install)
+  }
 }
 
 /** Builds a missing environment. If the skill changes during the build, the result isn't kept under the old name. */

@@ -9,7 +9,7 @@ import { runPnpmCommand } from '../../node-runs.ts'
 import type { ToolFolders } from '../../../shell/environment/tool-folders.ts'
 import { getSkillPackageFingerprint } from '../package/package-fingerprint.ts'
 import { copySkillFiles } from './copy-skill-files.ts'
-import { BUILD_TIMEOUT_MS, CANCELLED, buildEnvironment, environmentDir } from './environment.ts'
+import { BUILD_TIMEOUT_MS, CANCELLED, buildEnvironment, countedAsInstall, environmentDir } from './environment.ts'
 import { shippedSkill } from './trusted-skill.ts'
 
 type NodeEnvironment = { dir: string } | { error: FailureRecord }
@@ -26,7 +26,7 @@ async function ensureHere(chatId: ChatId, skillDir: string): Promise<NodeEnviron
     const error = await buildEnvironment({
       target,
       isUsable: (folder) => existsSync(path.join(folder, 'node_modules')),
-      build: (folder, tools) => buildNodeEnvironment(chatId, skillDir, folder, tools),
+      build: (folder, tools) => countedAsInstall(skillDir, () => buildNodeEnvironment(chatId, skillDir, folder, tools)),
       currentTarget,
     })
     return error ? { error } : { dir: target }

@@ -9,7 +9,7 @@ import { failureOf, runUvCommand, type UvCommandRun } from '../../python/run-uv.
 import { hasUsableVenv, venvPython } from '../../../shell/environment/virtual-env.ts'
 import type { ToolFolders } from '../../../shell/environment/tool-folders.ts'
 import { startOfFile } from '../package/start-of-file.ts'
-import { BUILD_TIMEOUT_MS, CANCELLED, buildEnvironment, environmentDir, environmentsDir } from './environment.ts'
+import { BUILD_TIMEOUT_MS, CANCELLED, buildEnvironment, countedAsInstall, environmentDir, environmentsDir } from './environment.ts'
 import { ensureSiteLayer } from './site-layer.ts'
 import { shippedSkill } from './trusted-skill.ts'
 
@@ -38,7 +38,7 @@ async function ensurePythonEnvironmentHere(chatId: ChatId, skillDir: string): Pr
   const failure = await buildEnvironment({
     target,
     isUsable: hasUsableVenv,
-    build: (folder, tools) => buildPythonEnvironment(chatId, skillDir, folder, tools),
+    build: (folder, tools) => countedAsInstall(skillDir, () => buildPythonEnvironment(chatId, skillDir, folder, tools)),
     currentTarget: () => pythonEnvironmentOf(skillDir),
   })
   const error = failure ?? (await ensureSiteLayer())

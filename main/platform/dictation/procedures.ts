@@ -20,7 +20,9 @@ export const dictation = {
     .handler(({ input, signal }) => transcribeDictation({ ...input, signal })),
   live: {
     /** Marks a recording as in progress for as long as the window reads this. */
-    hold: procedure.handler(({ context, signal }) => holdRecording(context.webContentsId, signal)),
+    hold: procedure
+      .input(z.object({ tabId: z.string().optional() }))
+      .handler(({ context, input, signal }) => holdRecording({ ...input, windowId: context.webContentsId }, signal)),
     listen: procedure.input(ofSurface).handler(({ input, signal }) => listenForDictation({ ...input, signal })),
   },
   feed: procedure

@@ -14,11 +14,11 @@ export async function keptPages(
   { from, isOnlyTab, moving }: Pick<Carry, 'from' | 'isOnlyTab' | 'moving'>,
   { into, prefersTab }: { into?: Carry['from']; prefersTab: boolean },
 ): Promise<'tab' | 'others' | { stays: AtStake[] }> {
-  const pages = isOnlyTab ? [] : [...moving.pages, ...moving.hostedPages]
+  const parts = new Set(isOnlyTab ? [] : [moving.tab.id, ...moving.pages, ...moving.hostedPages])
   const [inWindow, there, ...ofTab] = await Promise.all([
     lostAnew({ kind: 'window', id: from.window.id }),
     into ? lostAnew({ kind: 'window', id: into.window.id }) : [],
-    ...pages.map((id) => lostAnew({ kind: 'page', id })),
+    ...Array.from(parts, (id) => lostAnew({ kind: 'page', id })),
   ])
   const own = isOnlyTab ? inWindow : ofTab.flat()
   const others = [...there, ...(isOnlyTab ? [] : without(inWindow, own))]

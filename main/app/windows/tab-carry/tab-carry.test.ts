@@ -11,6 +11,7 @@ import type { AppTab } from '../../../../src/shared/kept-tabs.ts'
 import { siteHref } from '../../../../src/shared/screen-routes.ts'
 import type { WindowCommand } from '../../../../src/shared/window-commands.ts'
 import { holders, type Holds } from '../../../base/at-stake.ts'
+import { heldRecordings, holdRecording } from '../../../platform/dictation/held-recordings.ts'
 import { createKeptState } from '../../kept-state/kept-state.ts'
 import type { OpenAppWindow } from '../open-app-windows.ts'
 import { createTabCarry, type CarryServices, type CarryStart } from './carry.ts'
@@ -162,6 +163,16 @@ test.each<
   onTestFinished(holders.from([holds]).give())
   expect(await app.drag('page', [300, 100], to)).toBe(end)
   expect(app.strips()).toEqual(after)
+})
+
+test('a tab in which the person is dictating keeps its window', async () => {
+  const app = await start({ a: ['x', 'y'] })
+  const recording = holdRecording({ tabId: 'x', windowId: app.windowOf('a').id })
+  await recording.next()
+  onTestFinished(() => void recording.return())
+  onTestFinished(holders.from([heldRecordings]).give())
+  expect(await app.drag('x', [300, 100], OPEN)).toBe('keepsTab')
+  expect(app.strips()).toEqual({ a: 'x*', new: 'y*' })
 })
 
 test('pages stay in edit mode wherever their tab moves', async () => {

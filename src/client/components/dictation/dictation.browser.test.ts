@@ -41,6 +41,13 @@ test('text appears while the person speaks, and none is lost if the stream break
   await stop.click()
   await expect.poll(() => note.inputValue()).toBe('Note: Hello to all')
   await page.getByText('This box holds up to 20 characters').waitFor()
+
+  await page.getByRole('button', { name: 'Dictate' }).first().click()
+  await stop.waitFor()
+  await page.waitForTimeout(1000)
+  await page.getByRole('button', { name: 'Close the note' }).click()
+  await page.getByText('The box that you dictated into is closed').waitFor()
+  await page.getByText('Hello to all of you', { exact: true }).last().waitFor()
 })
 
 test('a recording that can’t be transcribed waits in a notice, with the words heard so far in the box', async () => {

@@ -75,12 +75,16 @@ function Note() {
 export function Dictation() {
   const input = useRef<PromptInputHandle>(null)
   const [sent, setSent] = useState<string>()
+  const [hasNote, setHasNote] = useState(true)
   return (
     <QueryClientProvider client={client}>
       <LucideProvider {...ICON_CONTEXT_VALUE}>
         <TooltipProvider>
           <div className="grid gap-6 bg-background p-6">
-            <Note />
+            {hasNote && <Note />}
+            <button onClick={() => setHasNote(false)} type="button">
+              Close the note
+            </button>
             <ComposerServicesContext value={SERVICES}>
               <PromptInput
                 label="Message"

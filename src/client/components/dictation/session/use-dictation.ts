@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useCallback, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { useTabId } from '../../../hooks/active-tab.ts'
 import { useLivePreferences } from '../../settings/use-choice.ts'
 import { playDictationCue } from './cues.ts'
 import { createDictation, isDictating, type DictationServices, type DictationView, type Remember } from './dictation.ts'
@@ -28,8 +29,8 @@ export type DictationSession = DictationView & {
 }
 
 /**
- * Dictation into one field. If a composer closes during dictation, the words still go to its draft. Any other field stops recording when it
- * closes, and words that arrive later are shown in a notice.
+ * Dictation into one field. If the field closes meanwhile, the recording stops. The words still go to a composer's draft, and those for any
+ * other field are shown in a notice.
  */
 export function useDictation({ onText, remember, surface }: DictationOptions): DictationSession {
   const isLoggedIn = useQuery(liveOptions(rpcClient.auth.live.hasToken)()).data
@@ -38,16 +39,17 @@ export function useDictation({ onText, remember, surface }: DictationOptions): D
   useLayoutEffect(() => {
     latest.current = { isLoggedIn, onText, preferences, remember }
   })
+  const tabId = useTabId()
   const [{ dictation, notices }] = useState(() => {
     const made = createDictationNotices()
-    return { notices: made, dictation: createDictation(servicesOf(surface, made)) }
+    return { notices: made, dictation: createDictation(servicesOf({ surface, tabId }, made)) }
   })
   const hasPlace = useRef(true)
   useEffect(() => {
     hasPlace.current = true
     return () => {
       hasPlace.current = surface === COMPOSER
-      if (surface === COMPOSER && dictation.view().phase.kind === 'recording') void dictation.stop()
+      if (dictation.view().phase.kind === 'recording') void dictation.stop()
       else dictation.cancel()
     }
   }, [dictation, surface])
@@ -73,7 +75,10 @@ export function useDictation({ onText, remember, surface }: DictationOptions): D
   return { ...view, cancel: dictation.cancel, isLoggedIn, start, stop: dictation.stop }
 }
 
-function servicesOf(surface: string, notices: DictationServices['notices']): DictationServices {
+function servicesOf(
+  { surface, tabId }: { surface: string; tabId: string | undefined },
+  notices: DictationServices['notices'],
+): DictationServices {
   const { access, feed, finish, live, transcribe } = rpcClient.dictation
   return {
     access: { request: () => access.request.call(), status: () => access.status.call() },
@@ -81,7 +86,7 @@ function servicesOf(surface: string, notices: DictationServices['notices']): Dic
     devices: () => navigator.mediaDevices.enumerateDevices(),
     hold() {
       const held = new AbortController()
-      void listenUntil(held.signal)
+      void listenUntil(held.signal, tabId)
       return () => held.abort()
     },
     live: {
@@ -96,9 +101,9 @@ function servicesOf(surface: string, notices: DictationServices['notices']): Dic
 }
 
 /** Keeps a call to the main process open while a recording is in progress. */
-async function listenUntil(signal: AbortSignal): Promise<void> {
+async function listenUntil(signal: AbortSignal, tabId: string | undefined): Promise<void> {
   try {
-    for await (const _ of await rpcClient.dictation.live.hold.call(undefined, { signal })) if (signal.aborted) return
+    for await (const _ of await rpcClient.dictation.live.hold.call({ tabId }, { signal })) if (signal.aborted) return
   } catch {
     // Ending the recording aborts the call.
   }

@@ -1,4 +1,4 @@
-import { chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
+import { chatTitles } from '@tesselwick/workspace/lib/chat-list/window-reads/chat-titles.ts'
 import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
 import { chatsBeingSentTo } from '../send.ts'
 import { chatsAtWork } from './running-workspace.ts'
@@ -8,12 +8,14 @@ import { chatsAtWork } from './running-workspace.ts'
  * draft of a message is kept until it is sent.
  */
 export async function agentsAtWork(scope: EndingScope): Promise<AtStake[]> {
-  const named = (chats: readonly string[], what: Pick<AtStake, 'kind' | 'fate'>) =>
-    chats
-      .filter((id) => scope.kind === 'app' || (scope.kind === 'chat' && scope.id === id))
-      .map(async (id) => ({ ...what, name: (await chatTitle(id).catch(() => undefined)) ?? 'New chat' }))
-  return Promise.all([
-    ...named(chatsAtWork(), { kind: 'agent', fate: 'continues' }),
-    ...named(chatsBeingSentTo(), { kind: 'sending', fate: 'kept' }),
-  ])
+  const isMeant = (id: string) => scope.kind === 'app' || (scope.kind === 'chat' && scope.id === id)
+  const [working, sending] = [chatsAtWork().filter(isMeant), chatsBeingSentTo().filter(isMeant)]
+  if (!working.length && !sending.length) return []
+  // A chat whose records can't be read must be told of as well.
+  const titles = await chatTitles([...working, ...sending]).catch((): Record<string, null> => ({}))
+  const nameOf = (id: string) => titles[id] ?? 'New chat'
+  return [
+    ...working.map((id): AtStake => ({ kind: 'agent', name: nameOf(id), fate: 'continues' })),
+    ...sending.map((id): AtStake => ({ kind: 'sending', name: nameOf(id), fate: 'kept' })),
+  ]
 }

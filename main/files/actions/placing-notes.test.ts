@@ -12,7 +12,7 @@ test('what the end of the app cuts off is asked about before, and told once afte
   expect([readdirSync(folder), notes.holds({ kind: 'app' })]).toEqual([[], []])
 
   notes.begin(job).placed('/home/Photos')
-  expect(notes.holds({ kind: 'app' }).map(({ name }) => name)).toEqual(['Photos', 'Letters'])
+  expect(notes.holds({ kind: 'app' }).map(({ name }) => name)).toEqual(['Letters'])
   // This process is still working on it.
   expect(notes.takeCutOff()).toEqual([])
   const [file] = readdirSync(folder).map((name) => path.join(folder, name))

@@ -27,7 +27,8 @@ export type PlacingNotes = {
  * first line describes it, and one line follows for each thing that is in its new place. Nothing waits for the disk to confirm these lines.
  */
 export function createPlacingNotes(folder: () => string): PlacingNotes {
-  const underWay = new Set<Job>()
+  /** The paths of each job that aren't in their new place yet. */
+  const underWay = new Set<Set<string>>()
   const capture = captureFor('placing-notes')
   /** Without its note, a job is merely not told of if it is cut off. */
   function tried(write: () => void) {
@@ -39,24 +40,28 @@ export function createPlacingNotes(folder: () => string): PlacingNotes {
   }
   return {
     begin({ paths, ...where }) {
-      const job = { ...where, paths: Array.from(paths) }
+      const job = { ...where, paths: Array.from(paths) } satisfies Job
+      const left = new Set(job.paths)
       const file = path.join(folder(), `${randomUUID()}.jsonl`)
-      underWay.add(job)
+      underWay.add(left)
       tried(() => {
         mkdirSync(folder(), { recursive: true })
         writeFileSync(file, `${JSON.stringify({ ...job, process: processMark() })}\n`)
       })
       return {
-        placed: (source) => tried(() => appendFileSync(file, `${JSON.stringify(source)}\n`)),
+        placed(source) {
+          left.delete(source)
+          tried(() => appendFileSync(file, `${JSON.stringify(source)}\n`))
+        },
         end() {
-          underWay.delete(job)
+          underWay.delete(left)
           tried(() => rmSync(file, { force: true }))
         },
       }
     },
     holds: ({ kind }) =>
-      (kind === 'app' ? Array.from(underWay) : []).flatMap(({ paths }) =>
-        paths.map((at) => ({ kind: 'copying', name: path.basename(at), fate: 'continues' })),
+      (kind === 'app' ? Array.from(underWay) : []).flatMap((left) =>
+        Array.from(left, (at) => ({ kind: 'copying', name: path.basename(at), fate: 'continues' })),
       ),
     takeCutOff() {
       const cutOff: CutOffPlacing[] = []

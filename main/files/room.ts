@@ -87,7 +87,7 @@ export function filesRoom(above: FromAbove) {
     follows() {
       const later = setTimeout(() => {
         void finish()
-        placingNotes.takeCutOff().forEach(above.tellOfCutOff)
+        for (const placing of placingNotes.takeCutOff()) above.tellOfCutOff(placing)
         void finishWrites(offerEarlierText)
         void programs().openWith.warmCommonFileOpenTargets()
       }, LATER_MS).unref()

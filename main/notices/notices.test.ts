@@ -10,7 +10,16 @@ import { appAroundNotices, type NoticesServices } from './from-above.ts'
 import { claimNoticeToast, listNotices } from './list-notices.ts'
 import type { Notice } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
-import { mark, noteChangedWhileSent, noteChatsClosed, noteEarlierText, noteInstallFailed, noteUpdate, recordSignedOut } from './record.ts'
+import {
+  mark,
+  noteChangedWhileSent,
+  noteChatsClosed,
+  noteCutOffPlacing,
+  noteEarlierText,
+  noteInstallFailed,
+  noteUpdate,
+  recordSignedOut,
+} from './record.ts'
 import { getNoticesStore, openNoticesStore } from './store.ts'
 
 const NOW = Date.parse('2026-06-01T12:00:00Z')
@@ -78,6 +87,13 @@ test('each interrupted save names the file and the place of its earlier text', (
   expect(listed().map(({ title }) => title)).toEqual(['“Plan.txt” may be incomplete', '“May.txt” may be incomplete'])
   mark([listed()[0].id], 'dismissedAt', NOW)
   expect(listed()).toMatchObject([{ action: { href: expect.stringContaining('May') } }])
+})
+
+test('a copy whose rest is cut off as well is told of once, with what is missing now', () => {
+  const copy = { op: 'copy', folder: '/disk/Backup' } as const
+  noteCutOffPlacing({ ...copy, placed: ['/home/May'], missing: ['/home/June', '/home/July'] }, 1)
+  noteCutOffPlacing({ ...copy, placed: ['/home/June'], missing: ['/home/July'] }, 2)
+  expect(listed()).toMatchObject([{ action: { place: { paths: ['/home/July'] } } }])
 })
 
 test('a dismissed notice comes back with the next version if its cause remains', () => {

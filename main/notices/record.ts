@@ -56,8 +56,12 @@ export function noteEarlierText({ at: place, file }: { file: string; at: string 
   getNoticesStore().set('earlierTexts', [{ at: now, file, place }, ...others].slice(0, EARLIER_TEXTS_MAX))
 }
 
+/** Records a copy or move that was cut off. It replaces the notice from which it was started to place the rest. */
 export function noteCutOffPlacing(placing: Omit<NoticesState['cutOffPlacings'][number], 'at'>, now = Date.now()): void {
-  const others = getNoticesStore().get('cutOffPlacings')
+  const asked = new Set([...placing.placed, ...placing.missing])
+  const others = getNoticesStore()
+    .get('cutOffPlacings')
+    .filter(({ folder, missing }) => folder !== placing.folder || !missing.every((at) => asked.has(at)))
   getNoticesStore().set('cutOffPlacings', [{ at: now, ...placing }, ...others].slice(0, EARLIER_TEXTS_MAX))
 }
 

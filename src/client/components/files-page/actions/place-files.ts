@@ -1,8 +1,6 @@
-import { createElement } from 'react'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { flushOpenFile } from '../../../lib/live-files/open-editors.ts'
 import { rpcClient } from '../../../rpc/client.ts'
-import { Spinner } from '../../ui/spinner.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { askToDeleteForGood } from '../../delete-for-good/ask-to-delete.ts'
 import { hostPathIn } from '../host-paths.ts'
@@ -11,11 +9,9 @@ import { placedMessage } from '../placing/placed-message.ts'
 import { protectionBlocked } from '../placing/protection.ts'
 import { allowThroughProtection, fileActionFailed } from './failures.ts'
 import type { PageNow } from './page-now.ts'
+import { saidWhilePlacing } from './said-while-placing.ts'
 import { undoJournaled } from './undo.ts'
 import { toastWithUndo } from './undo-toast.ts'
-
-/** After this long, the person is told that the work is still going on. */
-const SLOW_MS = 1000
 
 type Placing = {
   op: 'copy' | 'move'
@@ -46,9 +42,7 @@ export async function placeFiles({ into, op, paths }: Placing, page: () => PageN
   }
 
   async function placeNow(work: Work): Promise<boolean> {
-    const what = work.paths.length === 1 ? `“${nameOf(work.paths[0])}”` : `${work.paths.length} items`
-    const running = `${op === 'copy' ? 'Copying' : 'Moving'} ${what} into “${folderName}”`
-    const result = await saidWhenSlow(running, () =>
+    const result = await saidWhilePlacing({ op, ...work }, () =>
       op === 'copy' ? rpcClient.files.copyInto.call(work) : rpcClient.files.moveInto.call(work),
     )
 
@@ -100,20 +94,4 @@ function tellChanged(sources: readonly string[], answers: ClashAnswers): void {
   if (answers[first] === 'replace')
     toast.error(`Couldn’t replace ${what}`, { description: 'What’s there changed after you were asked, so it was left as it is.' })
   else toast.error(`Couldn’t find ${what} any more`, { description: 'Something else moved or deleted it in the meantime.' })
-}
-
-let count = 0
-async function saidWhenSlow<Value>(running: string, work: () => Promise<Value>): Promise<Value> {
-  const id = `files-placing-${++count}`
-  let isSaid = false
-  const timer = setTimeout(() => {
-    isSaid = true
-    toast(running, { id, duration: Infinity, icon: createElement(Spinner, { delay: 0 }) })
-  }, SLOW_MS)
-  try {
-    return await work()
-  } finally {
-    clearTimeout(timer)
-    if (isSaid) toast.dismiss(id)
-  }
 }

@@ -2,21 +2,31 @@ import type { Notice } from '../../../../../main/notices/notice.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { saidWhilePlacing } from '../../files-page/actions/said-while-placing.ts'
 import { toast } from '../../ui/toast/index.ts'
 
 type Placing = Extract<Notice['action'], { place: unknown }>['place']
 
+/** The notices whose button was pressed. They stay until everything is in its place, but a second press must not copy it again. */
+const underWay = new Set<string>()
+
 /** Copies or moves what was missing when the app ended. Whatever has one of the names by now stays, and the new thing gets a number. */
 export async function placeTheRest({ folder, op, paths }: Placing, noticeId: string): Promise<void> {
+  if (underWay.has(noticeId)) return
+  underWay.add(noticeId)
   const failed = op === 'copy' ? 'Couldn’t copy the rest' : 'Couldn’t move the rest'
   try {
     const clashes = await rpcClient.files.clashes.call({ op, folder, paths })
     const resolutions = Object.fromEntries(clashes.map(({ path }) => [path, 'keep-both' as const]))
-    const { failure, placed } = await rpcClient.files[op === 'copy' ? 'copyInto' : 'moveInto'].call({ folder, paths, resolutions })
+    const { failure, placed } = await saidWhilePlacing({ folder, op, paths }, () =>
+      rpcClient.files[op === 'copy' ? 'copyInto' : 'moveInto'].call({ folder, paths, resolutions }),
+    )
     if (failure !== null) return void toast.error(failed, { description: failure })
     if (placed.length) toast(`Everything is in “${nameOf(folder)}” now`)
     await rpcClient.notices.dismiss.call({ id: noticeId })
   } catch (error) {
     toast.error(failed, { description: reasonOf(error) })
+  } finally {
+    underWay.delete(noticeId)
   }
 }

@@ -21,7 +21,7 @@ import type { Memory } from '../memories/memory.ts'
 import { listMemorySources } from '../memories/memory-sources.ts'
 import { createProjectNow, followingRename, ProjectNameError, updateProjectNow } from './projects/change-projects.ts'
 import type { Project } from './projects/project.ts'
-import { listProjects, projectsFolderIn, readProjectFolder } from './projects/read-projects.ts'
+import { listProjects, projectsFolderIn, readProjectFolder, readProjectsAndIds } from './projects/read-projects.ts'
 
 /** A project as windows see it. Leaves out what other programs store in its file. */
 export type ListedProject = Omit<Project, 'created' | 'folders' | 'legacyId' | 'others' | 'unsaved'> & {
@@ -69,8 +69,11 @@ function refusable<Answer>(invalid: (given: { message: string; cause: unknown })
   }
 }
 
-/** The drafts' store, which is told when a project is deleted. */
-export type ProjectDrafts = { leaveProject: (project: string) => void }
+/** What projects need of the drafts' store. */
+export type ProjectDrafts = {
+  /** Moves a project's drafts to another project, or out of any with null. */
+  moveProjectDrafts: (from: string, to: string | null) => void
+}
 
 export const projectProcedures = (drafts: ProjectDrafts) => ({
   list: procedure.handler(listedProjects),
@@ -113,6 +116,8 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     await hearDisks([input.path])
     const refusal = refusalOf(input.path)
     if (input.isIn && refusal) throw errors.INVALID_INPUT({ message: refusal, cause: undefined })
+    // The folders are granted to this id, so it must stay.
+    await readProjectsAndIds(getWorkspaceConfig().rootDir, new Set([input.id]))
     await endingWhatLosesFolders(() =>
       updatePermissionSettings((settings) => {
         const held = everyProjectsFolderPaths(settings.projects).get(input.id) ?? []
@@ -133,7 +138,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     const chats = (await listChats()).filter((chat) => chat.project === id)
     const unfiled = await Promise.all(chats.map((chat) => setChatProject(chat.id, null)))
     if (unfiled.includes(false)) throw errors.STORAGE_ERROR({ message: 'Some of its chats couldn’t be changed', cause: undefined })
-    drafts.leaveProject(id)
+    drafts.moveProjectDrafts(id, null)
     if (everyProjectsFolderPaths(readPermissionSettings().projects).has(id)) {
       await updatePermissionSettings((settings) => ({
         ...settings,

@@ -12,16 +12,19 @@ import { memoryCapabilities } from '../memories/memory-commands.ts'
 import { projectCapabilities } from './projects/project-commands.ts'
 import { memories, projectProcedures, type ProjectDrafts } from './procedures.ts'
 import { listProjects } from './projects/read-projects.ts'
+import { followProjectIds } from './projects/follow-project-ids.ts'
 import { watchProjects } from './projects/watch-projects.ts'
 
-/** `drafts.leaveProject` is called for each deleted project. */
 export const projectsRoom = (drafts: ProjectDrafts) =>
   ({
     procedures: { workspace: { memories, projects: projectProcedures(drafts) } },
     capabilities: [...projectCapabilities, ...memoryCapabilities],
     needs: [chatEnds, versionPaths],
     gives: [deletedForGood.from(newlyDeletedForGood), keepOriginal.from(keepOriginalOf), projectOfChat.from(filedUnder)],
-    follows: ({ workspaceConfig }) => watchProjects(workspaceConfig.rootDir),
+    follows({ workspaceConfig: { rootDir } }) {
+      const stops = [watchProjects(rootDir), followProjectIds(rootDir, drafts.moveProjectDrafts)]
+      return () => stops.forEach((stop) => stop())
+    },
   }) satisfies Room
 
 async function filedUnder(chatId: string) {

@@ -70,10 +70,12 @@ export function applyDraftOpsInMain(ops: DraftOp[]): void {
   opened().apply({ client: MAIN_CLIENT, ops, seq: ++lastSeq })
 }
 
-/** Removes a deleted project from its drafts, which stay. */
-export function leaveProject(project: string): void {
-  const filed = store?.snapshot().drafts.filter(({ projectId }) => projectId === project) ?? []
-  const ops = filed.map(({ id }): DraftOp => ({ type: 'update', id, set: {}, unset: ['projectId', 'projectSource'] }))
+/** Moves a project's drafts to another project, or out of any with null. */
+export function moveProjectDrafts(from: string, to: string | null): void {
+  const filed = store?.snapshot().drafts.filter(({ projectId }) => projectId === from) ?? []
+  const ops = filed.map(({ id }): DraftOp =>
+    to === null ? { type: 'update', id, set: {}, unset: ['projectId', 'projectSource'] } : { type: 'update', id, set: { projectId: to } },
+  )
   if (ops.length) applyDraftOpsInMain(ops)
 }
 

@@ -59,8 +59,10 @@ test('a project is its folder, and keeps its id when that is renamed, copied or 
   cpSync(at('Travel'), at('Travel copy'), { recursive: true })
   expect(await list()).toEqual(['trips: Travel', 'travel-copy: Travel copy'])
   renameSync(at('Travel'), path.join(root, 'elsewhere'))
-  expect(await list()).toEqual(['travel-copy: Travel copy'])
+  // For now, the copy could also be the project itself, renamed on another computer.
+  expect(await list()).toEqual(['trips: Travel copy'])
   renameSync(path.join(root, 'elsewhere'), at('Travel'))
+  expect(await list()).toEqual(['trips: Travel', 'travel-copy: Travel copy'])
   expect((await readProjects(root))[0]).toMatchObject({ about: 'Where to', id: 'trips', instructions: 'Be brief.', name: 'Travel' })
 })
 

@@ -22,12 +22,19 @@ export const projectsFolderIn = (rootDir: string): string => path.join(rootDir, 
 type ProjectFolder = {
   name: string
   created: Date
+  /** Tells the folder from others on this computer, whatever its name. */
+  identity: string
+  /** Nothing has been added to it, removed or renamed for a while. */
+  isQuiet: boolean
   /** The id from its id file. */
   id?: string
   file?: ProjectFile
   /** Something in the folder exists but can't be read now, so nothing may be concluded from what is missing. */
   unreadable?: true
 }
+
+/** How long to wait for the id of a folder that may still be arriving from another computer. */
+export const QUIET_MS = 10 * 60_000
 
 type Read = { id: Outcome<string>; file: Outcome<ProjectFile>; stats: Stats }
 type Outcome<Value> = { value?: Value; failed?: true }
@@ -70,6 +77,9 @@ function folderOf(folder: string, { file, id, stats }: Read): ProjectFolder {
     name: path.basename(folder),
     // Some disks don't store when a folder was created.
     created: stats.birthtimeMs > 0 ? stats.birthtime : stats.mtime,
+    identity: `${stats.ino} ${stats.birthtimeMs}`,
+    // Unlike the time of its last change, this one is always this computer's own.
+    isQuiet: Date.now() - stats.ctimeMs >= QUIET_MS,
     ...(named && { id: named }),
     ...(file.value && { file: file.value }),
     ...((id.failed || file.failed) && { unreadable: true as const }),
@@ -80,11 +90,30 @@ function folderOf(folder: string, { file, id, stats }: Read): ProjectFolder {
 const isProjectFolder = (entry: { name: string; isDirectory(): boolean }) => entry.isDirectory() && !entry.name.startsWith('.')
 
 /** All projects of a workspace: those in use first, oldest first, then the retired ones. */
-export async function readProjects(rootDir: string): Promise<Project[]> {
+export const readProjects = async (rootDir: string): Promise<Project[]> => (await readProjectsAndIds(rootDir)).projects
+
+type ProjectsAndIds = {
+  projects: Project[]
+  ids: ProjectId[]
+  /** Some folder can't be read now, so an id that is missing may be there. */
+  lacksIds: boolean
+}
+
+/** The id of one folder. */
+export type ProjectId = {
+  id: string
+  /** The folder's identity on this computer. */
+  folder: string
+  /** Whether the folder's id file has this id. Otherwise, another one may still arrive. */
+  isKept: boolean
+}
+
+/** Like `readProjects`, but also tells which folder has which id. Ids in `filed` are written without waiting for another one to arrive. */
+export async function readProjectsAndIds(rootDir: string, filed?: ReadonlySet<string>): Promise<ProjectsAndIds> {
   const dir = projectsFolderIn(rootDir)
   const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
   const folders = await Promise.all(entries.filter(isProjectFolder).map(({ name }) => readProjectFolderAsync(path.join(dir, name))))
-  return settle(rootDir, folders, await readProjectRecords(rootDir))
+  return settle(rootDir, folders, await readProjectRecords(rootDir), { filed })
 }
 
 /**
@@ -98,8 +127,8 @@ export function readProjectsNow(rootDir: string, device?: DeviceId): Project[] {
     rootDir,
     entries.filter(isProjectFolder).map(({ name }) => readProjectFolder(path.join(dir, name))),
     readProjectRecordsNow(rootDir),
-    device,
-  )
+    { device },
+  ).projects
 }
 
 /**
@@ -128,19 +157,21 @@ function grantedFolders(): Map<string, string[]> | undefined {
 const runningDevice = () => (hasWorkspaceConfig() ? (getWorkspaceConfig().deviceId as DeviceId) : undefined)
 
 /**
- * Decides which folder is which project. If two folders have the same id, the newer one is a copy and gets another. Whatever this writes
- * counts as older than anything written by a person or another computer.
+ * Decides which folder is which project. If two folders have the same id, the newer one is a copy and gets another. A new id is only written
+ * once it is needed or the folder has been quiet for a while: a project that was renamed on another computer may arrive before its id file,
+ * and next to its old folder. Whatever this writes counts as older than anything written by a person or another computer.
  */
 function settle(
   rootDir: string,
   found: readonly (ProjectFolder | undefined)[],
   records: ReadonlyMap<string, ProjectRecord>,
-  device = runningDevice(),
-): Project[] {
+  { device = runningDevice(), filed }: { device?: DeviceId; filed?: ReadonlySet<string> },
+): ProjectsAndIds {
   const claimed = new Set<string>()
   const projects: Project[] = []
   const newRecords: { id: string; record: ProjectRecord; at: number }[] = []
-  const newIds: { name: string; id: string }[] = []
+  const newIds: NewId[] = []
+  const ids: ProjectId[] = []
   const all = found
     .filter((folder) => folder !== undefined)
     .toSorted((one, other) => one.created.getTime() - other.created.getTime() || one.name.localeCompare(other.name))
@@ -154,19 +185,25 @@ function settle(
     const id =
       named !== undefined && !claimed.has(named) ? named : newProjectId(folder.name, (each) => claimed.has(each) || brought.has(each))
     claimed.add(id)
+    const isKept = named === id || folder.isQuiet || filed?.has(id) === true
+    ids.push({ id, folder: folder.identity, isKept })
     if (folder.unreadable) continue
-    if (folder.id !== id) newIds.push({ name: folder.name, id })
+    if (folder.id !== id && isKept) newIds.push({ name: folder.name, id, was: folder.id })
     const record = records.get(id)
     const project = projectOf(id, folder, record)
     if (!record) {
-      newRecords.push({ id, record: projectRecord(project), at: isDescribed(folder) ? 1 : 0 })
+      if (isKept) newRecords.push({ id, record: projectRecord(project), at: isDescribed(folder) ? 1 : 0 })
       if (!device) project.unsaved = true
     }
     projects.push(project)
   }
   if (device) save(rootDir, device, newRecords, newIds)
   const order = (project: Project) => Number(project.retired ?? false)
-  return projects.toSorted((one, other) => order(one) - order(other) || one.created.getTime() - other.created.getTime())
+  return {
+    projects: projects.toSorted((one, other) => order(one) - order(other) || one.created.getTime() - other.created.getTime()),
+    ids,
+    lacksIds: all.some(({ id, unreadable }) => unreadable && id === undefined),
+  }
 }
 
 /**
@@ -191,12 +228,10 @@ function projectOf(id: string, { created, file, name }: ProjectFolder, record: P
   }
 }
 
-function save(
-  rootDir: string,
-  device: DeviceId,
-  records: Parameters<typeof writeProjectRecords>[2],
-  ids: readonly { name: string; id: string }[],
-) {
+/** `was` is what the folder's id file said when it was read. */
+type NewId = { name: string; id: string; was: string | undefined }
+
+function save(rootDir: string, device: DeviceId, records: Parameters<typeof writeProjectRecords>[2], ids: readonly NewId[]) {
   try {
     writeProjectRecords(rootDir, device, records)
   } catch {
@@ -204,9 +239,11 @@ function save(
     return
   }
   const projects = projectsFolderIn(rootDir)
-  for (const { id, name } of ids)
+  for (const { id, name, was } of ids)
     attempt(() => {
       using folder = holdShared(rootDir, path.join(projects, name))
+      // Another computer's id may have arrived since.
+      if (readProjectFolder(path.join(projects, name))?.id !== was) return
       replaceFileSync(folder.at(PROJECT_ID_FILE_NAME), `${id}\n`)
     })
 }

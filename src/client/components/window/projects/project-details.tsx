@@ -84,12 +84,19 @@ function Details({ onClose, project }: { project: ListedProject; onClose: () => 
         </MarkPicker>
         <KeptField
           className="flex-1"
+          isSavedWhileTyping={false}
           label="Name"
           problemOf={(name) => nameProblem(name, others)}
           save={(name) => save({ name })}
           value={project.name}
         >
-          {(field) => <Input {...field} className="text-base font-semibold" />}
+          {(field) => (
+            <Input
+              {...field}
+              className="text-base font-semibold"
+              onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && field.onBlur()}
+            />
+          )}
         </KeptField>
       </div>
       <KeptField label="What belongs here" save={(about) => save({ about })} value={project.about ?? ''}>
@@ -124,6 +131,8 @@ type KeptFieldProps = {
   begun?: string
   children: (field: FieldProps) => ReactNode
   className?: string
+  /** Whether a pause while typing saves the text. Not for a name, since each one renames the project's folder on all computers. */
+  isSavedWhileTyping?: boolean
   label: string
   problemOf?: (value: string) => string | undefined
   /** Resolves to false if the text can't be saved yet. The caller then tells the person. */
@@ -135,10 +144,10 @@ type KeptFieldProps = {
 const REST_MS = 1000
 
 /**
- * A field without a Save button. It is saved when the person leaves it, when the dialog closes, and when typing pauses. An unchanged field
+ * A field without a Save button. It is saved when the person leaves it, when the dialog closes, and usually when typing pauses. An unchanged field
  * follows changes to the project.
  */
-function KeptField({ begun, children, className, label, problemOf, save, value }: KeptFieldProps) {
+function KeptField({ begun, children, className, isSavedWhileTyping = true, label, problemOf, save, value }: KeptFieldProps) {
   const id = useId()
   const [typed, setTyped] = useState(begun)
   const [failure, setFailure] = useState<string>()
@@ -152,10 +161,10 @@ function KeptField({ begun, children, className, label, problemOf, save, value }
   }
   const keepAsItStands = useEffectEvent(keep)
   useEffect(() => {
-    if (typed === undefined) return undefined
+    if (typed === undefined || !isSavedWhileTyping) return undefined
     const timer = setTimeout(() => keepAsItStands(), REST_MS)
     return () => clearTimeout(timer)
-  }, [typed])
+  }, [isSavedWhileTyping, typed])
   // The field is no longer visible, so report a failure in a toast.
   useEffect(
     () => () => keepAsItStands((cause) => toast.error('Couldn’t save the project', { cause, description: reasonOf(cause) || undefined })),

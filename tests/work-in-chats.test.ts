@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
@@ -169,4 +169,24 @@ test('of two pages beside a chat, the row shows the selected one, and their tabs
   await window.getByRole('tab', { name: 'Songs', exact: true }).click()
   const addresses = window.locator('[data-app-tab-active]').getByLabel('Address', { exact: true }).filter({ visible: true })
   await expect.poll(() => addresses.count()).toBe(1)
+})
+
+test('a chat says which computer’s part of it can’t be read, until it can', async () => {
+  const { app, provider, window } = await sharedChatApp({ title: 'Coach times' })
+  provider.answer('It runs in May.')
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'When is the coach tour?')
+  await window.getByText('It runs in May.').first().waitFor()
+  const data = path.join(app.home, 'Workspace/.tesselwick')
+  const here = path.basename(path.dirname(globSync(path.join(data, 'devices/*/device.json'))[0]!))
+  const other = `${here.slice(0, -3)}${here.endsWith('000') ? '111' : '000'}`
+  mkdirSync(path.join(data, 'devices', other))
+  writeFileSync(path.join(data, 'devices', other, 'device.json'), JSON.stringify({ name: 'Anna’s MacBook' }))
+  const [log] = globSync(path.join(data, `chats/*when-is-the-coach-tour*/ses_*.${here}.jsonl`))
+  const locked = log!.replace(here, other)
+  writeFileSync(locked, '', { mode: 0 })
+  const notice = window.getByText('Part of this chat, written on Anna’s MacBook, can’t be read right now.')
+  await notice.waitFor()
+  chmodSync(locked, 0o600)
+  await expect.poll(() => notice.count()).toBe(0)
 })

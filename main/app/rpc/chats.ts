@@ -22,13 +22,16 @@ import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { setChatModel } from '@tesselwick/workspace/lib/chats/marks.ts'
 import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
 import { withChatRecords } from '@tesselwick/workspace/lib/chats/with-chat-records.ts'
+import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { Lacking } from '@tesselwick/workspace/lib/records/write/followed-fold.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { ORPCError } from '@orpc/server'
 import { z } from 'zod'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { osName } from '../../agent/request/system-info.ts'
+import { computerName } from '../../agent-tools/asks/drawn-asks.ts'
 import { undoChatChange } from '../../agent-tools/chat-commands/undo-chat-change.ts'
 import { outputFolderPath } from '../../permissions/places/output-folder.ts'
 import { whatWouldBeLost } from '../../base/at-stake.ts'
@@ -228,6 +231,20 @@ export const chats = {
     /** The model that is chosen in the chat, or null before the first choice. */
     model: procedure.input(ofChat).handler(({ input: { id }, signal }) => {
       const read = async () => AIGatewayModelURI.Schema.safeParse(await chatModelURI(id)).data ?? null
+      return distinct(liveRead({ changes: [recordsOf(id)], read, signal }))
+    }),
+    /** What is missing of the chat now, each with the name of the computer on which it was written. */
+    lacking: procedure.input(ofChat).handler(({ input: { id }, signal }) => {
+      const read = async () => {
+        const lacking = await withChatRecords(id, (records) => records.lacking(id))
+        const here = thisDevice()
+        const named = async ({ device, why }: Lacking) => ({
+          device,
+          on: device === here ? 'this computer' : await computerName(device, here),
+          why,
+        })
+        return lacking.ok ? await Promise.all(lacking.value.map(named)) : []
+      }
       return distinct(liveRead({ changes: [recordsOf(id)], read, signal }))
     }),
     /** The folders in which the chat has written files. */

@@ -7,7 +7,7 @@ import { draftHref } from '../../../../shared/screen-routes.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
-import { rpcClient } from '../../../rpc/client.ts'
+import { liveOptions, rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
 import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
@@ -111,7 +111,30 @@ function ChatScreenOfRecord(props: ChatScreenProps & Pick<ChatConversationProps,
   const { data: isStopped = false } = useQuery({ ...chatListOptions, select: (rows) => rowOf(rows, chatId)?.status === 'stopped' })
   const { data: unread } = useQuery({ ...chatListOptions, select: (rows) => unreadOf(rowOf(rows, chatId)) })
   useReadOnView({ chat: unread === undefined ? undefined : { unread: unread !== 'no', unreadByUser: unread === 'by-user' }, chatId, isUp })
-  return <ChatConversation {...props} isArchived={isArchived} isStopped={isStopped} key={sessionId} />
+  return (
+    <div className="grid h-full min-h-0 grid-cols-1 grid-rows-[auto_minmax(0,1fr)] bg-background">
+      <div role="status">
+        <LackingParts chatId={chatId} />
+      </div>
+      <ChatConversation {...props} isArchived={isArchived} isStopped={isStopped} key={sessionId} />
+    </div>
+  )
+}
+
+const WHY = {
+  late: 'hasn’t arrived yet',
+  newer: 'needs a newer version of the app',
+  unreadable: 'can’t be read right now',
+}
+
+/** Says what is missing of the chat and from which computer, until it is there. */
+function LackingParts({ chatId }: Pick<ChatScreenProps, 'chatId'>) {
+  const { data: lacking = [] } = useQuery(liveOptions(rpcClient.workspace.chats.live.lacking)({ input: { id: chatId } }))
+  return lacking.map(({ device, on, why }) => (
+    <p className="px-6 py-1.5 text-center text-xs text-muted-foreground" key={device}>
+      Part of this chat, written on {on}, {WHY[why]}.
+    </p>
+  ))
 }
 
 /** Returns a plain value, so that other changes to the row don't cause a render. */

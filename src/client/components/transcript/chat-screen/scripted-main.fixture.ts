@@ -125,7 +125,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
         read: answer('read', () => ({})),
         session: answer('session', () => lookup.answer()),
         setModel: answer('setModel', () => ({})),
-        live: { model: live(createStream([null])), rows: live(rows) },
+        live: { lacking: live(createStream([[]])), model: live(createStream([null])), rows: live(rows) },
         backgroundProcesses: {
           list: answer('list', () => []),
           ended: answer('ended', () => []),

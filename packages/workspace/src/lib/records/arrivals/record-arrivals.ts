@@ -339,10 +339,9 @@ export class RecordArrivals {
       if (seen?.size === size && seen.mtimeMs === mtimeMs) continue
       const isShorter = seen && size < seen.offset
       const read = known ? await readArrived(file, isShorter ? undefined : seen, arrival) : { offset: size, isUnread: true }
-      // The file is locked, perhaps by the sync service. The next check tries again.
-      if (!read) continue
-      files.set(name, { ...read, ctimeMs, mtimeMs, size })
       isChanged = true
+      // The file is locked, perhaps by the sync service. The next check tries again, and until then the chat says that it lacks something.
+      if (read) files.set(name, { ...read, ctimeMs, mtimeMs, size })
     }
     for (const name of files.keys()) {
       if (names.includes(name)) continue

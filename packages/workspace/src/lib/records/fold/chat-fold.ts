@@ -1,9 +1,10 @@
 import type { ChatId } from '../../ids/folder-name.ts'
+import type { DeviceId } from '../../ids/device-id.ts'
 import { idCreatedAt } from '../../ids/mint.ts'
 import type { SessionId } from '../../ids/store-id.ts'
 import type { LogRecord, SettingRecord } from '../format/record-schemas.ts'
 import { isLater, type LinePlace, linePlaceOf } from '../format/line-place.ts'
-import { parseRecordFileName, type LogFile, type SettingsFile } from '../format/record-file-names.ts'
+import { deviceOfStem, parseRecordFileName, type LogFile, type SettingsFile } from '../format/record-file-names.ts'
 import type { FoldedChat, FoldedSession, FoldedSettings } from './folded-chat.ts'
 import { FILE_START, forEachLogRecord, takeSettings, type ReadCursor } from './read-lines.ts'
 import { ownSessionAmong } from './own-session-among.ts'
@@ -145,6 +146,11 @@ export class ChatFold {
   /** How much of each of the session's logs has been read. The header of a new log records this. The keys are sorted. */
   continuesFor(session: SessionId): Record<string, number> {
     return this.#records.get(session)?.continues() ?? {}
+  }
+
+  /** The devices from whose logs nothing has arrived, although other devices had read messages there. */
+  unarrived(): DeviceId[] {
+    return Array.from(this.#records.values()).flatMap((records) => records.unarrived().flatMap((stem) => deviceOfStem(stem) ?? []))
   }
 
   /** Files that were refused or contain unreadable lines. */

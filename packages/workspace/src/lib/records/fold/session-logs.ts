@@ -10,6 +10,8 @@ export class SessionLogs {
   readonly #logs = new Map<string, { last: number; data: number; seen: SeenLines }>()
   readonly #headers = new Map<string, LogHeader>()
   readonly #headerPlaces = new Map<string, LinePlace>()
+  /** Logs in which the writers of others had read messages. */
+  readonly #named = new Set<string>()
   #root: LogHeader | undefined
   /** How much of the other logs each log's writer had read. */
   readonly #reaches = new Map<string, Reach>()
@@ -31,6 +33,7 @@ export class SessionLogs {
 
   #addHeader(header: LogHeader, place: LinePlace) {
     const stem = place.writer
+    for (const [named, seq] of Object.entries(header.continues ?? {})) if (seq > 0) this.#named.add(named)
     const standing = this.#headerPlaces.get(stem)
     if (standing && !isLater(place, standing)) return
     this.#headers.set(stem, header)
@@ -51,6 +54,11 @@ export class SessionLogs {
 
   continues(): Record<string, number> {
     return continuesFrom(this.#headers, this.#logs)
+  }
+
+  /** The stems of logs from which nothing has arrived, although the writers of others had read messages there. */
+  unarrived(): string[] {
+    return Array.from(this.#named).filter((stem) => !this.#logs.has(stem))
   }
 
   /** Whether two devices continued the session without having each other's latest records. */

@@ -72,6 +72,10 @@ export class SessionRecords {
     return this.#logs.continues()
   }
 
+  unarrived(): string[] {
+    return this.#logs.unarrived()
+  }
+
   /** The header that says how the session began, or undefined until one has arrived. */
   root(): LogHeader | undefined {
     return this.#logs.root()

@@ -46,5 +46,8 @@ export const settingsFileName = (device: DeviceId) => `settings.${device}.jsonl`
 /** Never change this form, because headers refer to logs by their stems. */
 export const logStem = (device: DeviceId, generation: number) => (generation === 1 ? device : `${device}.${generation}`)
 
+/** The device that writes a log, by the log's stem. */
+export const deviceOfStem = (stem: string): DeviceId | undefined => DeviceIdSchema.safeParse(stem.split('.', 1)[0]).data
+
 /** Whether a stem names one of this device's logs. */
 export const isStemOf = (stem: string, device: DeviceId) => stem === device || stem.startsWith(`${device}.`)

@@ -144,11 +144,22 @@ test('a locked log only costs what is in it, until it can be read', async () => 
     chmodSync(file, 0)
     const records = ann.open()
     expect(await textsOf(records, session)).toEqual(locked === ann ? [['Ben 1']] : [['Ann 1']])
+    expect(await records.lacking(chat)).toEqual([{ device: locked.device, why: 'unreadable' }])
     chmodSync(file, 0o600)
     await records.catchUp(chat)
     expect(await textsOf(records, session)).toEqual([['Ann 1'], ['Ben 1']])
-    expect(records.lackingFiles()).toEqual([])
+    expect([records.lackingFiles(), await records.lacking(chat)]).toEqual([[], []])
   }
+})
+
+test('a chat says whose messages have not arrived, as long as others have read them', async () => {
+  await say(ben, 'Ben 1')
+  const cat = createComputer({ fsync: false })
+  await bring(ben, cat)
+  expect(await textsOf(cat.records, session)).toEqual([['Ben 1']])
+  expect(await cat.records.lacking(chat)).toEqual([{ device: ann.device, why: 'late' }])
+  await bring(ann, cat)
+  expect(await cat.records.lacking(chat)).toEqual([])
 })
 
 test('if its files become read-only, a computer goes on in the next log and in a copy of its settings', async () => {

@@ -16,6 +16,7 @@ import { isArriving } from '../format/arriving-parts.ts'
 import { readBlob } from '../format/blobs.ts'
 import { partOnThisComputer } from '../parts/part-paths.ts'
 import { asCutOff, foldedPart, isFinishedCall, partAnywhere, type PartIds } from './current-part.ts'
+import type { Lacking } from './followed-fold.ts'
 import { LiveTurns, type LiveTurn, type Unwritten } from './live-turns.ts'
 import {
   answerWriting,
@@ -131,6 +132,11 @@ export class ChatRecords {
       live: this.#live.of(chatId),
       load: (blob) => readBlob(chat.dir, blob),
     }))
+  }
+
+  /** What is missing of the chat now, with the devices that wrote it. */
+  lacking(chatId: ChatId): Promise<Lacking[]> {
+    return this.#on(chatId, (chat) => chat.lacking())
   }
 
   /** Creates a session, unless the chat already has it. */

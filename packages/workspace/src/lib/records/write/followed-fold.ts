@@ -14,6 +14,9 @@ import { parseRecordFileName } from '../format/record-file-names.ts'
 /** How much of one of its files this process has written. */
 type Written = { name?: string; end: number }
 
+/** Something of a chat that can't be shown now: it can't be read, was written by a newer version of the app, or hasn't arrived yet. */
+export type Lacking = { device: DeviceId; why: 'late' | 'newer' | 'unreadable' }
+
 type Given = {
   id: ChatId
   dir: string
@@ -53,6 +56,23 @@ export class FollowedFold {
   /** Whether some of the chat's files couldn't be read. `catchUp` tries them again. */
   get lacksFiles(): boolean {
     return this.#unread.size > 0
+  }
+
+  /** What is missing of the chat now, with the devices that wrote it. */
+  lacking(): Lacking[] {
+    const of = (names: Iterable<string>, why: Lacking['why']) =>
+      Array.from(names).flatMap((name): Lacking[] => {
+        const device = parseRecordFileName(name)?.device
+        return device ? [{ device, why }] : []
+      })
+    const newer = this.#fold.problems().flatMap(({ name, reason }) => (reason === 'later-format' ? name : []))
+    const all: Lacking[] = [
+      ...of(this.#unread, 'unreadable'),
+      ...of(newer, 'newer'),
+      ...of(this.#holes.keys(), 'late'),
+      ...this.#fold.unarrived().map((device) => ({ device, why: 'late' as const })),
+    ]
+    return all.filter(({ device }, index) => all.findIndex((other) => other.device === device) === index)
   }
 
   /** Reads all record files of the chat. A chat without a folder is empty, and a file that can't be read only costs what is in it. */

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { recordChanged } from '../../chats/record-changes.ts'
 import { host } from '../../host.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
@@ -9,7 +10,7 @@ import type { MessageId, SessionId } from '../../ids/store-id.ts'
 import { TypedError } from '../../typed-error.ts'
 import type { FoldedChat, FoldedSession } from '../fold/folded-chat.ts'
 import type { PartReader } from '../fold/session-records.ts'
-import { FollowedFold } from './followed-fold.ts'
+import { FollowedFold, type Lacking } from './followed-fold.ts'
 import { openLog, openSettingsFile, type WantedHeader } from './open-log.ts'
 import { OwnRecordFile, type RecordBuilder } from './own-record-file.ts'
 import { keepOwnLogCursor, keepOwnLogCursors, ownLogCursor } from './own-log-cursors.ts'
@@ -98,7 +99,9 @@ export class OpenChat {
 
   /** Reads what other devices have added to their files. */
   async catchUp(): Promise<void> {
+    const before = this.lacking()
     await this.#fold.catchUp()
+    if (!deepEqual(before, this.lacking())) recordChanged(this.id, 'session')
     this.#goOn()
     this.#logProblems()
   }
@@ -119,6 +122,10 @@ export class OpenChat {
   /** Whether some of the chat's files couldn't be read. `catchUp` tries them again. */
   get lacksFiles(): boolean {
     return this.#fold.lacksFiles
+  }
+
+  lacking(): Lacking[] {
+    return this.#fold.lacking()
   }
 
   /** A chat is sorted by id, so new ids must come after all existing ones. */

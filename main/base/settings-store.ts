@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { z } from 'zod'
 import { logger } from './logger.ts'
 import { writeWholeFile } from './files/write-whole-file.ts'
@@ -59,7 +60,7 @@ export function createSettingsStore<Value extends object>(options: SettingsStore
     if (held?.stamp !== stamp) {
       const content = readContent(file, schema, decrypt)
       held = { stamp, content: { ...content, value: freeze(unwritten.reduce((now, change) => change(now), content.value)) } }
-      if (content.damage) report(content.damage.error)
+      if (content.problem) report(content.problem.error)
     }
     return held.content
   }
@@ -74,11 +75,11 @@ export function createSettingsStore<Value extends object>(options: SettingsStore
   }
 
   function write(now: Value) {
-    const { unknown, damage } = current()
-    const text = encrypt(JSON.stringify({ ...unknown, ...now }, null, 2))
+    const { problem, strange, unknown } = current()
+    const text = encrypt(JSON.stringify({ ...unknown, ...withStrange(now, strange) }, null, 2))
     // Keep a copy of an unreadable file, because it may be useful to the person or belong to a newer build.
-    writeWholeFile(file, text, damage && `${file}.unreadable-${Date.now()}`)
-    held = { stamp: stampOf(file), content: { value: now, unknown } }
+    writeWholeFile(file, text, problem?.isLosing ? `${file}.unreadable-${Date.now()}` : undefined)
+    held = { stamp: stampOf(file), content: { value: now, strange, unknown } }
     unwritten = []
   }
 
@@ -140,9 +141,12 @@ type Content<Value> = {
   value: Value
   /** Fields that this build doesn't know. They are written back unchanged. */
   unknown: Record<string, unknown>
-  /** Set if part of the file couldn't be used. The file is then copied before it is overwritten. */
-  damage?: { error: unknown }
+  /** By field, the entries of its list or record that this build can't read, such as those of a newer one. They are written back too. */
+  strange: Record<string, Entries>
+  /** Set if part of the file couldn't be used. If the next write would lose some of it, the file is copied first. */
+  problem?: { error: unknown; isLosing: boolean }
 }
+type Entries = unknown[] | Record<string, unknown>
 
 function readContent<Value extends object>(file: string, schema: z.ZodType<Value>, decrypt: (text: string) => string): Content<Value> {
   const defaults = () => freeze(schema.parse({}))
@@ -151,17 +155,52 @@ function readContent<Value extends object>(file: string, schema: z.ZodType<Value
     stored = parseObject(decrypt(readFileSync(file, 'utf8')))
   } catch (error) {
     const isMissing = (error as NodeJS.ErrnoException | null)?.code === 'ENOENT' && !stampOf(file)
-    return { value: defaults(), unknown: {}, ...(!isMissing && { damage: { error } }) }
+    return { value: defaults(), strange: {}, unknown: {}, ...(!isMissing && { problem: { error, isLosing: true } }) }
   }
   const whole = schema.safeParse(stored)
-  if (whole.success) return { value: freeze(whole.data), unknown: without(stored, Object.keys(whole.data)) }
+  const read = (value: Value, from: Record<string, unknown>) => ({ value: freeze(value), unknown: without(from, Object.keys(value)) })
+  if (whole.success) return { ...read(whole.data, stored), strange: {} }
+  const { error } = whole
+  // One entry that is damaged or of a newer build must not cost the others.
+  const { known, strange } = withoutStrange(stored, error.issues)
+  const others = schema.safeParse(known)
+  if (others.success) return { ...read(others.data, known), strange, problem: { error, isLosing: false } }
   // Keep the other fields if one is invalid.
-  const broken = whole.error.issues.map(({ path: [field] }) => String(field))
+  const broken = error.issues.map(({ path: [field] }) => String(field))
   const fitting = without(stored, broken)
   const rest = schema.safeParse(fitting)
-  const damage = { error: whole.error }
-  if (!rest.success) return { value: defaults(), unknown: {}, damage }
-  return { value: freeze(rest.data), unknown: without(fitting, Object.keys(rest.data)), damage }
+  const problem = { error, isLosing: true }
+  if (!rest.success) return { value: defaults(), strange: {}, unknown: {}, problem }
+  return { ...read(rest.data, fitting), strange: {}, problem }
+}
+
+/** Takes the entries with issues out of their lists and records. */
+function withoutStrange(stored: Record<string, unknown>, issues: readonly z.core.$ZodIssue[]) {
+  const known = { ...stored }
+  const strange: Record<string, Entries> = {}
+  for (const [field, found] of Map.groupBy(issues, ({ path: [name] }) => String(name))) {
+    const entries = stored[field]
+    const names = new Set(found.map(({ path: [, name] }) => String(name)))
+    if (Array.isArray(entries)) {
+      known[field] = entries.filter((_, index) => !names.has(String(index)))
+      strange[field] = entries.filter((_, index) => names.has(String(index)))
+    } else if (isRecord(entries)) {
+      known[field] = without(entries, [...names])
+      strange[field] = Object.fromEntries(Object.entries(entries).filter(([name]) => names.has(name)))
+    }
+  }
+  return { known, strange }
+}
+
+/** Returns the fields that have strange entries, with these added. */
+function withStrange(value: object, strange: Record<string, Entries>): Record<string, unknown> {
+  const fields: Record<string, unknown> = { ...value }
+  for (const [field, entries] of Object.entries(strange)) {
+    const own = fields[field]
+    if (Array.isArray(own) && Array.isArray(entries)) fields[field] = [...own, ...entries]
+    else if (isRecord(own) && isRecord(entries)) fields[field] = { ...entries, ...own }
+  }
+  return fields
 }
 
 function parseObject(text: string): Record<string, unknown> {

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { logger } from '../../base/logger.ts'
@@ -65,13 +65,14 @@ test('with a locked keyring, nothing is only half disconnected', () => {
 
 test('invalid connections are ignored and reported, and kept when others are added', () => {
   const told = vi.spyOn(logger, 'error').mockReturnValue()
-  const foreign = JSON.stringify({ connections: { mail: connected, notes: { status: 'dreaming', updatedAt: 1 } } })
-  writeFileSync(file('app-connections.json'), foreign)
-  expect(apps.connections.list()).toEqual({})
+  const notes = { status: 'dreaming', updatedAt: 1 }
+  writeFileSync(file('app-connections.json'), JSON.stringify({ connections: { mail: connected, notes } }))
+  expect(apps.connections.list()).toEqual({ mail: connected })
   expect(told).toHaveBeenCalledWith('Failed to parse app connections', expect.anything())
-  apps.connections.set('mail', connected)
-  const aside = readdirSync(path.join(keys.machineDir, 'keys')).find((name) => name.includes('unreadable'))
-  expect(readFileSync(file(aside ?? ''), 'utf8')).toBe(foreign)
+  apps.connections.set('maps', connected)
+  expect(JSON.parse(readFileSync(file('app-connections.json'), 'utf8'))).toEqual({
+    connections: { mail: connected, maps: connected, notes },
+  })
 })
 
 test('sign-ins return to this computer, or through the platform for services that know it', () => {

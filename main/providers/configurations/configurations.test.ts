@@ -52,6 +52,19 @@ test('an added key survives a restart, encrypted', async () => {
   expect(getAIProviderConfigs()).toMatchObject([{ ...openAI, cacheIdentifier: expect.stringMatching(/^tesselwick-[\da-f-]{36}$/) }])
 })
 
+test('a connection of a kind that this version doesn’t know costs no other, and is kept for the version that knows it', async () => {
+  await add(openAI)
+  const { protector } = keys
+  const stored = JSON.parse(protector.unseal(readFileSync(keyFile(), 'utf8'))) as { providers: object[] }
+  const strange = { ...stored.providers[0], id: 'strange', type: 'of-tomorrow' }
+  writeFileSync(keyFile(), protector.seal(JSON.stringify({ providers: [strange, ...stored.providers] })))
+  restart()
+  expect(names()).toEqual(['Work'])
+  await add({ ...openAI, displayName: 'Home' })
+  expect(names()).toEqual(['Work', 'Home'])
+  expect(JSON.parse(protector.unseal(readFileSync(keyFile(), 'utf8')))).toMatchObject({ providers: [{}, {}, strange] })
+})
+
 test('duplicate names and local servers are refused, but other duplicates are not', async () => {
   const ollama: NewAIProviderConfig = { type: 'ollama', apiKey: 'NOT_NEEDED' }
   expect(await add(openAI)).toBe('added')

@@ -21,7 +21,7 @@ import { populateWorkspace, readWorkspaceIdentity } from '../identity.ts'
 import { workspaceMachineDirOf } from '../machine-folder.ts'
 import { createWorkspace } from './creating.ts'
 import { listWorkspaces, registerStray, unregisterWorkspace, whyNotDeletable } from './listing.ts'
-import { idForPath, readRegistry, readRegistryFile, registryPath, updateRegistry, withRegistryLock } from './registry.ts'
+import { idForPath, readRegistry, registryPath, updateRegistry, withRegistryLock } from './registry.ts'
 
 let userDataDir = ''
 beforeEach(() => {
@@ -77,19 +77,25 @@ test('a copied user-data folder opens its own workspaces, and a folder is listed
   })
 })
 
-test('a damaged registry is copied before the next change, and its readable parts are kept', () => {
-  const damaged = [
-    { text: '{"workspaces": [', left: ['default'] },
-    { text: '{"active":"a","workspaces":[{"id":"a","path":"/a"},{"id":"../b","path":"/b"},{"id":7}]}', left: ['default', 'a'] },
-  ]
-  for (const { text, left } of damaged) {
-    writeFileSync(registryPath(userDataDir), text)
-    expect(readRegistryFile(userDataDir).unreadable).toBe(true)
-    add('new', '/new')
-    expect(ids()).toEqual([...left, 'new'])
-    const copies = readdirSync(userDataDir).filter((name) => name.includes('.unreadable-'))
-    expect(copies.some((name) => readFileSync(path.join(userDataDir, name), 'utf8') === text)).toBe(true)
-  }
+test('a damaged registry is read from its former state, and is kept', () => {
+  const text = '{"workspaces": ['
+  for (const id of ['a', 'b']) add(id, `/${id}`)
+  writeFileSync(registryPath(userDataDir), text)
+  expect(ids()).toEqual(['default', 'a'])
+  add('new', '/new')
+  expect(ids()).toEqual(['default', 'a', 'new'])
+  const copies = readdirSync(userDataDir).filter((name) => name.includes('.unreadable-'))
+  expect(copies.map((name) => readFileSync(path.join(userDataDir, name), 'utf8'))).toEqual([text])
+  rmSync(registryPath(userDataDir))
+  expect(ids()).toEqual(['default', 'a'])
+})
+
+test('an entry of the registry that this version can’t read is kept, and costs no other', () => {
+  const strange = [{ id: '../b', path: '/b' }, { id: 7 }]
+  writeFileSync(registryPath(userDataDir), JSON.stringify({ active: 'a', workspaces: [{ id: 'a', path: '/a' }, ...strange] }))
+  add('new', '/new')
+  expect(ids()).toEqual(['default', 'a', 'new'])
+  expect(JSON.parse(readFileSync(registryPath(userDataDir), 'utf8'))).toMatchObject({ workspaces: [{}, {}, {}, ...strange] })
 })
 
 test('a change does not wait for an ended process, and does not release the lock of another', () => {

@@ -1,7 +1,8 @@
-import { copyFileSync, mkdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { withLockFile } from '@tesselwick/shared/processes/lock-file.ts'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { z } from 'zod'
 import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { pathKey } from '../folder-checks/path-key.ts'
@@ -43,25 +44,40 @@ export const registryPath = (userDataDir: string) => path.join(userDataDir, 'wor
 export const createdWorkspacesDir = (userDataDir: string) => path.join(userDataDir, 'workspaces')
 export const defaultWorkspacePath = (userDataDir: string) => path.join(createdWorkspacesDir(userDataDir), DEFAULT_WORKSPACE_ID)
 
-/**
- * Reads the registry and makes its paths absolute. `unreadable` means that parts of the file were invalid. The rest is still returned,
- * because a workspace that is missing from the registry would lose its keys.
- */
-export function readRegistryFile(userDataDir: string): { registry: Registry; unreadable: boolean } {
-  const file = registryPath(userDataDir)
-  let stored: unknown
+/** The registry before its last change. Without it, a damaged registry would look like a first start, and the sign-ins would be set aside. */
+const formerPath = (userDataDir: string) => `${registryPath(userDataDir)}.former`
+
+type RegistryRead = {
+  registry: Registry
+  /** Entries that this build can't read. They are written back unchanged. */
+  strange: unknown[]
+  /** Whether the file itself could be read, and not only its former state. */
+  isWhole: boolean
+}
+
+/** Reads the registry and makes its paths absolute. What can't be read in it is taken from its former state. */
+function readRegistryFile(userDataDir: string): RegistryRead {
+  const now = readStored(registryPath(userDataDir))
+  const isSound = now !== undefined && now.strange.length === 0
+  const former = isSound ? undefined : readStored(formerPath(userDataDir))
+  const { strange = [], ...stored } = now ?? former ?? { workspaces: [] }
+  const lost = (former?.workspaces ?? []).filter(({ id }) => strange.some((entry) => isRecord(entry) && entry.id === id))
+  const known = { ...stored, workspaces: [...stored.workspaces, ...lost] }
+  const absolute = mapPaths(known, (spelled) => path.resolve(userDataDir, spelled))
+  return { registry: normalize(absolute, userDataDir), strange, isWhole: now !== undefined }
+}
+
+/** Returns undefined if there is no such file, or if it is damaged. */
+function readStored(file: string): (Registry & { strange: unknown[] }) | undefined {
   try {
-    stored = JSON.parse(readFileSync(file, 'utf8'))
+    const stored = StoredSchema.parse(JSON.parse(readFileSync(file, 'utf8')))
+    const [known, strange] = [true, false].map((isKnown) =>
+      stored.workspaces.filter((entry) => EntrySchema.safeParse(entry).success === isKnown),
+    )
+    return { ...stored, workspaces: known.map((entry) => EntrySchema.parse(entry)), strange }
   } catch {
-    // The file is missing or unreadable, so check whether it exists.
-    const unreadable = statSync(file, { throwIfNoEntry: false }) !== undefined
-    return { registry: normalize({ workspaces: [] }, userDataDir), unreadable }
+    return undefined
   }
-  const { success, data = { workspaces: [] } } = StoredSchema.safeParse(stored)
-  const entries = data.workspaces.map((entry) => EntrySchema.safeParse(entry))
-  const registry = { ...data, workspaces: entries.flatMap((entry) => (entry.success ? [entry.data] : [])) }
-  const absolute = mapPaths(registry, (spelled) => path.resolve(userDataDir, spelled))
-  return { registry: normalize(absolute, userDataDir), unreadable: !success || entries.some((entry) => !entry.success) }
 }
 
 export const readRegistry = (userDataDir: string): Registry => readRegistryFile(userDataDir).registry
@@ -88,15 +104,18 @@ export function updateRegistry({ userDataDir, change }: { userDataDir: string; c
 /** Like `updateRegistry`, for callers that hold the lock. */
 export function changeRegistry(userDataDir: string, change: RegistryChange): Registry {
   const file = registryPath(userDataDir)
-  const { registry, unreadable } = readRegistryFile(userDataDir)
-  if (unreadable) copyFileSync(file, `${file}.unreadable-${Date.now()}`)
+  const { isWhole, registry, strange } = readRegistryFile(userDataDir)
   const changed = normalize(change(registry), userDataDir)
   // Stored as relative paths, so that a copied user-data folder opens its own workspaces and not those of the original.
   const stored = mapPaths(changed, (absolute) => {
     const below = hostPathWithin(userDataDir, absolute)
     return below === null ? absolute : path.join('.', below.slice(1))
   })
-  writeWholeFile(file, JSON.stringify(stored, null, 2))
+  const ids = new Set<unknown>(stored.workspaces.map(({ id }) => id))
+  const others = strange.filter((entry) => !isRecord(entry) || !ids.has(entry.id))
+  const text = JSON.stringify({ ...stored, workspaces: [...stored.workspaces, ...others] }, null, 2)
+  const keptAs = isWhole ? formerPath(userDataDir) : `${file}.unreadable-${Date.now()}`
+  writeWholeFile(file, text, existsSync(file) ? keptAs : undefined)
   return changed
 }
 

@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { readWhole, readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { ulid } from 'ulid'
-import { DRAFT_FILE_NAME, parseDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
+import { parseDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
 import { draftFilesIn, idOfCopy, type FoundDraftFile } from '../../draft-files/draft-folders.ts'
 import { haveSameWords } from '../../draft-files/sent-words.ts'
 
@@ -79,18 +79,20 @@ export function createDraftReader(rootDir: string) {
 }
 
 /**
- * If a draft was changed on two computers at the same time, sync services put a second file beside the first, with the same id. It becomes a
- * draft of its own, so that neither text hides the other.
+ * If a draft was changed on two computers at the same time, sync services put a second file beside the first, with the same id and a longer
+ * name. It becomes a draft of its own, so that neither text hides the other.
  */
 function withOwnIds<File extends Found>(files: readonly File[]): File[] {
-  const first = new Map<string, File>()
-  const keyOf = ({ dir, form }: File) => JSON.stringify([dir, form.id])
-  const isPlain = ({ file }: File) => path.basename(file) === DRAFT_FILE_NAME
-  for (const each of files) if (isPlain(each) || !first.has(keyOf(each))) first.set(keyOf(each), each)
-  return files.map((each) => {
-    const { file, form } = each
-    const original = first.get(keyOf(each)) ?? each
-    if (original === each || haveSameWords(original.form.words, form.words)) return each
-    return { ...each, form: { ...form, id: idOfCopy(form.id, path.basename(file)) }, hasNewId: true }
-  })
+  const words = new Map<string, string>()
+  const lengthOf = ({ dir, file }: File) => file.length - dir.length
+  return files
+    .toSorted((one, other) => lengthOf(one) - lengthOf(other))
+    .map((each) => {
+      const { dir, file, form } = each
+      let { id } = form
+      const key = () => JSON.stringify([dir, id])
+      while (!haveSameWords(words.get(key()) ?? form.words, form.words)) id = idOfCopy(id, path.basename(file))
+      if (!words.has(key())) words.set(key(), form.words)
+      return id === form.id ? each : { ...each, form: { ...form, id }, hasNewId: true }
+    })
 }

@@ -308,6 +308,21 @@ test('a sync service’s conflict copy is a draft of its own, with the same id o
   expect((await open(rootDir)).store.snapshot().drafts.map(({ id, words }) => [id, words])).toEqual([[drafts[1].id, 'Theirs']])
 })
 
+test('a draft whose file another one has taken, on two computers that made folders of the same name, stays a draft of its own', async () => {
+  const { store, apply, folderOf, fileOf, held } = await open()
+  apply({ type: 'create', draft: draft('a', 'Mine') }, { type: 'create', draft: draft('b', 'Mine too') })
+  const [folder, file] = [folderOf('a'), fileOf('a')]
+  const theirs = (id: string) => `---\nid: ${id}\n---\n\nTheirs ${id}\n`
+  writeFileSync(file, theirs('c'))
+  apply(update('a', 'Mine, and more'))
+  renameSync(fileOf('b'), path.join(folderOf('b'), 'DRAFT (conflicted copy).md'))
+  await store.reconcile()
+  writeFileSync(path.join(folderOf('b'), 'DRAFT.md'), readFileSync(fileOf('b').replace('.md', ' (conflicted copy).md')) + 'and more')
+  await store.reconcile()
+  expect(held('b')?.words).toBe('Mine too\nand more')
+  expect([held('a')?.words, held('c')?.words, folderOf('a') === folder]).toEqual(['Mine, and more', 'Theirs c', false])
+})
+
 test('a discarded draft goes to the trash with its words, unless somebody writes in it meanwhile', async () => {
   const { store, apply, folderOf, held, trashed, draftsDir } = await open()
   apply({ type: 'create', draft: draft('a', 'x') }, { type: 'create', draft: draft('b', 'y') }, { type: 'create', draft: draft('c') })

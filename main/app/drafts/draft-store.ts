@@ -139,6 +139,7 @@ export function createDraftStore(options: DraftStoreOptions) {
   async function readFolder() {
     const begun = changes
     const found = await reader.all()
+    const read = new Set(Array.from(found.values()).flatMap((files) => files.map(({ file }) => file)))
     // A batch has changed the draft since this was read. The next reading will see the new files.
     const isOutdated = (id: string) => recordOf(id).touchedIn > begun
     for (const [id, all] of found) {
@@ -147,7 +148,7 @@ export function createDraftStore(options: DraftStoreOptions) {
       const files = all.filter((each) => !done.includes(each))
       if (!files.length || isOutdated(id)) continue
       put({ ...recordOf(id), files: files.map(({ file }) => file) })
-      if (isSettled(id, files) || isKnownElsewhere(id, files)) continue
+      if (isSettled(id, files) || isKnownElsewhere(id, read)) continue
       takeIn(pick(id, files))
       reader.settle(files)
     }
@@ -167,10 +168,10 @@ export function createDraftStore(options: DraftStoreOptions) {
   const isSettled = (id: string, files: readonly Found[]) =>
     reader.isSettled(files) && files.some(({ file }) => file === recordOf(id).onDisk?.file)
 
-  /** Whether the known file exists although it wasn't found. It was then written or restored after the folder was listed. */
-  function isKnownElsewhere(id: string, files: readonly Found[]) {
+  /** Whether the known file exists although it wasn't read. It was then written or restored after the folder was listed. */
+  function isKnownElsewhere(id: string, read: ReadonlySet<string>) {
     const { onDisk: known } = recordOf(id)
-    return known !== undefined && files.every(({ file }) => file !== known.file) && isThere(known.file)
+    return known !== undefined && !read.has(known.file) && isThere(known.file)
   }
 
   /** Reads what has changed in the drafts folder. If called during a reading, another one follows. */
@@ -198,6 +199,8 @@ export function createDraftStore(options: DraftStoreOptions) {
     // The draft's folder was renamed, or the first reading hasn't reached it yet.
     const files = reader.filesOf(id)
     if (files.length) takeIn(pick(id, files))
+    // Another draft has taken the file's place, and must not be overwritten.
+    else if (found) put({ ...recordOf(id), onDisk: undefined })
     // The file was deleted while the person was writing, so what they write next is saved there again.
     else if (known && isDiskThere() && !isThere(known.file)) put({ ...recordOf(id), onDisk: { ...known, text: '' } })
   }

@@ -21,7 +21,7 @@ import { earlierChats, type EarlierChats } from './earlier-chats.ts'
 import { entryExists } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { tellSweptLayout } from './layout/log-swept.ts'
-import { isLaidOut, migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
+import { hasCurrentLayout, migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
 import { nameChatDatabases } from './layout/tasks/store-names.ts'
 import { lookForLinks, type FoundLinks } from './linked-folders.ts'
 import {
@@ -80,7 +80,7 @@ type Running = Upgrading & Telling
 /** Reckons the room that the chats need before anything begins. */
 async function whyChatsWait(upgrading: Running, earlier: EarlierChats): Promise<string | undefined> {
   const { inAppData, marks, rootDir, settleRoom } = upgrading
-  const needed = await roomNeeded(upgrading, { earlier, hasTasks: inAppData && !isLaidOut(marks.read()) })
+  const needed = await roomNeeded(upgrading, { earlier, hasTasks: inAppData && !hasCurrentLayout(marks.read()) })
   const reason = needed.length ? await settleRoom(needed) : undefined
   if (reason !== undefined) tellReport(upgrading, 'Chats', { done: [], left: [{ where: rootDir, name: 'Your earlier chats', reason }] })
   return reason
@@ -221,7 +221,7 @@ async function guarded<Answer>(
 /** Returns whether all of the app's folders are where this version reads them. */
 async function upgradeAppDataLayout(upgrading: Running, areChatsWaiting: boolean): Promise<boolean> {
   const { inAppData, log, marks } = upgrading
-  if (inAppData && areChatsWaiting) return isLaidOut(marks.read())
+  if (inAppData && areChatsWaiting) return hasCurrentLayout(marks.read())
   if (!inAppData) {
     log.info('Workspace layout migration: none for a folder the person picked')
     return true
@@ -232,7 +232,7 @@ async function upgradeAppDataLayout(upgrading: Running, areChatsWaiting: boolean
   return swept !== undefined && !swept.appFolders.left.length
 }
 
-/** Returns whether every chat's conversation is now in records. */
+/** Returns whether every chat's conversation is now in records, if it can be read at all. */
 async function convertChatDatabases(
   upgrading: Running,
   { areChatsWaiting, earlier }: { areChatsWaiting: boolean; earlier: EarlierChats },
@@ -245,7 +245,7 @@ async function convertChatDatabases(
   // Hide these chats: they would appear empty, and after a new message their history could never be restored.
   const waiting = report?.onDatabaseAlone ?? (await guarded(upgrading, () => chatsOnDatabaseAlone(upgrading))) ?? []
   withholdChats(waiting)
-  return waiting.length === 0
+  return report ? !report.areMoreToCome : waiting.length === 0
 }
 
 async function chatsOnDatabaseAlone({ deviceId, rootDir }: Upgrading): Promise<string[]> {

@@ -21,8 +21,11 @@ export type LeftTask = {
   stamp?: string
 }
 
-export const isLaidOut = ({ layoutVersion, legacyProjectsMigrated }: Pick<Marks, 'layoutVersion' | 'legacyProjectsMigrated'>) =>
+/** Whether all folders are where this build reads them. Some tasks of version 1 may still be left. */
+export const hasCurrentLayout = ({ layoutVersion, legacyProjectsMigrated }: Marks) =>
   legacyProjectsMigrated && layoutVersion === LAYOUT_VERSION
+
+export const isLaidOut = (marks: Marks) => hasCurrentLayout(marks) && !marks.leftTasks?.length
 
 /**
  * Whether a workspace with an unfinished upgrade can be moved into this folder and upgraded there. The person's files in it must not be
@@ -63,7 +66,7 @@ export const nothingSwept = (): SweptLayout => ({
  */
 export async function migrateWorkspaceLayout(given: Sweeping): Promise<SweptLayout> {
   const marks = given.marks.read()
-  if (isLaidOut(marks) && !marks.leftTasks?.length) return nothingSwept()
+  if (isLaidOut(marks)) return nothingSwept()
   const { settleLayout, tryLeftTasks } = await import('./settle-layout.ts')
-  return isLaidOut(marks) ? tryLeftTasks(given, marks.leftTasks ?? []) : settleLayout(given, !marks.legacyProjectsMigrated)
+  return hasCurrentLayout(marks) ? tryLeftTasks(given, marks.leftTasks ?? []) : settleLayout(given, !marks.legacyProjectsMigrated)
 }

@@ -70,6 +70,19 @@ test('a question in a small window has one scrollbar, its last answer can be rea
   await expect.poll(() => name.evaluate((words) => words.scrollWidth <= words.clientWidth)).toBe(true)
 })
 
+test('a permission in a small window can be answered without scrolling', async () => {
+  const { page } = await openChat('Chat', { size: { width: 450, height: 320 } })
+  await page.evaluate(() => window.main.asks([window.ask('Sheet music')]))
+  const docked = page.locator('[data-slot=docked-card]')
+  for (const name of ['Allow', 'Not now']) {
+    const isInView = async () => {
+      const [inner, outer] = [await docked.getByRole('button', { name, exact: true }).boundingBox(), await docked.boundingBox()]
+      return inner && outer && inner.y >= outer.y && inner.y + inner.height <= outer.y + outer.height
+    }
+    await expect.poll(isInView).toBe(true)
+  }
+})
+
 test('what is typed into the reply box never answers a card, however slowly', async () => {
   const { box, page } = await openChat()
   await page.evaluate(() => window.main.asks([window.question('a', 1)]))

@@ -120,14 +120,14 @@ function DockFold({ children, isClosed, ref }: { children: ReactNode; isClosed: 
   )
 }
 
-/** A card with the edges of the waiting cards beneath it. A long card scrolls, so that the reply box stays visible. */
-export const DockedCard = ({ children, className, count }: { children: ReactNode; className?: string; count: number }) => (
+/**
+ * A card with the edges of the waiting cards beneath it. It is never so high that the reply box is out of view: the card's content scrolls,
+ * except for its buttons.
+ */
+export const DockedCard = ({ children, count }: { children: ReactNode; count: number }) => (
   <>
     <section
-      className={cn(
-        'relative z-2 max-h-[calc(var(--conversation-height,40rem)*0.6)] overflow-y-auto overscroll-contain rounded-2xl bg-card px-4 py-3.5 shadow-md',
-        className,
-      )}
+      className="relative z-2 flex max-h-[calc(var(--conversation-height,40rem)*0.6)] flex-col overflow-y-auto overscroll-contain rounded-2xl bg-card px-4 py-3.5 shadow-md"
       data-slot="docked-card"
     >
       {children}

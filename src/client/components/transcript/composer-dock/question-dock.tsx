@@ -53,7 +53,7 @@ function DockedQuestionCard({
   }
   return (
     <div className="contents" onBlur={onBlur} onInput={onInput}>
-      <DockedCard className="flex flex-col" count={count}>
+      <DockedCard count={count}>
         <QuestionCard
           id={id}
           onAnswer={(answer) => send(id, answer)}

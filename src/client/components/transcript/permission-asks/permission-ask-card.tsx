@@ -69,55 +69,65 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const { buttons, onKeyDown } = useAnswersByKey()
 
   return (
-    <div aria-label={title} className="group/ask" data-slot="permission-ask" onKeyDown={onKeyDown} ref={guardQuestion} role="group">
-      <div className="flex items-baseline gap-2">
-        <h3 className="min-w-0 grow text-base leading-5 font-semibold wrap-anywhere">{title}</h3>
-        {place && <span className="shrink-0 text-xs text-muted-foreground tabular-nums">{place}</span>}
-      </div>
-      {asking && <p className="mt-0.5 text-xs wrap-anywhere text-muted-foreground">{asking}</p>}
-      <div className="mt-3 flex min-w-0 items-center gap-2.5">
-        {folder ? (
-          <FolderOrFile
-            absoluteStrokeWidth
-            aria-hidden
-            className="shrink-0 fill-current/22 text-(--fs-file-icon-teal)"
-            size={28}
-            strokeWidth={1.5}
-          />
-        ) : (
-          kind === 'app' && <MacAppIcon app={target} />
-        )}
-        <div className="min-w-0">
-          <div className="truncate text-sm font-medium">{folder?.name ?? (kind === 'page' ? (ask.page?.title ?? 'A page') : target)}</div>
-          {where && (
-            <div className="truncate text-xs text-muted-foreground" title={folder ? target : where}>
-              {where}
-            </div>
-          )}
-          {ask.leadsTo && (
-            <div className="text-xs wrap-anywhere text-soft-foreground">Leads to {displayPath(ask.leadsTo, api?.homeDir)}</div>
-          )}
+    <div
+      aria-label={title}
+      className="group/ask flex min-h-0 flex-col"
+      data-slot="permission-ask"
+      onKeyDown={onKeyDown}
+      ref={guardQuestion}
+      role="group"
+    >
+      {/* Only this part scrolls, so that the buttons stay visible. */}
+      <div className="min-h-12 overflow-y-auto overscroll-contain">
+        <div className="flex items-baseline gap-2">
+          <h3 className="min-w-0 grow text-base leading-5 font-semibold wrap-anywhere">{title}</h3>
+          {place && <span className="shrink-0 text-xs text-muted-foreground tabular-nums">{place}</span>}
         </div>
+        {asking && <p className="mt-0.5 text-xs wrap-anywhere text-muted-foreground">{asking}</p>}
+        <div className="mt-3 flex min-w-0 items-center gap-2.5">
+          {folder ? (
+            <FolderOrFile
+              absoluteStrokeWidth
+              aria-hidden
+              className="shrink-0 fill-current/22 text-(--fs-file-icon-teal)"
+              size={28}
+              strokeWidth={1.5}
+            />
+          ) : (
+            kind === 'app' && <MacAppIcon app={target} />
+          )}
+          <div className="min-w-0">
+            <div className="truncate text-sm font-medium">{folder?.name ?? (kind === 'page' ? (ask.page?.title ?? 'A page') : target)}</div>
+            {where && (
+              <div className="truncate text-xs text-muted-foreground" title={folder ? target : where}>
+                {where}
+              </div>
+            )}
+            {ask.leadsTo && (
+              <div className="text-xs wrap-anywhere text-soft-foreground">Leads to {displayPath(ask.leadsTo, api?.homeDir)}</div>
+            )}
+          </div>
+        </div>
+        {reason && <p className="mt-3 text-sm text-pretty wrap-anywhere">{reason}</p>}
+        {line && <p className="mt-3 text-sm text-pretty text-soft-foreground">{line}</p>}
+        {ask.programs?.length ? (
+          <p className="mt-1 text-sm text-soft-foreground">
+            It blocked {ask.programs.join(', ')}. When you allow that, Windows asks you once more.
+          </p>
+        ) : null}
+        {away && (
+          <p className="mt-2 text-xs text-muted-foreground">
+            You answered from {away.by} while {ask.here ? 'this computer' : ask.computer} was away, so it’s asking again.
+          </p>
+        )}
+        {trouble && (
+          <p className="mt-2 text-sm wrap-anywhere text-destructive-ink" role="alert">
+            {trouble}
+          </p>
+        )}
       </div>
-      {reason && <p className="mt-3 text-sm text-pretty wrap-anywhere">{reason}</p>}
-      {line && <p className="mt-3 text-sm text-pretty text-soft-foreground">{line}</p>}
-      {ask.programs?.length ? (
-        <p className="mt-1 text-sm text-soft-foreground">
-          It blocked {ask.programs.join(', ')}. When you allow that, Windows asks you once more.
-        </p>
-      ) : null}
-      {away && (
-        <p className="mt-2 text-xs text-muted-foreground">
-          You answered from {away.by} while {ask.here ? 'this computer' : ask.computer} was away, so it’s asking again.
-        </p>
-      )}
-      {trouble && (
-        <p className="mt-2 text-sm wrap-anywhere text-destructive-ink" role="alert">
-          {trouble}
-        </p>
-      )}
       {answerable ? (
-        <div className={cn('mt-3.5 flex flex-wrap items-center gap-2', NUMBERED)} ref={buttons}>
+        <div className={cn('mt-3.5 flex shrink-0 flex-wrap items-center gap-2', NUMBERED)} ref={buttons}>
           {status !== 'open' && status !== 'macos-asking' && (
             <AnswerButton onClick={() => looking.mutate({ id: chatId, askId: ask.id })} pending={looking.isPending}>
               {status === 'windows-blocked' ? 'Allow' : 'Check again'}
@@ -137,7 +147,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
           ))}
         </div>
       ) : (
-        <p className="mt-3 text-sm text-muted-foreground">{elsewhereLine(ask)}</p>
+        <p className="mt-3 shrink-0 text-sm text-muted-foreground">{elsewhereLine(ask)}</p>
       )}
     </div>
   )

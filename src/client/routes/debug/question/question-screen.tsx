@@ -67,7 +67,7 @@ function Answerable({ questions }: { questions: readonly ChooseQuestion[] }) {
     )
   }
   return (
-    <DockedCard className="flex flex-col" count={1}>
+    <DockedCard count={1}>
       <QuestionCard onAnswer={async (given) => setAnswer(given)} questions={questions} status="open" />
     </DockedCard>
   )

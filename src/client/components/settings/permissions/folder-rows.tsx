@@ -48,12 +48,14 @@ export const PermissionRow = ({ anchor, children, isNested = false, line, mark, 
 
 type PlaceRowProps = {
   isBlocked: boolean
+  /** What else is to be said about the place. */
+  note?: ReactNode
   onSelect: (level: Level) => void
   place: { id: Exclude<PlaceId, 'output'>; level: Level; paths: readonly string[] }
 }
 
 /** A standard folder of this operating system. */
-export function PlaceRow({ isBlocked, onSelect, place: { id, level, paths } }: PlaceRowProps) {
+export function PlaceRow({ isBlocked, note, onSelect, place: { id, level, paths } }: PlaceRowProps) {
   const { icon, line, name } = PLACE_WORDS[id]
   return (
     <PermissionRow
@@ -61,7 +63,12 @@ export function PlaceRow({ isBlocked, onSelect, place: { id, level, paths } }: P
       line={line ?? <FolderTrail path={paths[0] ?? ''} wrap />}
       mark={<PlaceTile icon={icon} />}
       name={name}
-      note={level === 'allow' && isBlocked && <BlockedByMacos pane="FilesAndFolders" />}
+      note={
+        <>
+          {level === 'allow' && isBlocked && <BlockedByMacos pane="FilesAndFolders" />}
+          {note}
+        </>
+      }
     >
       <LevelSelect label={name} level={level} onSelect={onSelect} />
     </PermissionRow>
@@ -76,12 +83,23 @@ type FolderRowProps = {
   isNested: boolean
   /** The folder's disk doesn't answer. */
   isSilent: boolean
+  note?: ReactNode
   onRemove: () => void
   onSelect: (level: Level) => void
 }
 
 /** A folder with an access level that the person has set. */
-export function FolderRow({ folder: { level, path }, home, isBlocked, isMissing, isNested, isSilent, onRemove, onSelect }: FolderRowProps) {
+export function FolderRow({
+  folder: { level, path },
+  home,
+  isBlocked,
+  isMissing,
+  isNested,
+  isSilent,
+  note,
+  onRemove,
+  onSelect,
+}: FolderRowProps) {
   const name = nameOf(path)
   const isMacBlocking = level === 'allow' && isBlocked
   return (
@@ -91,7 +109,14 @@ export function FolderRow({ folder: { level, path }, home, isBlocked, isMissing,
       mark={path === home ? <PlaceTile icon={House} /> : <FolderTile />}
       name={name}
       note={
-        isMissing || isSilent ? <AwayNote isSilent={isSilent} level={level} /> : isMacBlocking && <BlockedByMacos pane="FilesAndFolders" />
+        <>
+          {isMissing || isSilent ? (
+            <AwayNote isSilent={isSilent} level={level} />
+          ) : (
+            isMacBlocking && <BlockedByMacos pane="FilesAndFolders" />
+          )}
+          {note}
+        </>
       }
       onContextMenu={(event) => {
         event.preventDefault()

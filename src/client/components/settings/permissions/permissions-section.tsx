@@ -43,26 +43,29 @@ export function PermissionsSection() {
 
 const changing = (failure: string, change: Promise<unknown>) =>
   change.catch((cause: unknown) => toast.error(failure, { cause, description: reasonOf(cause) || undefined }))
-type Closed = { id: string; ended: readonly string[] }
-const changingAccess = (name: string, change: PromiseLike<Closed | null | void>) =>
-  changing(
-    `Couldn’t change the access for “${name}”`,
-    Promise.resolve(change).then((closed) => closed && showEnded(name, closed)),
-  )
+const changingAccess = <Answer,>(name: string, change: Promise<Answer>) => changing(`Couldn’t change the access for “${name}”`, change)
 
 const LIST = new Intl.ListFormat('en-US', { type: 'conjunction' })
 const MOST_NAMED = 4
 
-/** Chats and projects lose what they had in a folder that is closed, which the person may not have had in mind. */
-function showEnded(name: string, { ended, id }: Closed): void {
+type Closed = NonNullable<Awaited<ReturnType<typeof rpcClient.permissions.setFolderLevel.call>>>
+
+/**
+ * Chats and projects lose what they had in a folder that is closed, which the person may not have had in mind. Shown in the folder's row, where
+ * it covers no other one.
+ */
+function EndedNote({ closed: { ended, id }, onUndone }: { closed: Closed; onUndone: () => void }) {
   const names = ended.map((path) => `“${nameOf(path)}”`)
   const named = names.length > MOST_NAMED ? [...names.slice(0, MOST_NAMED - 1), `${names.length - MOST_NAMED + 1} more`] : names
-  const undo = () => void changing('Couldn’t undo this', rpcClient.permissions.undoClosing.call({ id }))
-  toast(`Changed the access for “${name}”`, {
-    action: { label: 'Undo', onClick: undo },
-    description: `This ended what chats and projects were allowed to do in ${LIST.format(named)}.`,
-    id: 'closed-folder',
-  })
+  const undo = () => void changing('Couldn’t undo this', rpcClient.permissions.undoClosing.call({ id }).then(onUndone))
+  return (
+    <p className="mt-1 flex flex-wrap items-center gap-x-2 gap-y-1 text-xs" role="status">
+      This ended what chats and projects were allowed to do in {LIST.format(named)}.
+      <Button onClick={undo} size="xs" type="button" variant="outline">
+        Undo
+      </Button>
+    </p>
+  )
 }
 
 type ListRow = { kind: 'place'; place: Parameters<typeof PlaceRow>[0]['place'] } | { kind: 'folder'; folder: FolderRule; isNested: boolean }
@@ -102,6 +105,14 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
   }).data
   const isBlocked = (paths: readonly string[]) => blocked?.some((path) => paths.includes(path)) ?? false
 
+  const [closed, setClosed] = useState<{ row: string; closed: Closed }>()
+  const noteOf = (row: string) => closed?.row === row && <EndedNote closed={closed.closed} onUndone={() => setClosed(undefined)} />
+  async function setLevel(row: string, change: Promise<Closed | null>) {
+    setClosed(undefined)
+    const answer = await change
+    if (answer) setClosed({ row, closed: answer })
+  }
+
   async function add() {
     const chosen = await rpcClient.utils.showFolderPicker.call({ buttonLabel: 'Add', message: 'Choose a folder to set its access' })
     // A folder that is already listed, also as a place, keeps its level.
@@ -128,8 +139,9 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
               <PlaceRow
                 isBlocked={isBlocked(paths)}
                 key={id}
+                note={noteOf(id)}
                 onSelect={(level) =>
-                  void changingAccess(PLACE_WORDS[id].name, rpcClient.permissions.setPlaceLevel.call({ level, place: id }))
+                  void changingAccess(PLACE_WORDS[id].name, setLevel(id, rpcClient.permissions.setPlaceLevel.call({ level, place: id })))
                 }
                 place={row.place}
               />
@@ -145,8 +157,11 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
               isNested={row.isNested}
               isSilent={away?.silent.includes(path) ?? false}
               key={path}
+              note={noteOf(path)}
               onRemove={() => void changing(`Couldn’t remove “${nameOf(path)}”`, rpcClient.permissions.removeFolder.call({ path }))}
-              onSelect={(level) => void changingAccess(nameOf(path), rpcClient.permissions.setFolderLevel.call({ level, path }))}
+              onSelect={(level) =>
+                void changingAccess(nameOf(path), setLevel(path, rpcClient.permissions.setFolderLevel.call({ level, path })))
+              }
             />
           )
         })}

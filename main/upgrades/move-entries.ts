@@ -1,17 +1,24 @@
-import { accessSync, constants, lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import type { LeftBehind } from '../files/finder-placing/trees.ts'
 import { copyChecked, isCopyElsewhere } from './copy-checked.ts'
 
 // Moves files and folders while a workspace opens. All functions are synchronous and never overwrite anything.
 
 const RENAME_ATTEMPTS = 20
 const RENAME_PAUSE_MS = 100
+/** A path. Some names are no valid text and need a buffer. */
+type Place = string | Buffer
+/** Writes a path with one character for each byte. */
+const inBytes = (place: Place) => Buffer.from(place).toString('latin1')
+
 /** Errors on Windows while another program briefly has a file open. */
 const HELD_FOR_A_MOMENT: ReadonlySet<string | undefined> = new Set(['EACCES', 'EBUSY', 'EPERM'])
 
 /** Renames a file. On Windows, tries again while another program, such as a virus scanner, has it open. */
-export function renameRetrying(source: string | Buffer, target: string | Buffer, platform: NodeJS.Platform = process.platform): void {
+export function renameRetrying(source: Place, target: Place, platform: NodeJS.Platform = process.platform): void {
   for (let attempt = 1; ; attempt++) {
     try {
       return renameSync(source, target)
@@ -23,33 +30,40 @@ export function renameRetrying(source: string | Buffer, target: string | Buffer,
   }
 }
 
+/** The longest name that disks take, less the app's own letters around it. */
+const LONGEST_NAME_BYTES = 255 - '.~.moving.gone'.length
+
 /** Returns the temporary name of a copy, so that an unfinished one never has its final name. An interrupted move continues with it. */
-export const temporaryCopyOf = (target: string): string => path.join(path.dirname(target), `.~${path.basename(target)}.moving`)
+export function temporaryCopyOf(target: string): string {
+  const name = path.basename(target)
+  const fits = Buffer.byteLength(name) <= LONGEST_NAME_BYTES
+  return path.join(path.dirname(target), `.~${fits ? name : createHash('sha256').update(name).digest('hex')}.moving`)
+}
 
 /**
  * Moves a file or folder as a whole to a free place. To another disk, it is copied and checked, and the original is put below `aside`, to
- * be deleted once the copy is in use. What can't be read stays where it is, and `onLeft` is called for each such thing; without it, nothing
- * is moved then. Returns whether the entry was copied.
+ * be deleted once the copy is in use. What a folder holds that can't be copied stays where it is, and `onLeft` is called for each such
+ * thing; without it, nothing is moved then. Returns whether the entry was copied.
  */
-export function moveEntrySync(source: string, target: string, aside: string, onLeft?: (left: string) => void): boolean {
-  mkdirSync(path.dirname(target), { recursive: true })
+export function moveEntrySync(source: Place, target: Place, aside: Place, onLeft?: (left: LeftBehind) => void): boolean {
+  mkdirSync(Buffer.from(path.dirname(inBytes(target)), 'latin1'), { recursive: true })
   try {
     renameRetrying(source, target)
     return false
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
   }
-  if (onLeft && !canBeCopied(source)) {
-    onLeft(source)
-    return false
-  }
-  const arriving = temporaryCopyOf(target)
-  const left: Buffer[] = []
-  copyChecked(source, arriving, onLeft && ((at) => left.push(at)))
+  const arriving = Buffer.from(temporaryCopyOf(inBytes(target)), 'latin1')
+  const left: LeftBehind[] = []
+  copyChecked(source, arriving, onLeft && ((each) => left.push(each)))
   renameRetrying(arriving, target)
   if (left.length) {
-    setAsideAllBut(left, Buffer.from(source), Buffer.from(aside))
-    for (const at of left) onLeft?.(path.join(source, at.toString()))
+    setAsideAllBut(
+      left.map(({ at }) => Buffer.from(at, 'latin1')),
+      Buffer.from(source),
+      Buffer.from(aside),
+    )
+    for (const each of left) onLeft?.(each)
     return true
   }
   try {
@@ -60,18 +74,6 @@ export function moveEntrySync(source: string, target: string, aside: string, onL
     throw error
   }
   return true
-}
-
-function canBeCopied(source: string): boolean {
-  const found = lstatSync(source)
-  if (found.isSymbolicLink()) return true
-  if (!found.isFile() && !found.isDirectory()) return false
-  try {
-    accessSync(source, found.isFile() ? constants.R_OK : constants.R_OK | constants.X_OK)
-    return true
-  } catch {
-    return false
-  }
 }
 
 /**
@@ -94,7 +96,7 @@ function setAsideAllBut(left: readonly Buffer[], source: Buffer, aside: Buffer) 
 const CANNOT_SET_ASIDE: ReadonlySet<string | undefined> = new Set(['EROFS', 'EACCES', 'EPERM', 'ENOSPC', 'EDQUOT'])
 
 /** Moves a copied original out of the way, on its own disk. If that disk is full or read-only, leaves it in place. */
-export function setAside(source: string | Buffer, aside: string | Buffer): void {
+export function setAside(source: Place, aside: Place): void {
   try {
     const to = Buffer.from(aside)
     mkdirSync(to.subarray(0, to.lastIndexOf(path.sep)), { recursive: true })
@@ -110,26 +112,24 @@ type Merging = {
   aside: string
   /** Called for each entry that stays because its name is taken. */
   onTaken: (left: string, taken: string) => void
-  /** Called for each thing that can't be read, and so stays too. Without it, that is an error. */
-  onUnread?: ((left: string) => void) | undefined
   /** Called for each entry that couldn't be moved, and the others are still moved. Without it, the first error ends the move. */
   onFailed?: (left: string, error: unknown) => void
 }
 
 /** SQLite's files beside a database, which may hold the newest rows. Beside another database, they would damage it. */
 const LOG_ENDINGS = ['-wal', '-shm', '-journal']
-const databaseOf = (name: string) => {
+export const databaseOf = (name: string) => {
   const ending = LOG_ENDINGS.find((each) => name.endsWith(each))
   return ending && name.slice(0, -ending.length)
 }
 /** Moves logs before their database. If interrupted, the next attempt moves the database, which then finds its log in the new place. */
-const logsFirst = (names: string[]) => [...names.filter(databaseOf), ...names.filter((name) => !databaseOf(name))]
+export const logsFirst = (names: string[]) => [...names.filter(databaseOf), ...names.filter((name) => !databaseOf(name))]
 
 /** Moves an entry to a place, merging folders that exist in both. Returns whether anything was moved. */
-export function mergeEntrySync({ aside, onFailed, onTaken, onUnread, source, target }: Merging): boolean {
+export function mergeEntrySync({ aside, onFailed, onTaken, source, target }: Merging): boolean {
   const there = lstatSync(target, { throwIfNoEntry: false })
   if (!there) {
-    moveEntrySync(source, target, aside, onUnread)
+    moveEntrySync(source, target, aside)
     return true
   }
   if (isCopyElsewhere(source, target)) {
@@ -159,7 +159,7 @@ export function mergeEntrySync({ aside, onFailed, onTaken, onUnread, source, tar
     }
     try {
       if (isTaken && !isCopyElsewhere(from, to)) note(from, to)
-      else if (mergeEntrySync({ aside: gone, onFailed, onTaken: note, onUnread, source: from, target: to })) hasMoved = true
+      else if (mergeEntrySync({ aside: gone, onFailed, onTaken: note, source: from, target: to })) hasMoved = true
     } catch (error) {
       if (!onFailed) throw error
       failures.set(name, error)
@@ -178,7 +178,7 @@ export function removeLeftEmpty(folder: string): void {
   removeEmptyFolder(folder)
 }
 
-export function removeEmptyFolder(folder: string): void {
+export function removeEmptyFolder(folder: Place): void {
   try {
     rmdirSync(folder)
   } catch {

@@ -1,44 +1,174 @@
-import { readdirSync, rmSync } from 'node:fs'
+import { lstatSync, readdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { mergeEntrySync } from './move-entries.ts'
+import { whyNameRefused } from '../files/finder-placing/disk-names.ts'
+import { isCopyElsewhere } from './copy-checked.ts'
+import { databaseOf, logsFirst, moveEntrySync, removeEmptyFolder, setAside, temporaryCopyOf } from './move-entries.ts'
+import { whyLeft } from './report.ts'
+import type { Move } from './stored-paths.ts'
 
 /** In a moved workspace's old folder, the prefix for originals that were copied to another disk. */
 const ASIDE_PREFIX = `${PRIVATE_FOLDER_NAME}.moved-`
 export const asideFolderIn = (folder: string, time: number): string => path.join(folder, `${ASIDE_PREFIX}${time}`)
 
+/** Something of a workspace that a move couldn't bring over. It stays untouched in the old folder. */
+export type Unmoved = {
+  /** Its path below the old folder, with one character for each byte, because some names are no valid text. Empty for all of that folder. */
+  at: string
+  /** Why, in a short sentence for the person. */
+  reason: string
+  /** Whether another attempt would read or write much in vain, such as on a damaged or full disk. Only the person starts one then. */
+  isCostly?: boolean | undefined
+}
+
 type Moving = {
-  done: string[]
   from: string
   to: string
   /** Receives the originals of whatever had to be copied. */
-  aside?: string
+  aside: string
+  /** What an earlier move left. Without it, everything beside the data folder is moved. */
+  only?: readonly Unmoved[]
+  /** Called before files move under new names, because others in the new folder have theirs. */
+  noteMoves: (moves: readonly Move[]) => void
 }
+
+const COSTLY: ReadonlySet<string | undefined> = new Set(['EDQUOT', 'EIO', 'ENOSPC'])
+
+const bytesOf = (place: string) => Buffer.from(place, 'latin1')
+const inBytes = (place: string) => Buffer.from(place).toString('latin1')
+/** The path of something `Unmoved`, for people and other programs. */
+export const unmovedPath = (from: string, { at }: Pick<Unmoved, 'at'>): string => path.join(from, bytesOf(at).toString())
+
+const found = (place: string) => lstatSync(bytesOf(place), { throwIfNoEntry: false })
+const isFolder = (place: string) => found(place)?.isDirectory() ?? false
 
 /**
- * Moves everything beside a workspace's data folder to its new folder. If a name is already taken there, both files stay where they are.
+ * Moves what is beside a workspace's data folder to its new folder, in which that already is. If a name is taken there, the arriving file
+ * gets a free one. Returns what couldn't be moved. Throws only if the new folder isn't there any more, for the next launch to continue.
  */
-export function moveTheRest({ aside, done, from, to }: Moving): void {
-  for (const name of namesIn(from)) {
-    if (name === PRIVATE_FOLDER_NAME || name.startsWith(ASIDE_PREFIX)) continue
-    const source = path.join(from, name)
-    if (isFileManagerRecord(name)) rmSync(source, { force: true })
-    else
-      mergeEntrySync({
-        source,
-        target: path.join(to, name),
-        aside: path.join(aside ?? asideFolderIn(from, Date.now()), name),
-        onTaken: (left, taken) => done.push(`left ${left}: ${taken} is already there`),
-        onUnread: (left) => done.push(`left ${left}: it can’t be read`),
-      })
+export function moveTheRest({ aside, from, noteMoves, only, to }: Moving): Unmoved[] {
+  const unmoved: Unmoved[] = []
+  const [source, target, gone] = [from, to, aside].map(inBytes)
+  const leave = (at: string, reason: string, code: string | undefined) =>
+    void unmoved.push({ at, reason, ...(COSTLY.has(code) && { isCostly: true }) })
+  // A disk can be unplugged at any time. Without this, its files would land in the empty folder where it was.
+  const checkTarget = () => {
+    if (!isFolder(path.join(target, PRIVATE_FOLDER_NAME))) throw new GoneError(`${to} isn't there any more`)
+  }
+  const leaveFailed = (at: string, error: unknown) => {
+    if (error instanceof GoneError) throw error
+    checkTarget()
+    const refused = whyNameRefused(to, bytesOf(path.basename(at)).toString())
+    leave(at, refused ? unsuitable(refused) : whyLeft(error), codeOf(error))
+  }
+
+  /** Moves some of a folder's entries to the same folder below the target. */
+  function moveEntries(folder: string, names: string[]) {
+    const own = new Set(names)
+    const newNames = new Map<string, string>()
+    // A database and its logs keep a common name.
+    for (const [name, members] of Map.groupBy(names, (each) => databaseOf(each) ?? each)) {
+      const endings = members.map((member) => member.slice(name.length))
+      const canArrive = (free: string) => (ending: string) => {
+        const [leaving, arrived] = [path.join(source, folder, name + ending), path.join(target, folder, free + ending)]
+        if (!found(arrived)) return true
+        // An earlier move was interrupted after copying it, or both are folders, which are merged.
+        return isCopyElsewhere(bytesOf(leaving), bytesOf(arrived)) || (free === name && isFolder(leaving) && isFolder(arrived))
+      }
+      const isFree = (free: string) =>
+        (free === name || !own.has(free)) &&
+        (endings.includes('') || !found(path.join(target, folder, free))) &&
+        endings.every(canArrive(free))
+      let free = name
+      for (let number = 2; !isFree(free); number++) free = numbered(name, number, isFolder(path.join(source, folder, name)))
+      for (const ending of endings) newNames.set(name + ending, free + ending)
+    }
+    const renamed = Array.from(newNames).filter(([name, free]) => name !== free)
+    const spelled = (...parts: string[]) => bytesOf(path.join(...parts)).toString()
+    if (renamed.length)
+      noteMoves(renamed.map(([name, free]) => ({ from: spelled(source, folder, name), to: spelled(target, folder, free) })))
+    const failures = new Map<string, unknown>()
+    for (const name of logsFirst(names)) {
+      const database = databaseOf(name) ?? name
+      try {
+        // Without its log, a database would lose its newest rows.
+        if (failures.has(database)) throw failures.get(database)
+        checkTarget()
+        moveEntry(path.join(folder, name), path.join(folder, newNames.get(name) ?? name))
+      } catch (error) {
+        leaveFailed(path.join(folder, name), error)
+        failures.set(database, error)
+      }
+    }
+  }
+
+  function moveEntry(at: string, newAt: string) {
+    const [leaving, arriving, copied] = [path.join(source, at), path.join(target, newAt), path.join(gone, at)]
+    const isTaken = found(arriving) !== undefined
+    if (isTaken && isFolder(leaving)) {
+      moveEntries(at, namesIn(leaving, at))
+      return removeEmptyFolder(bytesOf(leaving))
+    }
+    if (isTaken) return setAside(bytesOf(leaving), bytesOf(copied))
+    try {
+      moveEntrySync(bytesOf(leaving), bytesOf(arriving), bytesOf(copied), (left) =>
+        leave(path.join(at, left.at), left.why ? unsuitable(left.why) : whyLeft(withCode(left.code, left.name)), left.code),
+      )
+    } catch (error) {
+      // An incomplete copy would take up room.
+      const partial = temporaryCopyOf(arriving)
+      if (found(partial)) removeHeld(bytesOf(partial))
+      throw error
+    }
+  }
+
+  /** Lists what has to be moved. File managers make their own files anew. */
+  function namesIn(folder: string, at: string): string[] {
+    const names = readdirSync(bytesOf(folder), 'buffer').map((name) => name.toString('latin1'))
+    return names.filter((name) => {
+      if (!isFileManagerRecord(name)) return at !== '' || (name !== PRIVATE_FOLDER_NAME && !name.startsWith(ASIDE_PREFIX))
+      if (at === '' || found(path.join(target, at, name))) rmSync(bytesOf(path.join(folder, name)), { force: true })
+      return false
+    })
+  }
+
+  checkTarget()
+  // The disk of the old folder may be unplugged.
+  if (!isReachable(from)) return only ? [...only] : [{ at: '', reason: whyLeft(withCode('ENODEV', from)) }]
+  if (!only || only.some(({ at }) => at === '')) {
+    try {
+      moveEntries('', namesIn(source, ''))
+    } catch (error) {
+      leaveFailed('', error)
+    }
+    return unmoved
+  }
+  for (const [folder, left] of Map.groupBy(only, ({ at }) => path.dirname(at))) {
+    // The person may have moved or deleted some of it.
+    const names = left.filter(({ at }) => found(path.join(source, at))).map(({ at }) => path.basename(at))
+    moveEntries(folder, names)
+    for (let above = folder; above !== '.'; above = path.dirname(above)) removeEmptyFolder(bytesOf(path.join(source, above)))
+  }
+  return unmoved
+}
+
+class GoneError extends Error {}
+
+function isReachable(folder: string) {
+  try {
+    return statSync(folder).isDirectory()
+  } catch {
+    return false
   }
 }
 
-function namesIn(folder: string) {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
+/** `why` is the second half of a sentence. */
+const unsuitable = (why: string) => `It can’t be in the new folder: ${why}.`
+
+function numbered(name: string, number: number, isWhole: boolean): string {
+  const { ext, name: stem } = isWhole ? { ext: '', name } : path.parse(name)
+  return `${stem} ${number}${ext}`
 }

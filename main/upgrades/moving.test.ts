@@ -1,5 +1,4 @@
 import {
-  chmodSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -20,7 +19,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { copyChecked } from './copy-checked.ts'
 import { movedOutputOf, recordMovedOutputs } from './layout/moved-outputs.ts'
 import { moveTheRest } from './move-the-rest.ts'
-import { follow, rewriteStoredPaths } from './stored-paths.ts'
+import { follow, rewriteStoredPaths, type Move } from './stored-paths.ts'
 
 function folderIn(parent: string) {
   const folder = realpathSync(mkdtempSync(path.join(parent, 'moving-')))
@@ -43,48 +42,35 @@ const OTHER_DISK = '/dev/shm'
 const hasOtherDisk = existsSync(OTHER_DISK) && statSync(OTHER_DISK).dev !== statSync(tmpdir()).dev
 
 test.each([['the same disk', tmpdir()], ...(hasOtherDisk ? [['another disk', OTHER_DISK]] : [])])(
-  'files next to a workspace’s data move along to %s, and nothing there is overwritten',
+  'files next to a workspace’s data move along to %s, and get a free name if theirs is taken',
   (_, disk) => {
     const [from, to] = [folderIn(tmpdir()), folderIn(disk)]
-    write(from, { '.tesselwick/a': '', 'Notes/one.md': '1', 'Notes/two.md': '2', 'plan.md': 'mine', '.DS_Store': '' })
-    write(to, { 'Notes/two.md': 'theirs', 'plan.md': 'theirs' })
-    const done: string[] = []
+    const rows = { 'rows.db': 'my rows', 'rows.db-wal': 'my newest' }
+    write(from, {
+      '.tesselwick/a': '',
+      'Notes/one.md': '1',
+      'Notes/two.md': '2',
+      'plan.md': 'mine',
+      'plan 2.md': '3',
+      '.DS_Store': '',
+      ...rows,
+    })
+    write(to, { '.tesselwick/b': '', 'Notes/two.md': 'theirs', 'plan.md': 'theirs', 'rows.db': 'their rows' })
+    const noted: Move[] = []
     const aside = path.join(from, '.tesselwick.moved-1')
-    moveTheRest({ aside, done, from, to })
-    expect(filesIn(to)).toEqual(['Notes/one.md', 'Notes/two.md', 'plan.md'])
-    expect(readFileSync(path.join(to, 'plan.md'), 'utf8')).toBe('theirs')
-    expect(done).toEqual(['Notes/two.md', 'plan.md'].map((name) => `left ${from}/${name}: ${to}/${name} is already there`))
-    const isCopy = disk !== tmpdir()
-    const left = ['.tesselwick/a', 'Notes/two.md', 'plan.md']
-    expect(filesIn(from)).toEqual(isCopy ? ['.tesselwick.moved-1/Notes/one.md', ...left] : left)
-  },
-)
-
-test.runIf(hasOtherDisk)('an interrupted move to another disk leaves nothing twice', () => {
-  const [from, to] = [folderIn(tmpdir()), folderIn(OTHER_DISK)]
-  write(from, { 'Notes/one.md': '1', 'Notes/rows.db': 'rows', 'Notes/rows.db-wal': 'newest', 'plan.md': 'mine' })
-  for (const name of ['Notes', 'plan.md']) copyChecked(path.join(from, name), path.join(to, name))
-  const all = filesIn(from)
-  const done: string[] = []
-  moveTheRest({ aside: path.join(from, '.tesselwick.moved-1'), done, from, to })
-  expect([done, filesIn(to), filesIn(from)]).toEqual([[], all, all.map((name) => `.tesselwick.moved-1/${name}`)])
-})
-
-// Root can read everything.
-test.runIf(hasOtherDisk && process.getuid?.() !== 0)(
-  'what cannot be read stays where it is, and everything else moves to another disk',
-  () => {
-    const [from, to] = [folderIn(tmpdir()), folderIn(OTHER_DISK)]
-    write(from, { 'Notes/one.md': '1', 'Notes/in/shut.md': '2', 'Notes/rows/1': '4', 'shut.md': '3', 'plan.md': 'mine' })
-    const shut = ['Notes/in/shut.md', 'Notes/rows', 'shut.md']
-    for (const name of shut) chmodSync(path.join(from, name), 0)
-    const done: string[] = []
-    moveTheRest({ aside: path.join(from, '.tesselwick.moved-1'), done, from, to })
-    expect(filesIn(to)).toEqual(['Notes/one.md', 'plan.md'])
-    expect(done.toSorted()).toEqual(shut.map((name) => `left ${from}/${name}: it can’t be read`))
-    chmodSync(path.join(from, 'Notes/rows'), 0o700)
-    const aside = ['Notes/one.md', 'plan.md'].map((name) => `.tesselwick.moved-1/${name}`)
-    expect(filesIn(from)).toEqual([...aside, 'Notes/in/shut.md', 'Notes/rows/1', 'shut.md'])
+    expect(moveTheRest({ aside, from, noteMoves: (moves) => noted.push(...moves), to })).toEqual([])
+    const renamed = { 'Notes/two.md': 'Notes/two 2.md', 'plan.md': 'plan 3.md', 'rows.db': 'rows 2.db', 'rows.db-wal': 'rows 2.db-wal' }
+    const arrived = ['Notes/one.md', 'plan 2.md', ...Object.values(renamed)]
+    expect(filesIn(to)).toEqual(['.tesselwick/b', 'Notes/two.md', 'plan.md', 'rows.db', ...arrived].toSorted())
+    expect(['plan.md', 'plan 3.md', 'rows.db', 'rows 2.db-wal'].map((name) => readFileSync(path.join(to, name), 'utf8'))).toEqual([
+      'theirs',
+      'mine',
+      'their rows',
+      'my newest',
+    ])
+    expect(Object.fromEntries(noted.map((move) => [path.relative(from, move.from), path.relative(to, move.to)]))).toEqual(renamed)
+    const copied = ['Notes/one.md', 'plan 2.md', ...Object.keys(renamed)].map((name) => `.tesselwick.moved-1/${name}`)
+    expect(filesIn(from)).toEqual(['.tesselwick/a', ...(disk === tmpdir() ? [] : copied)].toSorted())
   },
 )
 
@@ -197,9 +183,11 @@ test('files that version 1 handed over are found wherever the workspace is, howe
 
 test('a database’s log never ends up next to another database', () => {
   const [from, to] = [folderIn(tmpdir()), folderIn(tmpdir())]
-  write(from, { 'a/taken.db': '1', 'a/taken.db-wal': '1', 'a/free.db': '1', 'a/free.db-wal': '1', 'a/cut.db': '1', 'a/cut.db-wal': '1' })
-  write(to, { 'a/taken.db': '2', 'a/cut.db-wal': '2' })
-  moveTheRest({ done: [], from, to })
-  expect(filesIn(to)).toEqual(['a/cut.db-wal', 'a/free.db', 'a/free.db-wal', 'a/taken.db'])
-  expect(filesIn(from)).toEqual(['a/cut.db', 'a/cut.db-wal', 'a/taken.db', 'a/taken.db-wal'])
+  write(from, { 'a/taken.db': '1', 'a/taken.db-wal': '1', 'a/free.db': '1', 'a/free.db-wal': '1', 'a/alone.db-wal': '1', 'a/half.db': '1' })
+  // An interrupted move had already brought one of the logs.
+  write(to, { '.tesselwick/a': '', 'a/taken.db': '2', 'a/alone.db': '2', 'a/half.db-wal': '1' })
+  moveTheRest({ aside: `${from}.gone`, from, noteMoves() {}, to })
+  const arrived = ['alone 2.db-wal', 'free.db', 'free.db-wal', 'half.db', 'half.db-wal', 'taken 2.db', 'taken 2.db-wal']
+  expect(filesIn(path.join(to, 'a'))).toEqual([...arrived, 'alone.db', 'taken.db'].toSorted())
+  expect(filesIn(from)).toEqual([])
 })

@@ -21,7 +21,7 @@ import { readWorkspaceIdentity } from '../workspaces/identity.ts'
 import { reachLostFolder, readLostFolder } from '../workspaces/lost-folder.ts'
 import { workspaceMachineDirOf } from '../workspaces/machine-folder.ts'
 import { problemWith } from '../workspaces/opening/launch-verdict.ts'
-import { requestMove } from '../workspaces/opening/move.ts'
+import { requestMove, requestUnmoved } from '../workspaces/opening/move.ts'
 import { registerWorkspaceFolder, workspacePlaceConcern } from '../workspaces/opening/register-folder.ts'
 import { workspaceUpgrades } from '../workspaces/opening/workspace-upgrades.ts'
 import { checkPicked, pickFacts, whyNoAnswer } from '../workspaces/placing/pick.ts'
@@ -88,7 +88,7 @@ export const workspaces = {
   leftBehind: {
     list: procedure.handler(() => readLeftBehind(workspaceMachineDir()).left),
     /** Restarts the app, because only a launch can bring over more, before anything in the workspace is open. */
-    retry: procedure.handler(() => relaunchWith(() => {})),
+    retry: procedure.handler(() => relaunchWith(() => requestUnmoved({ id: getResolvedWorkspace().id, userDataDir: getUserDataDir() }))),
   },
   list: procedure.handler(() => listWorkspaces({ resolved: resolved(), userDataDir: getUserDataDir() })),
   move: procedure.input(ofPicked).handler(async ({ input }) => {

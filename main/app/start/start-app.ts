@@ -32,7 +32,7 @@ import { readLaunchOverrides } from '../launch/launch-overrides.ts'
 import { settleTemporaryFolder, whyNotStart } from '../launch/own-folders.ts'
 import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
-import { isMoveAsked } from '../workspaces/opening/move.ts'
+import { isMoveAsked, isUnmovedDue } from '../workspaces/opening/move.ts'
 import { getLaunchRefusal, openWorkspace } from '../workspaces/opening/open-workspace.ts'
 import { settingsUpgrades } from '../workspaces/opening/settings-upgrades.ts'
 import type { WorkspaceUpgrades } from '../workspaces/opening/upgrades.ts'
@@ -128,8 +128,9 @@ async function watchOnce(firstWindow: Promise<void>) {
 
 /** Prepares a requested move of the workspace. This needs code that no other launch has to load before its browser starts. */
 async function beforeMove(): Promise<{ upgrades: Partial<WorkspaceUpgrades>; hideSign?: () => void }> {
-  if (process.env.TESSELWICK_WORKSPACE || !isMoveAsked(getUserDataDir())) return { upgrades: settingsUpgrades }
-  say('Tesselwick is moving to its new folder first. If that’s on another disk, this can take a while.')
+  const isMove = isMoveAsked(getUserDataDir())
+  if (process.env.TESSELWICK_WORKSPACE || !(isMove || isUnmovedDue(getUserDataDir()))) return { upgrades: settingsUpgrades }
+  if (isMove) say('Tesselwick is moving to its new folder first. If that’s on another disk, this can take a while.')
   const [{ showCopying }, { workspaceUpgrades: upgrades }] = await Promise.all([
     import('../workspaces/opening/copying-sign.ts'),
     import('../workspaces/opening/workspace-upgrades.ts'),

@@ -4,8 +4,9 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { setWorkspaceConfig } from '../workspace-config.ts'
 import type { WorkspaceConfig } from '../workspace-config.ts'
-import { followMoves, hasMoved, moving, placeNow, type Move } from './moves.ts'
+import { followMovedBefore, followMoves, followPlaces, hasMoved, moving, noteMovedBefore, placeNow, type Move } from './moves.ts'
 import { openKeptMoves } from './moves/kept-moves.ts'
+import { movedPath } from './moves/moved-path.ts'
 
 function workspace() {
   const folder = realpathSync(mkdtempSync(path.join(tmpdir(), 'moves-')))
@@ -53,6 +54,23 @@ test('a path finds its thing after any number of moves, also after a restart, an
   expect(placeNow(at('c.md'))).toBe(at('c.md'))
   await move('trash/c.md', 'd.md', 'restored')
   expect(placeNow(at('c.md'))).toBe(at('d.md'))
+})
+
+test('files are found after their folder moved while no workspace was open, also those whose name was taken in the new one', async () => {
+  const { at } = workspace()
+  // A folder of the person's stays, even if it is empty.
+  for (const folder of ['old', 'new/Notes']) mkdirSync(at(folder), { recursive: true })
+  for (const name of ['plan.md', 'plan 2.md', 'Notes/a.md']) writeFileSync(at(`new/${name}`), '')
+  let kept = ['old/plan.md', 'old/Notes/a.md', 'old'].map(at)
+  onTestFinished(followPlaces((from, to) => (kept = kept.map((place) => movedPath(place, { from, to })))))
+  noteMovedBefore([
+    { from: at('old/plan.md'), to: at('new/plan 2.md') },
+    { from: at('old'), to: at('new'), isWhole: true },
+  ])
+  await followMovedBefore()
+  const now = ['new/plan 2.md', 'new/Notes/a.md', 'new'].map(at)
+  expect(kept).toEqual(now)
+  expect(['old/plan.md', 'old/Notes/a.md'].map((name) => placeNow(at(name)))).toEqual(now.slice(0, 2))
 })
 
 test('a follower can refuse a move, and learns if one fails', async () => {

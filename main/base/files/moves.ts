@@ -52,13 +52,15 @@ export function followPlaces(follow: PlaceFollower): () => void {
 
 type PlaceFollower = (from: string, to: string, move: Move) => unknown
 const placeFollowers = new Set<PlaceFollower>()
-let movedBefore: Places[] | undefined = []
+/** `isWhole`: even if its folder still exists, what was in it is at the new place. */
+type MovedBefore = Places & { isWhole?: boolean }
+let movedBefore: MovedBefore[] | undefined = []
 
 /**
  * For what was moved while no workspace was open, such as by an upgrade: those who follow places learn of it once one is. Whatever is read
  * earlier, like permissions, has to be changed by the caller.
  */
-export function noteMovedBefore(moves: readonly Places[]): void {
+export function noteMovedBefore(moves: readonly MovedBefore[]): void {
   if (movedBefore) movedBefore.push(...moves)
   else void tellMovedBefore(moves)
 }
@@ -70,15 +72,15 @@ export function followMovedBefore(): Promise<void> {
   return tellMovedBefore(moves)
 }
 
-async function tellMovedBefore(moves: readonly Places[]) {
-  // An interrupted upgrade notes its moves again.
-  for (const { from, to } of new Map(moves.map((move) => [`${move.from}\0${move.to}`, move])).values()) {
-    // Parts that couldn't be moved keep their paths.
-    if (from === to || isThere(from)) continue
-    const move: Move = { from, to, kind: 'moved', by: 'person' }
-    note(move)
-    for (const follow of placeFollowers) await reporting(() => follow(from, to, move))
-  }
+async function tellMovedBefore(moves: readonly MovedBefore[]) {
+  // An interrupted upgrade notes its moves again. Parts that couldn't be moved keep their paths.
+  const made = Array.from(new Map(moves.map((move) => [`${move.from}\0${move.to}`, move])).values()).filter(
+    ({ from, isWhole, to }) => from !== to && (isWhole || !isThere(from)),
+  )
+  const asMove = ({ from, to }: Places): Move => ({ from, to, kind: 'moved', by: 'person' })
+  // What got another name while everything around it moved is found by the latest note, but followed before the rest.
+  for (const move of made.toSorted((one, other) => Number(other.isWhole ?? false) - Number(one.isWhole ?? false))) note(asMove(move))
+  for (const { from, to } of made) for (const follow of placeFollowers) await reporting(() => follow(from, to, asMove({ from, to })))
 }
 
 /**

@@ -73,13 +73,13 @@ const OF_ONE_SOURCE = new Set(['EACCES', 'EIO', 'ELOOP', 'ENOENT', 'ENOTSUP', 'E
  * what can't be read, and what the new disk can't hold. Throws if the thing itself can't be copied, or anything else can't be written; the
  * caller then removes what was made, or calls this with `again` to continue. If something is swapped for a link meanwhile, it is neither read nor written.
  */
-export function copyTree({ again = false, from, to }: { again?: boolean; from: string; to: string }): LeftBehind[] {
+export function copyTree({ again = false, from, to }: { again?: boolean; from: string | Buffer; to: string | Buffer }): LeftBehind[] {
   try {
     return copyThing(Buffer.from(from), Buffer.from(to), again)
   } catch (error) {
     if (error instanceof SourceError) throw error.cause
     // Errors of an open file don't name it. The caller has to know that it isn't the source.
-    throw error instanceof Error ? Object.assign(error, { path: (error as NodeJS.ErrnoException).path ?? to }) : error
+    throw error instanceof Error ? Object.assign(error, { path: (error as NodeJS.ErrnoException).path ?? to.toString() }) : error
   }
 }
 

@@ -97,7 +97,12 @@ export function entryForFolder(registry: Registry, folder: string, isMoved = fal
   const own = registry.workspaces.find((entry) => isSamePlace(entry.path, folder))
   if (own) return own
   const original = isMoved && possibleOriginal(registry, folder)
-  if (original) return { ...original, path: folder, movedFrom: original.path }
+  if (original) {
+    const { path: movedFrom, pendingMove, ...known } = original
+    // A move that had begun goes on to where the workspace is now.
+    const isBegun = pendingMove !== undefined && pendingMove.to === movedFrom
+    return { ...known, path: folder, movedFrom, ...(isBegun && { pendingMove: { ...pendingMove, to: folder } }) }
+  }
   return { id: idForPath(registry, folder), path: folder, ...(holdsAnything(folder) && { isFromElsewhere: true }) }
 }
 

@@ -12,7 +12,7 @@ import { claimUnplacedMachineDir, isStillOwner, workspaceMachineDirOf } from '..
 import { readRegistry, type RegistryEntry } from '../registry/registry.ts'
 import type { PlacedRun, UnplacedRun } from '../run.ts'
 import { holdsAnything, isFolder, resolveWorkspace } from './choice.ts'
-import { makePendingMove } from './move.ts'
+import { hasPendingMove, makePendingMove } from './move.ts'
 import { settleFolders } from './settle-folders.ts'
 import { isReplaced } from './settle.ts'
 import type { WorkspaceUpgrades } from './upgrades.ts'
@@ -67,6 +67,9 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
     const lost: LostFolder | undefined = wasKnown || !isOurs ? { path: folder, reason: 'missing' } : undefined
     return { kind: 'unplaced', id, machineDir: unplacedMachineDir(userDataDir, id), ...(lost && { lost }) }
   }
+  // The new folder's disk was unplugged during the move, which goes on when that is back.
+  if (isNew && hasPendingMove(id, userDataDir))
+    return refused({ path: folder, reason: 'emptied', message: 'Its files are gone, and not everything has been moved there yet.' })
   try {
     if (isNew) populateWorkspace({ color: 'gray', dir: folder, name: path.basename(folder) })
     for (const line of upgrades.migrateWorkspaceSettings?.({ packaged, userDataDir, workspace }) ?? [])

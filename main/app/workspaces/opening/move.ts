@@ -2,9 +2,12 @@ import { lstatSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
+import { UncopiedError } from '../../../upgrades/copy-checked.ts'
+import { keepLeftBehind } from '../../../upgrades/left-behind.ts'
 import { canLayOutIn, isLaidOut } from '../../../upgrades/layout/sweep.ts'
 import { temporaryCopyOf, moveEntrySync, removeEmptyFolder, setAside } from '../../../upgrades/move-entries.ts'
-import { asideFolderIn } from '../../../upgrades/move-the-rest.ts'
+import { asideFolderIn, unmovedPath, type Unmoved } from '../../../upgrades/move-the-rest.ts'
+import { createNotedMoves } from '../../../upgrades/noted-moves.ts'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { hasRoomToMove } from '../folder-checks/free-space.ts'
 import { checkMoveTarget } from '../folder-checks/move-checks.ts'
@@ -38,6 +41,16 @@ export function hasOldLayout(id: string, userDataDir: string): boolean {
 export const isMoveAsked = (userDataDir: string): boolean =>
   readRegistry(userDataDir).workspaces.some(({ pendingMove }) => pendingMove !== undefined)
 
+/** Whether this launch should try again what an earlier move left behind. */
+export const isUnmovedDue = (userDataDir: string): boolean => readRegistry(userDataDir).workspaces.some((entry) => dueIn(entry).length > 0)
+const dueIn = ({ isRetryAsked, unmoved = [] }: RegistryEntry) => unmoved.filter(({ isCostly }) => !isCostly || isRetryAsked)
+const isAnyDue = (entry: RegistryEntry) => entry.pendingMove !== undefined || dueIn(entry).length > 0
+
+/** Makes the next launch try all that earlier moves left behind, even what was in vain before. */
+export function requestUnmoved({ id, userDataDir }: { id: string; userDataDir: string }): void {
+  changeEntry(userDataDir, id, (entry) => (entry.unmoved?.length ? { ...entry, isRetryAsked: true } : entry))
+}
+
 type Move = {
   userDataDir: string
   workspace: ResolvedWorkspace
@@ -48,13 +61,15 @@ type Move = {
 
 /**
  * Makes a requested move, or continues an interrupted one, and returns the workspace at its current place. The data folder is moved first,
- * as a whole. Then the registry names the new folder, and the remaining files follow. If files had to be copied to another disk, the
- * originals are set aside until the workspace has opened in its new place.
+ * as a whole. Then the registry names the new folder, and the remaining files follow. What can't be moved stays, the person is told, and
+ * later launches try again. If files had to be copied to another disk, the originals are set aside until the workspace has opened in its
+ * new place.
  */
 export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMade }: Move): ResolvedWorkspace {
   const { id, pinned } = workspace
   const { moveTheRest, rewriteStoredPaths } = upgrades
-  if (pinned || !hasPendingMove(id, userDataDir)) return workspace
+  const asked = entryOf(userDataDir, id)
+  if (pinned || !asked || !isAnyDue(asked)) return workspace
   if (!moveTheRest || !rewriteStoredPaths) {
     log('The move of the workspace waits for a launch that can make it')
     return workspace
@@ -62,9 +77,8 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
   const machineDir = workspaceMachineDirOf(userDataDir, id)
   return withMoveLock(machineDir, () => {
     const entry = entryOf(userDataDir, id)
-    const to = entry?.pendingMove?.to
     // Another process may have made the move while this one was waiting.
-    if (!entry?.pendingMove || typeof to !== 'string') return { ...workspace, path: entry?.path ?? workspace.path }
+    if (!entry || !isAnyDue(entry)) return { ...workspace, path: entry?.path ?? workspace.path }
     if (openElsewhereBy(machineDir) !== null) {
       log('The workspace is open in another process, so its move waits')
       return workspace
@@ -73,19 +87,26 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
     const note = (change: (entry: RegistryEntry) => RegistryEntry) => {
       try {
         changeEntry(userDataDir, id, change)
+        return true
       } catch (error) {
         log(`How far the move of the workspace is could not be noted: ${String(error)}`)
+        return false
       }
     }
-    const { askedAt, from } = entry.pendingMove
-    const aside = asideFolderIn(from, typeof askedAt === 'number' ? askedAt : 0)
+    const to = entry.pendingMove?.to ?? entry.path
+    if (typeof to !== 'string') return workspace
     const place: Pick<RegistryEntry, 'oldLayoutOf' | 'path'> = { path: to }
     if (!isSamePlace(entry.path, to)) {
-      const problem = bringDataFolder({ aside, entry, to, userDataDir })
+      const problem = bringDataFolder({ aside: asideOf(entry), entry, to, userDataDir })
       if (problem) {
-        log(`The workspace stays where it is: ${problem}`)
+        log(`The workspace stays where it is: ${problem.why}`)
         note(withoutMove)
-        onNotMade?.({ to, isFull: problem === NO_ROOM, at: Date.now() })
+        onNotMade?.({
+          to,
+          isFull: problem.why === NO_ROOM,
+          at: Date.now(),
+          ...(problem.unread !== undefined && { unread: problem.unread }),
+        })
         return workspace
       }
       const identity = readWorkspaceIdentity(to)
@@ -93,22 +114,60 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
       note((current) => ({ ...current, ...place }))
     }
     const moved = { ...workspace, path: to }
-    const done: string[] = []
+    const noted = createNotedMoves(machineDir, ([whole, ...renamed]) =>
+      rewriteStoredPaths({ machineDir, moves: whole ? [...renamed, whole] : renamed, rootDir: to }),
+    )
+    const bring = (from: string, aside: string, only?: readonly Unmoved[]) => {
+      const left = moveTheRest({ aside, from, noteMoves: noted.noteMoves, to, ...(only && { only }) })
+      if (!only || left.length < only.length) for (const line of noted.rewriteStoredPaths([{ from, to, isWhole: true }])) log(line)
+      const isCopy = lstatSync(aside, { throwIfNoEntry: false }) !== undefined
+      const isNoted = note((current) => ({
+        ...(only ? current : { ...withoutMove(current), ...place }),
+        ...(isCopy && { copiedFrom: aside }),
+        isRetryAsked: undefined,
+        unmoved: [
+          ...(current.unmoved ?? []).filter((each) => !only?.some(({ at }) => each.from === from && each.at === at)),
+          ...left.map((each) => ({ ...each, from })),
+        ],
+      }))
+      if (!isCopy && isNoted) removeOldFolder(from, userDataDir)
+    }
     try {
-      moveTheRest({ aside, done, from, to })
+      if (entry.pendingMove) {
+        bring(entry.pendingMove.from, asideOf(entry))
+        log('The workspace was moved to the folder that was picked for it')
+      }
+      // The workspace may have moved back to where some of it still was.
+      note((current) => ({ ...current, unmoved: current.unmoved?.filter(({ from }) => !isSamePlace(from, to)) }))
+      for (const [from, only] of Map.groupBy(dueIn(entry), (each) => each.from)) {
+        if (isSamePlace(from, to)) continue
+        const { copiedFrom } = entryOf(userDataDir, id) ?? {}
+        // Only one folder's originals can wait for the trash.
+        if (copiedFrom === undefined || path.dirname(copiedFrom) === from) bring(from, copiedFrom ?? asideFolderIn(from, Date.now()), only)
+      }
     } catch (error) {
       // Every file is in one place or the other. The next launch moves the rest.
-      log(`Some files are still in ${from}: ${String(error)}`)
-      return moved
+      log(`Some files are still in their old folder: ${String(error)}`)
     }
-    done.push(...rewriteStoredPaths({ machineDir, moves: [{ from, to, isWhole: true }], rootDir: to }))
-    const isCopy = lstatSync(aside, { throwIfNoEntry: false }) !== undefined
-    note((current) => ({ ...withoutMove(current), ...place, ...(isCopy && { copiedFrom: aside }) }))
-    if (!isCopy) removeOldFolder(from, userDataDir)
-    for (const line of done) log(line)
-    log('The workspace was moved to the folder that was picked for it')
+    tellUnmoved({ log, machineDir, unmoved: entryOf(userDataDir, id)?.unmoved })
     return moved
   })
+}
+
+/** Puts what is in earlier folders on the person's list. */
+function tellUnmoved({ log, machineDir, unmoved = [] }: Pick<RegistryEntry, 'unmoved'> & Pick<Move, 'log'> & { machineDir: string }) {
+  const left = unmoved.map((each) => ({ where: unmovedPath(each.from, each), reason: each.reason }))
+  for (const { reason, where } of left) log(`Left ${where}: ${reason}`)
+  try {
+    keepLeftBehind({ by: 'move', left, machineDir })
+  } catch (error) {
+    log(`What was left behind could not be noted: ${String(error)}`)
+  }
+}
+
+function asideOf({ path: folder, pendingMove }: RegistryEntry): string {
+  const askedAt = pendingMove?.askedAt
+  return asideFolderIn(pendingMove?.from ?? folder, typeof askedAt === 'number' ? askedAt : 0)
 }
 
 const NO_ROOM = 'the disk of its new folder has no room for it'
@@ -118,23 +177,24 @@ type Bringing = { aside: string; entry: RegistryEntry; to: string; userDataDir: 
 /**
  * Moves the data folder, unless an earlier launch did so but ended before it could record it. Returns why the folder wasn't moved, if so.
  */
-function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): string | undefined {
+function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): { why: string; unread?: string } | undefined {
   const { id, workspaceId, path: from } = entry
   const [source, target] = [workspaceLayout(from).dataDir, workspaceLayout(to).dataDir]
   const asideData = path.join(aside, PRIVATE_FOLDER_NAME)
   try {
     if (workspaceId === undefined || readWorkspaceIdentity(to).id !== workspaceId) {
       const verdict = checkMoveTarget({ target: to, userDataDir, workspace: { id, path: from } })
-      if (verdict.kind === 'workspace') return 'its new folder holds another workspace'
-      if (verdict.kind === 'refused') return `its new folder is refused (${verdict.reason})`
-      if (!hasRoomToMove(from, to)) return NO_ROOM
+      if (verdict.kind === 'workspace') return { why: 'its new folder holds another workspace' }
+      if (verdict.kind === 'refused') return { why: `its new folder is refused (${verdict.reason})` }
+      if (!hasRoomToMove(from, to)) return { why: NO_ROOM }
       moveEntrySync(source, target, asideData)
     } else if (lstatSync(source, { throwIfNoEntry: false })) setAside(source, asideData)
     return undefined
   } catch (error) {
     // An incomplete copy would take up space forever.
     rmSync(temporaryCopyOf(target), { recursive: true, force: true })
-    return (error as NodeJS.ErrnoException).code === 'ENOSPC' ? NO_ROOM : String(error)
+    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') return { why: NO_ROOM }
+    return { why: String(error), ...(error instanceof UncopiedError && { unread: error.path }) }
   }
 }
 

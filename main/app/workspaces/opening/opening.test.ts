@@ -328,7 +328,7 @@ test('a requested move is made once by the next launch that can, even after an i
   expect(placed(launch()).workspace.path).toBe(from)
   const rest: unknown[] = []
   const upgrades: Partial<WorkspaceUpgrades> = {
-    moveTheRest: (given) => void rest.push([given.from, given.to]),
+    moveTheRest: (given) => (rest.push([given.from, given.to]), []),
     rewriteStoredPaths: () => [],
   }
 
@@ -356,7 +356,7 @@ test('if a move cannot be recorded, for example on a full disk, the workspace st
   const to = path.join(root, 'picked')
   mkdirSync(to)
   requestMove({ id, to, userDataDir })
-  const upgrades = { moveTheRest() {}, rewriteStoredPaths: () => [] }
+  const upgrades = { moveTheRest: () => [], rewriteStoredPaths: () => [] }
   const inTheWay = path.join(userDataDir, `.~workspaces.json.${process.pid}.tmp`)
   mkdirSync(inTheWay)
   for (const isFull of [true, false]) {
@@ -376,7 +376,7 @@ test.runIf(hasOtherDisk)('the old files of a move to another disk are not used, 
   const to = mkdtempSync(path.join(otherDisk, 'picked-'))
   try {
     requestMove({ id, to, userDataDir })
-    const { workspace } = placed(launch(undefined, { moveTheRest: () => {}, rewriteStoredPaths: () => [] }))
+    const { workspace } = placed(launch(undefined, { moveTheRest: () => [], rewriteStoredPaths: () => [] }))
     expect(workspace.path).toBe(to)
     expect([readWorkspaceIdentity(to).id, readdirSync(to)]).toEqual([workspaceId, ['.tesselwick']])
     const [aside] = readdirSync(from)

@@ -1,4 +1,5 @@
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import type { moveTheRest } from '../../../upgrades/move-the-rest.ts'
 import type { OpenedWorkspace } from '../run.ts'
 import type { ResolvedWorkspace } from './choice.ts'
 
@@ -21,8 +22,8 @@ export type WorkspaceUpgrades = {
     workspace: ResolvedWorkspace
     home?: string
   }): OpenedWorkspace
-  /** Moves what is beside the data folder to the workspace's new folder. If it had to be copied, the originals go into `aside`. */
-  moveTheRest(given: { done: string[]; from: string; to: string; aside?: string }): void
+  /** Moves what is beside the data folder to the workspace's new folder, and returns what it couldn't. */
+  moveTheRest: typeof moveTheRest
   /** Updates the paths that the app has stored, after folders have moved. */
   rewriteStoredPaths(given: { machineDir: string; moves: { from: string; to: string; isWhole?: boolean }[]; rootDir: string }): string[]
 }

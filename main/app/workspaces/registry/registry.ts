@@ -23,6 +23,13 @@ const EntrySchema = z.looseObject({
   pendingMove: z.looseObject({ from: z.string().min(1) }).optional(),
   /** The originals that a move has copied to another disk. They go to the trash once the copy has opened. */
   copiedFrom: z.string().min(1).optional(),
+  /** What moves couldn't bring over from earlier folders. Each launch tries again. */
+  unmoved: z
+    .array(z.object({ from: z.string().min(1), at: z.string(), reason: z.string(), isCostly: z.boolean().optional() }))
+    .optional()
+    .catch(undefined),
+  /** Whether the person asked for another attempt with all of it. */
+  isRetryAsked: z.boolean().optional().catch(undefined),
   /** The folder that this computer knew before the person said that they had moved it. */
   movedFrom: z.string().optional().catch(undefined),
   /**
@@ -159,6 +166,7 @@ function mapPaths(registry: Registry, map: (spelled: string) => string): Registr
     path: map(entry.path),
     ...(entry.pendingMove && { pendingMove: { ...entry.pendingMove, from: map(entry.pendingMove.from) } }),
     ...(entry.copiedFrom !== undefined && { copiedFrom: map(entry.copiedFrom) }),
+    ...(entry.unmoved && { unmoved: entry.unmoved.map((each) => ({ ...each, from: map(each.from) })) }),
   }))
   return { ...registry, workspaces }
 }

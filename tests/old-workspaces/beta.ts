@@ -57,7 +57,8 @@ export function makeBeta(person: OldPerson, place: OldPlace): void {
   write(at('.tesselwick/.legacy-projects-migrated'), '')
 }
 
-export const chatSettings = ({ createdAt, granted, modelURI, updatedAt }: OldPerson['chats'][number]) => ({
+export const chatSettings = ({ createdAt, granted, modelURI, session, updatedAt }: OldPerson['chats'][number]) => ({
+  chatSessionId: session,
   modelURI,
   lastActivityAt: updatedAt,
   grants: granted === undefined ? [] : [{ path: granted, grantedAt: createdAt, source: 'card' }],

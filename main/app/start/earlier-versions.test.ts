@@ -46,9 +46,7 @@ test.each(FORMS)('damage to a workspace of %s only affects what was damaged, and
   leaveScratch(chats[13], place)
 
   const kept = await computer.launch()
-  // If the settings of a task from version 1 can't be read, it may be converted to something else.
-  const lost = new Set([chats[8], ...(form === 'version-1' ? [chats[11]] : [])].map(({ id }) => id))
-  const whole = Object.entries(thingsOf(person, form).chats).filter(([id]) => !lost.has(id))
+  const whole = Object.entries(thingsOf(person, form).chats).filter(([id]) => id !== chats[8].id)
   expect((await shownThings(kept)).chats).toMatchObject(Object.fromEntries(whole))
   const held = new Set(filesBelow(base).map((file) => readFileSync(file, 'utf8')))
   const files = chats.flatMap(({ messages, output, work }) => [...work, ...output, ...messages.flatMap(({ sent }) => sent)])

@@ -12,6 +12,10 @@ export type Left = {
   reason: string
   /** What the person calls it, if that isn't the last part of the path, such as a chat's title. */
   name?: string
+  /** What only the log needs to say. */
+  detail?: string
+  /** The current version of something damaged. As long as it stays the same, another attempt would find the same. */
+  stamp?: string
 }
 
 /**

@@ -67,12 +67,9 @@ const capture = captureFor('upgrades')
  * next launch tries it again, and the others still run.
  */
 export async function upgradeWorkspace(given: Upgrading): Promise<void> {
-  const left: Left[] = []
-  try {
-    await runSteps({ ...given, left })
-  } finally {
-    given.keepLeftBehind(left)
-  }
+  const running: Running = { ...given, left: [] }
+  await guarded(running, () => runSteps(running))
+  await guarded(running, () => given.keepLeftBehind(running.left))
 }
 
 type Running = Upgrading & Telling

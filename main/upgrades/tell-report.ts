@@ -10,6 +10,7 @@ export type Telling = {
 /** Logs what a step did, and tells the person what it left for the next launch. */
 export function tellReport({ left: all, log }: Telling, label: string, { done, left }: UpgradeReport): void {
   for (const line of done) log.info(`${label}: ${line}`)
-  for (const { reason, where } of left) log.warn(`${label}: left ${where}, and the next launch tries again: ${reason}`)
+  for (const { detail, reason, where } of left)
+    log.warn(`${label}: left ${where}, and the next launch tries again: ${reason}${detail === undefined ? '' : ` (${detail})`}`)
   all.push(...left)
 }

@@ -26,6 +26,7 @@ import { sessionOf } from '@tesselwick/workspace/lib/records/write/session-row.t
 import { expect, onTestFinished, test } from 'vitest'
 import { at, EVERY_PART, PICTURE, Raw, sessionRows, writeOldStore, type Rows } from '../old-chat-store/old-store.fixture.ts'
 import { readChatDb } from '../old-chat-store/read.ts'
+import { keepLeftBehind } from '../left-behind.ts'
 import { convertChatRecords } from './convert-chat-records.ts'
 import { writeRecords } from './write-records.ts'
 
@@ -41,6 +42,7 @@ function newWorkspace() {
   const unmark = () => writeFileSync(path.join(rootDir, '.tesselwick/workspace.json'), JSON.stringify({ name: 'Mine', formatVersion: 1 }))
   unmark()
   return {
+    machineDir,
     unmark,
     aside: path.join(machineDir, 'chat-databases'),
     identity: () => JSON.parse(readFileSync(path.join(rootDir, '.tesselwick/workspace.json'), 'utf8')) as unknown,
@@ -102,6 +104,7 @@ test('a chat with every kind of part, a task and all its marks is the same after
   expect(report).toEqual({
     converted: [CHAT],
     done: [summary(1, 0), 'set 3 converted chat database(s) aside', MARKED],
+    areMoreToCome: false,
     left: [],
     onDatabaseAlone: [],
   })
@@ -142,7 +145,7 @@ test('a chat with every kind of part, a task and all its marks is the same after
   expect(workspace.files()).toEqual(before)
 })
 
-type Made = { chat?: string; make: (folder: string) => void; reason: string; alone: boolean }
+type Made = { chat?: string; make: (folder: string) => void; reason: string; isSettled?: true }
 const spoilt = (change: (rows: Rows, keys: string[]) => void) => (folder: string) => {
   const rows = sessionRows({}, said)
   change(rows, Object.keys(rows))
@@ -151,24 +154,32 @@ const spoilt = (change: (rows: Rows, keys: string[]) => void) => (folder: string
 const LEFT: [string, Made][] = [
   [
     'is no database',
-    { make: (folder) => writeFileSync(path.join(folder, 'chat.db'), 'x'.repeat(5000)), reason: 'not a database', alone: true },
+    {
+      make: (folder) => writeFileSync(path.join(folder, 'chat.db'), 'x'.repeat(5000)),
+      reason: 'Its conversation can’t be read',
+      isSettled: true,
+    },
   ],
-  ['has a damaged row', { make: spoilt((rows, keys) => (rows[keys[0]] = new Raw('{'))), reason: 'Failed to parse JSON', alone: true }],
+  [
+    'has only damaged rows',
+    {
+      make: spoilt((rows, keys) => keys.forEach((key) => (rows[key] = new Raw('{')))),
+      reason: 'Its conversation can’t be read',
+      isSettled: true,
+    },
+  ],
   [
     'holds what no record can',
     {
       make: spoilt((rows, keys) => (rows[keys[2]] = { ...text, metadata: { id: keys[2].split(':')[3] } })),
-      reason: 'the records would not read back as its database does, at ',
-      alone: true,
+      reason: 'without changing it',
+      isSettled: true,
     },
   ],
-  ['is a link', { make: (folder) => symlinkSync('/elsewhere/chat.db', path.join(folder, 'chat.db')), reason: 'is a link', alone: true }],
-  ['has yet to arrive', { make: (folder) => writeFileSync(path.join(folder, 'chat.db-wal'), 'x'), reason: 'not there yet', alone: true }],
-  [
-    'lies under its older name',
-    { make: (folder) => writeOldStore(path.join(folder, 'task.db'), {}), reason: 'not in its place yet', alone: true },
-  ],
-  ['lies in a folder that is no chat’s', { chat: 'My chat', make: spoilt(() => {}), reason: 'My chat is not a chat id: ', alone: true }],
+  ['is a link', { make: (folder) => symlinkSync('/elsewhere/chat.db', path.join(folder, 'chat.db')), reason: 'is a link' }],
+  ['has yet to arrive', { make: (folder) => writeFileSync(path.join(folder, 'chat.db-wal'), 'x'), reason: 'hasn’t arrived' }],
+  ['lies under its older name', { make: (folder) => writeOldStore(path.join(folder, 'task.db'), {}), reason: 'hasn’t arrived' }],
+  ['lies in a folder that is no chat’s', { chat: 'My chat', make: spoilt(() => {}), reason: '“My chat” isn’t a name' }],
 ]
 
 function logOf(id: SessionId, records: Parameters<typeof linesOf>[0] = [], by = device) {
@@ -177,19 +188,44 @@ function logOf(id: SessionId, records: Parameters<typeof linesOf>[0] = [], by = 
 
 test.each(LEFT)(
   'a chat whose database %s keeps it unchanged, and the others are converted',
-  async (_, { alone, chat = CHAT, make, reason }) => {
+  async (_, { chat = CHAT, isSettled, make, reason }) => {
     const workspace = newWorkspace()
     const folder = workspace.folderOf(chat)
     make(folder)
     const before = heldIn(folder)
     writeStore(workspace.folderOf('2026-01-06-another'), sessionRows({}, said))
     const report = await workspace.launch()
-    expect(report).toMatchObject({ converted: ['2026-01-06-another'], left: [{ where: chat, reason: expect.stringContaining(reason) }] })
-    expect(report.onDatabaseAlone).toEqual(alone ? [chat] : [])
+    expect(report).toMatchObject({ converted: ['2026-01-06-another'], left: [{ where: folder, reason: expect.stringContaining(reason) }] })
+    expect(report.onDatabaseAlone).toEqual([chat])
     expect(heldIn(folder)).toEqual(before)
-    expect([namesIn(workspace.aside), workspace.identity()]).toEqual([['2026-01-06-another.db'], { name: 'Mine', formatVersion: 1 }])
+    expect(namesIn(workspace.aside)).toEqual(['2026-01-06-another.db'])
+    // Then only the chats with a database are looked at again.
+    expect(workspace.identity()).toMatchObject({ formatVersion: isSettled ? 2 : 1 })
   },
 )
+
+test('of a chat with a damaged row the rest is converted, and it is read again only after its database has changed', async () => {
+  const workspace = newWorkspace()
+  const folder = workspace.folderOf()
+  const rows = sessionRows({}, said)
+  const key = Object.keys(rows).findLast((each) => each.startsWith('messages:'))!
+  writeStore(folder, { ...rows, [key]: new Raw('{') })
+  const { left } = await workspace.launch()
+  expect(left).toMatchObject([{ where: folder, reason: expect.stringContaining('Some of its messages can’t be read') }])
+  const messages = async () => (await foldChatInFolder(folder)).sessions[0].messages.length
+  expect(await messages()).toBe(1)
+
+  keepLeftBehind({ by: 'upgrade', left, machineDir: workspace.machineDir })
+  const before = workspace.files()
+  const { detail: _, ...told } = left[0]
+  expect(await workspace.launch()).toMatchObject({ left: [told], onDatabaseAlone: [] })
+  expect(workspace.files()).toEqual(before)
+
+  rmSync(path.join(folder, 'chat.db'))
+  writeStore(folder, rows)
+  expect((await workspace.launch()).left).toEqual([])
+  expect(await messages()).toBe(2)
+})
 
 test('if the log cannot be written, the conversion fails cleanly, even while a picture is being saved', async () => {
   const folder = newWorkspace().folderOf()

@@ -5,7 +5,9 @@ import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layou
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { earlierChats, type EarlierChats } from '../earlier-chats.ts'
 import type { UpgradeFacts } from '../facts.ts'
-import { emptyReport, type UpgradeReport } from '../report.ts'
+import { readLeftBehind } from '../left-behind.ts'
+import { emptyReport, type Left, type UpgradeReport } from '../report.ts'
+import { entriesIn, storeFiles } from './chat-folder.ts'
 import type { Difference } from './checks/differences.ts'
 import { convertWorkspaceChats, type ConvertedChat, type ConvertingWorkspace } from './convert-workspace-chats.ts'
 import { setAsideStores } from './set-aside-stores.ts'
@@ -15,6 +17,8 @@ type ChatRecordsReport = UpgradeReport & {
   converted: string[]
   /** The chats whose conversation isn't in any records. They are kept out of the chat list, so that nobody writes in them. */
   onDatabaseAlone: string[]
+  /** Whether some of them may still be converted without being repaired first. */
+  areMoreToCome: boolean
 }
 
 type Given = Pick<UpgradeFacts, 'appVersion' | 'deviceId' | 'machineDir' | 'rootDir'>
@@ -28,24 +32,31 @@ export async function convertChatRecords(
   { appVersion, deviceId, machineDir, rootDir }: Given,
   { convert = convertWorkspaceChats, earlier = () => earlierChats({ machineDir, rootDir }), onProgress }: Options = {},
 ): Promise<ChatRecordsReport> {
-  const report: ChatRecordsReport = { ...emptyReport(), converted: [], onDatabaseAlone: [] }
+  const report: ChatRecordsReport = { ...emptyReport(), areMoreToCome: false, converted: [], onDatabaseAlone: [] }
   const { chatsDir } = workspaceLayout(rootDir)
   if (existsSync(chatsDir)) {
     const began = performance.now()
     const device = DeviceIdSchema.parse(deviceId)
     // Only an older app on another computer can have added more.
     const only = isMarked(rootDir) ? await earlier() : undefined
-    const { chats, complete, counts } = await convert(chatsDir, { app: appVersion, device, only, onProgress })
+    const stampOf = (dir: string) => [appVersion, ...storeFiles(dir, entriesIn(dir)).map(({ stamp }) => stamp)].join(' ')
+    const damaged = new Map(readLeftBehind(machineDir).left.flatMap((each) => (each.stamp === undefined ? [] : [[each.where, each]])))
+    const isUnchanged = (dir: string) => damaged.get(dir)?.stamp === stampOf(dir)
+    const { chats, complete, counts } = await convert(chatsDir, { app: appVersion, device, isUnchanged, only, onProgress })
     const found = counts['already-converted'] + counts['no-store']
     const duration = Math.round(performance.now() - began)
     report.done.push(`converted ${counts.converted} chat(s) and found ${found} already on their records, in ${duration}ms`)
     for (const chat of chats) {
       const name = path.basename(chat.dir)
-      const reason = whyNotConverted(chat)
-      if (chat.outcome.kind === 'converted') report.converted.push(name)
-      if (reason !== undefined) report.left.push({ where: name, reason })
-      if (chat.onDatabaseAlone) report.onDatabaseAlone.push(name)
+      const { dir, onDatabaseAlone, outcome } = chat
+      const why = whyNotConverted(outcome)
+      const before = outcome.kind === 'unchanged' && damaged.get(dir)
+      if (outcome.kind === 'converted') report.converted.push(name)
+      if (before) report.left.push(before)
+      if (why) report.left.push({ where: dir, ...why, ...(outcome.kind !== 'failed' && { stamp: stampOf(dir) }) })
+      if (onDatabaseAlone) report.onDatabaseAlone.push(name)
     }
+    report.areMoreToCome = !complete
     await setAsideStores(report.done, chats, machineDir)
     if (!complete) return report
   }
@@ -53,14 +64,22 @@ export async function convertChatRecords(
   return report
 }
 
-/** Returns why a chat couldn't be converted, or undefined if it has its records. */
-function whyNotConverted({ outcome }: Pick<ConvertedChat, 'outcome'>): string | undefined {
+const DAMAGED = 'can’t be read, because its “chat.db” is damaged. If you have a backup of that file, put it in this folder and try again.'
+
+/** Returns why some of a chat couldn't be converted, or undefined if it has its records. */
+function whyNotConverted(outcome: ConvertedChat['outcome']): Pick<Left, 'detail' | 'reason'> | undefined {
   switch (outcome.kind) {
     case 'different':
-      return `the records would not read back as its database does, at ${where(outcome.differences)}`
+      return {
+        reason: 'It couldn’t be brought over without changing it, so it stays as it is. A newer version of Tesselwick may manage it.',
+        detail: `the records would not read back as its database does, at ${where(outcome.differences)}`,
+      }
     case 'failed':
+      return { reason: outcome.error }
+    case 'salvaged':
+      return { reason: `Some of its messages ${DAMAGED}`, detail: outcome.error }
     case 'unreadable':
-      return outcome.error
+      return { reason: `Its conversation ${DAMAGED}`, detail: outcome.error }
     default:
       return undefined
   }

@@ -5,9 +5,9 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { z } from 'zod'
-import { type ChatDbRead, readChatDb } from '../old-chat-store/read.ts'
+import { type ChatDbRead, isDestroyed, readChatDb } from '../old-chat-store/read.ts'
 import { CHAT_DB_FILE_NAME } from '../old-names.ts'
+import { whyLeft } from '../report.ts'
 import {
   checkedRecordsFolderIn,
   entriesIn,
@@ -47,6 +47,8 @@ export type ChatOutcome =
   // With these results, the chat stays in its old store.
   | { kind: 'different'; differences: Difference[] }
   | { kind: 'unreadable' | 'failed'; error: string }
+  /** Its records have everything that can be read, but some of the store can't be. */
+  | { kind: 'salvaged'; error: string }
 
 /** The subfolder of the scratch folder in which a store's copy is read. */
 const SOURCE = 'source'
@@ -58,7 +60,7 @@ export async function convertChat(folder: string, converting: Converting): Promi
   try {
     return await convert(folder, converting)
   } catch (error) {
-    return { kind: 'failed', error: messageOf(error) }
+    return isDestroyed(error) ? { kind: 'unreadable', error: messageOf(error) } : { kind: 'failed', error: whyLeft(error) }
   }
 }
 
@@ -71,27 +73,41 @@ async function convert(folder: string, { app, device }: Converting): Promise<Cha
   if (!store.some((file) => file.path === path.join(folder, CHAT_DB_FILE_NAME))) {
     // The database itself was the first to be set aside, or is the last to be delivered by a sync service.
     if (there.kind === 'history') return { kind: 'already-converted', store }
-    return { kind: 'failed', error: `its database is not there yet, but only ${store.map((file) => path.basename(file.path)).join(', ')}` }
+    return { kind: 'failed', error: NOT_THERE_YET }
   }
   const name = path.basename(folder)
   const chat = ChatIdSchema.safeParse(name)
-  if (!chat.success) return { kind: 'failed', error: `${name} is not a chat id: ${z.prettifyError(chat.error)}` }
+  if (!chat.success) return { kind: 'failed', error: `“${name}” isn’t a name that a chat can have.` }
   const scratch = conversionFolderIn(folder)
   mkdirSync(scratch)
   try {
-    const source = path.join(scratch, SOURCE)
-    const read = await readChatDb(path.join(folder, CHAT_DB_FILE_NAME), source)
-    await rm(source, { recursive: true, force: true })
-    if (read.kind === 'unreadable') return read
+    const readStore = async (skipsDamaged: boolean) => {
+      const source = path.join(scratch, SOURCE)
+      const read = await readChatDb(path.join(folder, CHAT_DB_FILE_NAME), source, { skipsDamaged })
+      await rm(source, { recursive: true, force: true })
+      return read
+    }
     const writing = { app, chat: chat.data, device, folder, scratch, store }
-    if (there.kind === 'none') return await write({ ...writing, read, restating: there.restating })
-    const { continuesFor, sessions } = await missingInRecords(folder, read)
-    if (!sessions.length) return { kind: 'already-converted', store }
-    return await write({ ...writing, continuesFor, read: { ...read, sessions }, restating: [] })
+    const whole = await readStore(false)
+    if (whole.kind === 'read') return await bringOver(whole, there, writing)
+    const rest = await readStore(true)
+    if (rest.kind === 'unreadable' || !rest.sessions.some(({ messages }) => messages.length)) return whole
+    const outcome = await bringOver(rest, there, writing)
+    return outcome.kind === 'different' ? outcome : { kind: 'salvaged', error: whole.error }
   } finally {
     rmSync(scratch, { recursive: true, force: true })
   }
 }
+
+/** Writes what a chat's records lack of its store. */
+async function bringOver(read: ChatDbRead, there: RecordsThere, writing: Omit<Writing, 'read' | 'restating'>): Promise<ChatOutcome> {
+  if (there.kind === 'none') return write({ ...writing, read, restating: there.restating })
+  const { continuesFor, sessions } = await missingInRecords(writing.folder, read)
+  if (!sessions.length) return { kind: 'already-converted', store: writing.store }
+  return write({ ...writing, continuesFor, read: { ...read, sessions }, restating: [] })
+}
+
+const NOT_THERE_YET = 'Its conversation hasn’t arrived on this computer yet. Wait until your sync service has finished.'
 
 /**
  * Returns the result for a chat without a store. That is normal once a chat has been converted. Without any records, its store may still be
@@ -101,7 +117,7 @@ async function withoutStore(folder: string, entries: readonly Dirent[], device: 
   const isLink = entries.some((entry) => entry.name === CHAT_DB_FILE_NAME && entry.isSymbolicLink())
   const other = entries.some(({ name }) => name.startsWith('.') || name.endsWith('.db')) ? otherStoreIn(folder) : undefined
   if ((!isLink && !other) || (await recordsThere(folder, device, entries)).kind === 'history') return { kind: 'no-store' }
-  return { kind: 'failed', error: `its database ${isLink ? 'is a link' : `is not in its place yet, but at ${other}`}` }
+  return { kind: 'failed', error: isLink ? 'Its “chat.db” is a link. Put the file itself in this folder, then try again.' : NOT_THERE_YET }
 }
 
 type Writing = Converting & {

@@ -8,25 +8,27 @@ import { convertChat, type ChatOutcome, type Converting } from './convert-chat.t
 
 export type ConvertedChat = {
   dir: string
-  outcome: ChatOutcome
+  outcome: ChatOutcome | { kind: 'unchanged' }
   /** Whether the chat wasn't converted and no records hold its conversation. */
   onDatabaseAlone: boolean
 }
 type ConvertedWorkspace = {
   chats: ConvertedChat[]
-  counts: Record<ChatOutcome['kind'], number>
-  /** Whether every chat now has its records. */
+  counts: Record<ConvertedChat['outcome']['kind'], number>
+  /** Whether every chat now has its records, apart from those whose stores are damaged. */
   complete: boolean
 }
 
 export type ConvertingWorkspace = Converting & {
   /** The only chats to check, for a workspace in which an earlier launch found all converted. */
   only?: readonly string[] | undefined
+  /** Whether a chat's store is damaged and hasn't changed since it was last read. */
+  isUnchanged?: (dir: string) => boolean
   /** Called with the number of finished chats and their total. */
   onProgress?: (done: number, all: number) => void
 }
 
-const LEFT_UNCONVERTED: ReadonlySet<ChatOutcome['kind']> = new Set(['different', 'failed', 'unreadable'])
+const LEFT_UNCONVERTED: ReadonlySet<ConvertedChat['outcome']['kind']> = new Set(['different', 'failed', 'unchanged', 'unreadable'])
 
 /** Kept low, because a chat whose store must be downloaded blocks one of the process's four file threads. */
 export const CHATS_AT_ONCE = 3
@@ -39,7 +41,7 @@ export async function convertWorkspaceChats(chatsDir: string, converting: Conver
   let done = 0
   const chats = await fewAtOnce(dirs.toSorted(), CHATS_AT_ONCE, async (dir): Promise<ConvertedChat> => {
     await pause()
-    const outcome = await convertChat(dir, converting)
+    const outcome = converting.isUnchanged?.(dir) ? { kind: 'unchanged' as const } : await convertChat(dir, converting)
     const isLeft = LEFT_UNCONVERTED.has(outcome.kind)
     const onDatabaseAlone = isLeft && (await holdsDatabaseAlone(dir, converting.device))
     converting.onProgress?.(++done, dirs.length)
@@ -51,8 +53,10 @@ export async function convertWorkspaceChats(chatsDir: string, converting: Conver
     different: 0,
     failed: 0,
     'no-store': found.length - dirs.length,
+    salvaged: 0,
+    unchanged: 0,
     unreadable: 0,
   }
   for (const { outcome } of chats) counts[outcome.kind]++
-  return { chats, counts, complete: !chats.some(({ outcome }) => LEFT_UNCONVERTED.has(outcome.kind)) }
+  return { chats, counts, complete: !counts.failed }
 }

@@ -134,8 +134,13 @@ function passingOverDamage(store: ChatStore): ChatStore {
 }
 
 const SQLITE_CORRUPT = 11
-const isOnDamagedPage = ({ cause }: Error) =>
-  cause instanceof Error && 'errcode' in cause && typeof cause.errcode === 'number' && (cause.errcode & 0xff) === SQLITE_CORRUPT
+const SQLITE_NOTADB = 26
+const sqliteCodeOf = (error: unknown) =>
+  error instanceof Error && 'errcode' in error && typeof error.errcode === 'number' ? error.errcode & 0xff : undefined
+const isOnDamagedPage = ({ cause }: Error) => sqliteCodeOf(cause) === SQLITE_CORRUPT
+
+/** Whether a database can't be opened because of what it contains, and not because of the disk. */
+export const isDestroyed = (error: unknown): boolean => [SQLITE_CORRUPT, SQLITE_NOTADB].includes(sqliteCodeOf(error) ?? 0)
 
 async function readStorage(storage: ChatStore, { skipsDamaged = false }: Options): Promise<ChatDbRead> {
   const migrated = await runStoreMigrations(storage)

@@ -1,6 +1,7 @@
-import { chmodSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { say } from './app/chat-app.ts'
@@ -52,6 +53,17 @@ test('chats can be collected in a project, which a file manager may rename, and 
   writeFileSync(path.join(folder('Spring tour'), 'AGENTS.md'), 'Be loud.\n')
   await window.getByRole('button', { name: 'Use theirs' }).click()
   await expect.poll(() => instructions.inputValue()).toBe('Be loud.')
+
+  // A pause while typing a name doesn't rename the folder yet.
+  const name = window.getByRole('textbox', { name: 'Name' })
+  await name.fill('Spring')
+  await wait(1500)
+  expect(existsSync(folder('Spring tour'))).toBe(true)
+  await name.press('Enter')
+  await expect.poll(() => existsSync(folder('Spring'))).toBe(true)
+  await name.fill('Spring tour')
+  await name.press('Enter')
+  await expect.poll(() => existsSync(folder('Spring tour'))).toBe(true)
   await window.keyboard.press('Escape')
 
   // The project's name is that of its folder, and the chat refers to the project by its id.

@@ -37,6 +37,10 @@ const idFile = (name: string) => folder(name, '.tesselwick-project')
 const idIn = (name: string) => (existsSync(idFile(name)) ? readFileSync(idFile(name), 'utf8').trim() : undefined)
 const move = (from: string, to: string) => void drafts.push(`${from} > ${to}`)
 const settle = () => settleProjectIds(root, move)
+function tenMinutesLater() {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10 * 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
+}
 async function chatIn(project: string) {
   const { chatId } = await newChat()
   await setChatProject(chatId, project)
@@ -72,6 +76,7 @@ test('if another computer’s id replaces a project’s own, its chats and descr
   const granted = { folders: [{ path: root, addedAt: new Date() }] }
   await updatePermissionSettings((settings) => ({ ...settings, projects: { secret: granted, trips: granted } }))
   writeFileSync(idFile('Trips'), 'secret')
+  tenMinutesLater()
   await settle()
   expect([await chat(), drafts]).toEqual(['trips', []])
 
@@ -80,6 +85,28 @@ test('if another computer’s id replaces a project’s own, its chats and descr
   expect([await chat(), drafts[0]]).toEqual(['travel', 'trips > travel'])
   expect(await readProjects(root)).toMatchObject([{ id: 'travel', about: 'Where to' }])
 })
+
+test.each([false, true])(
+  'chats stay with a renamed project if a new one of its old name arrives first, even in a new folder: %s',
+  async (isNewFolder) => {
+    createProjectNow({ name: 'Trips' })
+    const chat = await chatIn('trips')
+    await settle()
+    const late = path.join(root, 'late')
+    cpSync(folder('Trips'), late, { recursive: true })
+    if (isNewFolder) {
+      renameSync(folder('Trips'), path.join(root, 'gone'))
+      mkdirSync(folder('Trips'))
+      await settle()
+    }
+    writeFileSync(idFile('Trips'), 'trips-2')
+    await settle()
+    renameSync(late, folder('Old trips'))
+    await settle()
+    expect([await chat(), drafts]).toEqual(['trips', []])
+    expect((await readProjects(root)).map(({ id, name }) => `${id}: ${name}`).toSorted()).toEqual(['trips-2: Trips', 'trips: Old trips'])
+  },
+)
 
 test('a new folder gets its id once a chat is filed there or nothing more has arrived for ten minutes', async () => {
   mkdirSync(folder('Garden'), { recursive: true })
@@ -92,8 +119,7 @@ test('a new folder gets its id once a chat is filed there or nothing more has ar
     expect(idIn('Garden')).toBe('garden')
   })
   expect(idIn('House')).toBeUndefined()
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 })
-  onTestFinished(() => void vi.useRealTimers())
+  tenMinutesLater()
   await settle()
   expect(idIn('House')).toBe('house')
 })

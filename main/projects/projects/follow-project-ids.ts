@@ -65,9 +65,9 @@ export async function settleProjectIds(
   some?: readonly ChatListRow[],
 ): Promise<ReadonlySet<string>> {
   const { ids, lacksIds } = await readProjectsAndIds(rootDir)
-  const former = lacksIds ? new Map<string, string>() : formerIds(ids, await noteIds(ids))
+  const former = lacksIds ? [] : formerIds(ids, await noteIds(ids))
   const open = ids.filter(({ isKept }) => !isKept)
-  const unsettled = new Set([...open.map(({ id }) => id), ...former.keys()])
+  const unsettled = new Set([...open.map(({ id }) => id), ...former.map(({ was }) => was)])
   if (!unsettled.size) return unsettled
 
   const chats = some ?? (await listChats())
@@ -75,10 +75,10 @@ export async function settleProjectIds(
   if (open.some(({ id }) => filed.has(id))) await readProjectsAndIds(rootDir, filed)
 
   const granted = everyProjectsFolderPaths(readPermissionSettings().projects)
-  const records = former.size ? await readProjectRecords(rootDir) : undefined
-  for (const [was, id] of former) {
-    if (granted.get(id)?.length) continue
-    const record = records?.get(was)
+  const records = await readProjectRecords(rootDir)
+  for (const { id, isOver, was } of former) {
+    if (!isOver || granted.get(id)?.length) continue
+    const record = records.get(was)
     // Counts for more than the empty record of a folder that was just found, and for less than any other.
     if (record) writeProjectRecords(rootDir, thisDevice(), [{ id, record, at: 1 }])
     fileDrafts(was, id)
@@ -88,24 +88,36 @@ export async function settleProjectIds(
   return unsettled
 }
 
-/** The ids that folders had and that no folder has any more, each with the folder's present one. */
-function formerIds(ids: readonly ProjectId[], noted: Noted): Map<string, string> {
-  const present = new Set(ids.map(({ id }) => id))
-  return new Map(
-    ids.flatMap(({ folder, id, isKept }) =>
-      isKept ? (noted[folder] ?? []).flatMap((was): [string, string][] => (present.has(was) ? [] : [[was, id]])) : [],
-    ),
-  )
+type FormerId = {
+  was: string
+  /** The folder's present id. */
+  id: string
+  /** Whether no other folder can have the former id. */
+  isOver: boolean
 }
 
-/** By folder: every id that it has had on this computer. */
-const NotedSchema = z.record(z.string(), z.array(z.string()))
+/**
+ * The ids that folders had and that no folder has any more. One that was more than made up may belong to a folder that is still arriving: the
+ * project was renamed, and a new one has its old name.
+ */
+function formerIds(ids: readonly ProjectId[], noted: Noted): FormerId[] {
+  const present = new Set(ids.map(({ id }) => id))
+  return ids.flatMap(({ folder, id, isKept, isQuiet }) => {
+    const gone = Object.entries(noted[folder] ?? {}).filter(([was]) => isKept && !present.has(was))
+    return gone.map(([was, isMadeUp]) => ({ was, id, isOver: isMadeUp || isQuiet }))
+  })
+}
+
+/** By folder: every id that it has had on this computer, with whether it was made up here. */
+const NotedSchema = z.record(z.string(), z.record(z.string(), z.boolean()))
 type Noted = z.infer<typeof NotedSchema>
 
 async function noteIds(ids: readonly ProjectId[]): Promise<Noted> {
-  const all = await updateJsonRecord(notedHere('project-ids.json'), (record) => {
+  const all = await updateJsonRecord(notedHere('project-folders.json'), (record) => {
     const noted = NotedSchema.parse(record)
-    const now = Object.fromEntries(ids.map(({ folder, id }) => [folder, Array.from(new Set([...(noted[folder] ?? []), id]))]))
+    const now = Object.fromEntries(
+      ids.map(({ folder, id, isMadeUp }) => [folder, { ...noted[folder], [id]: noted[folder]?.[id] ?? isMadeUp }]),
+    )
     return isDeepStrictEqual({ ...noted, ...now }, noted) ? undefined : now
   })
   return NotedSchema.parse(all)

@@ -106,6 +106,10 @@ export type ProjectId = {
   folder: string
   /** Whether the folder's id file has this id. Otherwise, another one may still arrive. */
   isKept: boolean
+  /** The id was only made up for the folder now, so nothing else can have it. */
+  isMadeUp: boolean
+  /** The folder hasn't changed for a while, so whatever was arriving with it should be there. */
+  isQuiet: boolean
 }
 
 /** Like `readProjects`, but also tells which folder has which id. Ids in `filed` are written without waiting for another one to arrive. */
@@ -186,10 +190,10 @@ function settle(
       named !== undefined && !claimed.has(named) ? named : newProjectId(folder.name, (each) => claimed.has(each) || brought.has(each))
     claimed.add(id)
     const isKept = named === id || folder.isQuiet || filed?.has(id) === true
-    ids.push({ id, folder: folder.identity, isKept })
+    const record = records.get(id)
+    ids.push({ id, folder: folder.identity, isKept, isMadeUp: !isKept && !record, isQuiet: folder.isQuiet })
     if (folder.unreadable) continue
     if (folder.id !== id && isKept) newIds.push({ name: folder.name, id, was: folder.id })
-    const record = records.get(id)
     const project = projectOf(id, folder, record)
     if (!record) {
       if (isKept) newRecords.push({ id, record: projectRecord(project), at: isDescribed(folder) ? 1 : 0 })

@@ -25,7 +25,7 @@ export function LeftBehind() {
   return (
     <div {...settingAnchor('left-behind')}>
       <SettingsSection title="Not brought over">
-        <p className="text-xs text-muted-foreground">These are safe where they are. Tesselwick tries again each time it starts.</p>
+        <p className="text-xs text-muted-foreground">These stay untouched where they are. Tesselwick tries again each time it starts.</p>
         <SettingsRows>
           {left.slice(0, shown).map(({ name, reason, where }) => (
             <SettingRow help={reason} key={where} title={<span title={where}>{name ?? nameOf(where)}</span>}>

@@ -123,3 +123,16 @@ test('a workspace can be opened, added, created and deleted, and a refusal is sh
   await dialog.waitFor({ state: 'detached' })
   expect(await callsOf(page, 'create')).toEqual([['create', { color: 'gray', copySignIns: false, name: 'Choir' }]])
 })
+
+test('what an upgrade or a move left behind is named with its reason, can be shown and tried again, and is never offered for deletion', async () => {
+  const page = await openScene(import.meta.url, 'Storage')
+  const section = page.getByRole('region', { name: 'Not brought over' })
+  await section.getByText('photo.jpg').waitFor()
+  await section.getByText('Your account has no access to it.').waitFor()
+  expect(await section.getByRole('button').allTextContents()).toEqual(['Show in folder', 'Try again'])
+  await section.getByRole('button', { name: 'Show in folder' }).click()
+  await expect.poll(() => callsOf(page, 'showFileInFolder')).toEqual([['showFileInFolder', { filepath: '/disk/Old/photo.jpg' }]])
+  await answer(page, { retry: 'unsupported' })
+  await section.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => callsOf(page, 'retry')).toHaveLength(1)
+})

@@ -41,7 +41,7 @@ Object.assign(globalThis, { answers, calls })
 
 serveInPage({
   office: { storage: os.handler(() => null) },
-  utils: { showFolderPicker: answering('pick') },
+  utils: { showFileInFolder: answering('showFileInFolder'), showFolderPicker: answering('pick') },
   workspace: { chats: { unreadable: { list: os.handler(() => []) } } },
   workspaces: {
     checkFolder: answering('checkFolder'),
@@ -49,7 +49,7 @@ serveInPage({
     create: answering('create'),
     folder: os.handler(() => ({ path: '/home/sam/Home', suggested: '/home/sam' })),
     leftBehind: {
-      list: os.handler(() => answers.leftBehind ?? []),
+      list: os.handler(() => [{ where: '/disk/Old/photo.jpg', reason: 'Your account has no access to it.' }]),
       retry: answering('retry'),
     },
     list: os.handler(() => listed),

@@ -5,6 +5,7 @@ import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files
 import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { whyNameRefused } from '../files/finder-placing/disk-names.ts'
+import { measureTree } from '../files/finder-placing/trees.ts'
 import { isCopyElsewhere } from './copy-checked.ts'
 import { databaseOf, logsFirst, moveEntrySync, removeEmptyFolder, setAside, temporaryCopyOf } from './move-entries.ts'
 import { whyLeft } from './report.ts'
@@ -20,8 +21,10 @@ export type Unmoved = {
   at: string
   /** Why, in a short sentence for the person. */
   reason: string
-  /** Whether another attempt would read or write much in vain, such as on a damaged or full disk. Only the person starts one then. */
+  /** Whether another attempt would read or write much in vain, such as on a damaged disk. Only the person starts one then. */
   isCostly?: boolean | undefined
+  /** If the new disk was full, how much room it needs there. */
+  bytes?: number | undefined
 }
 
 type Moving = {
@@ -35,7 +38,7 @@ type Moving = {
   noteMoves: (moves: readonly Move[]) => void
 }
 
-const COSTLY: ReadonlySet<string | undefined> = new Set(['EDQUOT', 'EIO', 'ENOSPC'])
+const FULL: ReadonlySet<string | undefined> = new Set(['EDQUOT', 'ENOSPC'])
 
 const bytesOf = (place: string) => Buffer.from(place, 'latin1')
 const inBytes = (place: string) => Buffer.from(place).toString('latin1')
@@ -52,8 +55,15 @@ const isFolder = (place: string) => found(place)?.isDirectory() ?? false
 export function moveTheRest({ aside, from, noteMoves, only, to }: Moving): Unmoved[] {
   const unmoved: Unmoved[] = []
   const [source, target, gone] = [from, to, aside].map(inBytes)
-  const leave = (at: string, reason: string, code: string | undefined) =>
-    void unmoved.push({ at, reason, ...(COSTLY.has(code) && { isCostly: true }) })
+  const leave = (at: string, reason: string, code: string | undefined) => {
+    const isFull = FULL.has(code)
+    unmoved.push({
+      at,
+      reason,
+      ...((isFull || code === 'EIO') && { isCostly: true }),
+      ...(isFull && { bytes: bytesIn(path.join(source, at)) }),
+    })
+  }
   // A disk can be unplugged at any time. Without this, its files would land in the empty folder where it was.
   const checkTarget = () => {
     if (!isFolder(path.join(target, PRIVATE_FOLDER_NAME))) throw new GoneError(`${to} isn't there any more`)
@@ -162,6 +172,15 @@ function isReachable(folder: string) {
     return statSync(folder).isDirectory()
   } catch {
     return false
+  }
+}
+
+function bytesIn(place: string) {
+  try {
+    return measureTree({ at: bytesOf(place) }).bytes
+  } catch {
+    // Part of it can't be read.
+    return undefined
   }
 }
 

@@ -254,7 +254,7 @@ const timeOf = (ns: bigint): number | Date => (ns < 0n ? new Date(Number(ns) / 1
 const failure = (code: string, at: Buffer) => Object.assign(new Error(`${code}: copy '${at.toString()}'`), { code, path: at.toString() })
 
 /** Leaves out what a copy left behind. */
-export function measureTree({ at, without = [] }: { at: string; without?: readonly LeftBehind[] }): Measure {
+export function measureTree({ at, without = [] }: { at: string | Buffer; without?: readonly LeftBehind[] }): Measure {
   const total = { bytes: 0, files: 0, folders: 0, links: 0, written: 0 }
   add(Buffer.from(at), total, new Set(without.map((left) => left.at)))
   return total

@@ -9,7 +9,7 @@ import { temporaryCopyOf, moveEntrySync, removeEmptyFolder, setAside } from '../
 import { asideFolderIn, unmovedPath, type Unmoved } from '../../../upgrades/move-the-rest.ts'
 import { createNotedMoves } from '../../../upgrades/noted-moves.ts'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
-import { hasRoomToMove } from '../folder-checks/free-space.ts'
+import { bytesLacking, hasRoomToMove } from '../folder-checks/free-space.ts'
 import { checkMoveTarget } from '../folder-checks/move-checks.ts'
 import { withMoveLock } from '../folder-checks/move-lock.ts'
 import { isSamePlace, isWithin } from '../folder-checks/path-key.ts'
@@ -43,7 +43,8 @@ export const isMoveAsked = (userDataDir: string): boolean =>
 
 /** Whether this launch should try again what an earlier move left behind. */
 export const isUnmovedDue = (userDataDir: string): boolean => readRegistry(userDataDir).workspaces.some((entry) => dueIn(entry).length > 0)
-const dueIn = ({ isRetryAsked, unmoved = [] }: RegistryEntry) => unmoved.filter(({ isCostly }) => !isCostly || isRetryAsked)
+const dueIn = ({ isRetryAsked, path: to, unmoved = [] }: RegistryEntry) =>
+  unmoved.filter(({ bytes, isCostly }) => !isCostly || isRetryAsked || (bytes !== undefined && bytesLacking(bytes, to) === 0))
 const isAnyDue = (entry: RegistryEntry) => entry.pendingMove !== undefined || dueIn(entry).length > 0
 
 /** Makes the next launch try all that earlier moves left behind, even what was in vain before. */

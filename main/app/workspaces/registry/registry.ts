@@ -25,7 +25,15 @@ const EntrySchema = z.looseObject({
   copiedFrom: z.string().min(1).optional(),
   /** What moves couldn't bring over from earlier folders. Each launch tries again. */
   unmoved: z
-    .array(z.object({ from: z.string().min(1), at: z.string(), reason: z.string(), isCostly: z.boolean().optional() }))
+    .array(
+      z.object({
+        from: z.string().min(1),
+        at: z.string(),
+        reason: z.string(),
+        isCostly: z.boolean().optional(),
+        bytes: z.number().optional(),
+      }),
+    )
     .optional()
     .catch(undefined),
   /** Whether the person asked for another attempt with all of it. */

@@ -192,6 +192,13 @@ test('text with a comment stays marked while others write around it', async () =
   await page.getByTitle('Comment 2: the marked text is gone').waitFor()
 })
 
+test('the first line can be selected by keyboard and asked about just after the document got the focus', async () => {
+  const { editor, page } = await open('# First line\n\nSecond\n')
+  await editor.locator('h1').click()
+  for (const key of ['Home', 'Shift+End', 'Control+Shift+A']) await page.keyboard.press(key)
+  await expect.poll(() => page.getByRole('dialog').getAttribute('aria-label')).toBe('Comment on Heading · line 1')
+})
+
 test('an empty file can be written in directly', async () => {
   const { editor, onDisk, page } = await open('')
   await page.mouse.click(400, 500)

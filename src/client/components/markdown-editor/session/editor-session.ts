@@ -81,6 +81,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   let live: LiveMarkdown | undefined
   const askKey = $prose(() => keymap({ 'Mod-Shift-a': (state) => !!onAsk && !state.selection.empty && (ask(), true) }))
   const named = $prose(() => new Plugin({ props: { attributes: { 'aria-label': nameOf(hostPath), 'aria-multiline': 'true' } } }))
+  const movedByKey = $prose(() => new Plugin({ props: { handleDOMEvents: { keydown: trustCaret } } }))
   const changes = $prose(
     () =>
       new Plugin({
@@ -92,7 +93,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       }),
   )
   for (const part of EDITOR_PARTS) part.add?.(crepe, host)
-  crepe.editor.use([agentFlashes, askKey, askMarks, changes, named])
+  crepe.editor.use([agentFlashes, askKey, askMarks, changes, movedByKey, named])
 
   let begun: { disk: DiskState; sync: DocSync } | undefined
   crepe.editor.config((ctx) => {
@@ -171,6 +172,15 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       },
     },
   }
+}
+
+/**
+ * If the caret reaches the start of the document right after the editor got the focus, ProseMirror takes that for a browser's mistake, and puts
+ * the caret back. After a key, the person moved it there, and what they press next must start from it.
+ */
+function trustCaret(view: EditorView): boolean {
+  ;(view as unknown as { input: { lastFocus: number } }).input.lastFocus = 0
+  return false
 }
 
 /** The element of the top-level block in which a changed range starts. */

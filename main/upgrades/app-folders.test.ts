@@ -51,8 +51,8 @@ test('files that cannot be read as an app stay in their folder, with everything 
   const { apps, reasons, texts } = await taken(files, ['../../secret.txt', 'Apps/Linked/APP.md'])
   expect(apps).toEqual({})
   expect(reasons.toSorted()).toEqual([
-    '"My App" is not an app id (lowercase letters, digits, and hyphens).',
-    "APP.md is not a plain file in the app's folder.",
+    expect.stringContaining('"My App" is not an app id'),
+    expect.stringContaining('APP.md is not a plain file'),
   ])
   expect(texts).toEqual(files)
 })

@@ -21,7 +21,7 @@ import type { AppsConfig } from '../base/apps-config.ts'
 import { readDirs, readEntries, readFiles } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { APP_FILE_NAME, APPS_FOLDER_NAME, GUIDE_FILE_NAME, MANIFEST_FILE_NAME } from './old-names.ts'
-import { emptyReport, type UpgradeReport } from './report.ts'
+import { emptyReport, whyLeft, type UpgradeReport } from './report.ts'
 
 export type AppFolders = Pick<UpgradeFacts, 'deviceId' | 'rootDir' | 'trash'> & {
   connections: Pick<AppsConfig['connections'], 'get' | 'set'>
@@ -46,7 +46,7 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
     let isLeft = false
     const leave = (where: string, error: unknown) => {
       isLeft = true
-      report.left.push({ where, reason: messageOf(error) })
+      report.left.push({ where, reason: whyLeft(error) })
     }
     for (const folder of readDirs(dir)) {
       const place = path.join(dir, folder)

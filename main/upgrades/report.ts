@@ -39,11 +39,18 @@ export const joinedReports = (...reports: readonly UpgradeReport[]): UpgradeRepo
 /** The reason for something that an error kept from being brought over. */
 export function whyLeft(error: unknown): string {
   if (error instanceof PlainError) return error.message
+  if (isOddlyNamed(error)) return 'Its name has letters that can’t be read. Give it another name, and then try again.'
   const code = codeOf(error) ?? codeOf(error instanceof Error ? error.cause : undefined)
   if (code === 'EACCES' || code === 'EPERM') return 'It can’t be read. Your account has no access to it.'
+  // The other wording is only about copying.
+  if (code === 'EFBIG') return 'It’s too large.'
   const words = code && systemWords(code)
   return words ? `${words[0].toUpperCase()}${words.slice(1)}.` : `Tesselwick couldn’t bring it over (${messageOf(error)}).`
 }
+
+/** Whether the system didn't find a file because its name isn't valid text, and was changed by reading it. */
+const isOddlyNamed = (error: unknown) =>
+  codeOf(error) === 'ENOENT' && error instanceof Error && 'path' in error && String(error.path).includes('\uFFFD')
 
 /** The reason for something whose name is taken in its new place. */
 export const whyTaken = (taken: string): string =>

@@ -1,6 +1,5 @@
 import { rmSync } from 'node:fs'
 import path from 'node:path'
-import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { contextLineOf } from '../../draft-files/context-lines.ts'
@@ -10,7 +9,7 @@ import { entryExists, freeEntryName, isDirectorySync, moveEntryWhole, readDirs, 
 import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { BETA_DRAFT_FILE_NAME } from '../old-names.ts'
-import { emptyReport, type UpgradeReport } from '../report.ts'
+import { emptyReport, whyLeft, type UpgradeReport } from '../report.ts'
 import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 import {
   attachedOf,
@@ -49,7 +48,7 @@ export function convertBetaDrafts({ timeZone, ...given }: Given): UpgradeReport 
       const record = readBetaRecord(from)
       if (record) report.done.push(moveDraftFolder({ ...given, timeZone: ownZone, from, id: name, record, there: found.get(name) }))
     } catch (error) {
-      report.left.push({ where: from, reason: messageOf(error) })
+      report.left.push({ where: from, reason: whyLeft(error) })
     }
   }
   return report

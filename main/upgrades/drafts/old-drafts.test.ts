@@ -124,7 +124,7 @@ test('visible drafts move in with a free name, and other files there stay', () =
     '.tesselwick/drafts/2025-03-03/DRAFT.md': '---\nid: old\nupdated: 2025-03-03T09:30:00Z\n---\n\nOld\n',
     '.tesselwick/drafts/2025-03-04/DRAFT.md': '---\nid: changed\nupdated: 2025-03-04T09:30:00Z\n---\n\nOld\n',
   })
-  expect(moveTopLevelDrafts(given).left).toMatchObject([{ reason: 'the draft it holds is already in the drafts folder' }])
+  expect(moveTopLevelDrafts(given).left).toMatchObject([{ reason: 'Your drafts already have it.' }])
   expect(draftFilesIn(given.rootDir).map(({ file }) => readDraftFile(file)?.id)).toEqual(['old', 'new', 'changed', 'changed'])
   expect(texts()).toMatchObject({ 'Drafts/notes.txt': 'mine', 'Drafts/Novel/DRAFT 2.md': 'Mine too' })
 })
@@ -138,8 +138,8 @@ test('a pipe or a huge file among the visible drafts is left there and named, an
   execFileSync('mkfifo', [at('Drafts/Pipe/DRAFT.md')])
   truncateSync(at('Drafts/Huge/DRAFT.md'), 500_000_000)
   expect(moveTopLevelDrafts(given).left).toEqual([
-    { where: at('Drafts/Huge'), reason: expect.stringContaining('DRAFT.md is too large') },
-    { where: at('Drafts/Pipe'), reason: expect.stringContaining('DRAFT.md is not a file') },
+    { where: at('Drafts/Huge'), reason: 'It’s too large.' },
+    { where: at('Drafts/Pipe'), reason: 'It is not a file.' },
   ])
   expect(draftFilesIn(given.rootDir).map(({ file }) => readDraftFile(file)?.id)).toEqual(['fine'])
   expect(readdirSync(at('Drafts')).toSorted()).toEqual(['Huge', 'Pipe'])

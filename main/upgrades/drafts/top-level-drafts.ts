@@ -1,17 +1,17 @@
 import { rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
-import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ulid } from 'ulid'
+import { PlainError } from '../../base/plain-error.ts'
 import { isDraftFileName, parseDraftFile, readDraftFile, writeDraftFile } from '../../draft-files/draft-file.ts'
 import { draftFilesIn } from '../../draft-files/draft-folders.ts'
 import { freeFolderName, isDirectorySync, moveEntryWhole, readDirs, readEntries, readFiles } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { removeLeftEmpty } from '../move-entries.ts'
 import { TOP_LEVEL_DRAFTS_FOLDER_NAME } from '../old-names.ts'
-import { emptyReport, type UpgradeReport } from '../report.ts'
+import { emptyReport, whyLeft, type UpgradeReport } from '../report.ts'
 import { isSameFile } from '../replaced.ts'
 import type { Move } from '../stored-paths.ts'
 import { betaRecordFile, isPlainFile } from './beta-draft.ts'
@@ -65,7 +65,7 @@ export function moveTopLevelDrafts({
       // Another computer has already moved the draft, and a sync service hasn't removed it here yet. If both have the same id, the newer
       // text wins.
       if (drafts.length && drafts.every((draft) => known.some(({ id, updated }) => id === draft.id && updated >= draft.updated)))
-        throw new Error('the draft it holds is already in the drafts folder')
+        throw new PlainError('Your drafts already have it.')
       leaveUnsent(from)
       const arriving = path.join(draftsDir, name)
       if (isPartOf(arriving, from)) rmSync(arriving, { recursive: true })
@@ -75,7 +75,7 @@ export function moveTopLevelDrafts({
       moves.push({ from, to })
       report.done.push(`moved ${from} to ${to}`)
     } catch (error) {
-      report.left.push({ where: from, reason: messageOf(error) })
+      report.left.push({ where: from, reason: whyLeft(error) })
     }
   }
   removeLeftEmpty(top)

@@ -242,6 +242,16 @@ test('if the registry cannot be written, for example on a full disk, the last wo
   expect(problems).toEqual([expect.stringContaining('Could not note that the workspace was opened')])
 })
 
+test.each(['{"active": "mi', '', '{"workspaces": [{"id": "default"}, {"id": "mine", "path": 7}], "active": "mine"}'])(
+  'if the registry is damaged (%j), the last workspace opens with its sign-ins',
+  (damaged) => {
+    const { id, machineDir } = openedOnce('mine')
+    writeFileSync(path.join(userDataDir, 'workspaces.json'), damaged)
+    for (const _ of [1, 2]) expect(placed(launch()).workspace).toMatchObject({ id, machineDir })
+    expect(keyOf(machineDir)).toBe('mine')
+  },
+)
+
 test('a missing workspace in the app’s own data is replaced by the default one', () => {
   const { id, path: folder } = createWorkspace({ color: 'red', developerMode: false, name: 'Made', userDataDir })
   setActive(id)

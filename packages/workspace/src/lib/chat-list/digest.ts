@@ -38,6 +38,8 @@ export type ChatDigest = {
   limited: boolean
   stopped: boolean
   tasks: SessionId[]
+  /** Some of the chat's files can't be read now or haven't arrived yet, so it may have more messages. */
+  isLacking?: true
 }
 
 const digests = cacheByChatGeneration<ChatDigest | undefined>({ keepWhen: (digest) => digest !== undefined })
@@ -51,11 +53,17 @@ export function chatDigest(chatId: ChatId, sessionId: SessionId): Promise<ChatDi
     const stamp = stampOfUnchanged(chatId)
     const kept = stamp && keptDigest(chatId, stamp)
     if (kept) return kept
-    const read = await withChatRecords(chatId, async (records) => (await records.read(chatId)).chat)
-    const session = read.ok ? read.value.sessions.find(({ id }) => id === sessionId) : undefined
-    const digest = read.ok && session && digestOf(session, read.value)
-    if (digest && stamp) keepDigest(chatId, stamp, digest)
-    return digest || undefined
+    const read = await withChatRecords(chatId, async (records) => ({
+      chat: (await records.read(chatId)).chat,
+      lacking: await records.lacking(chatId),
+    }))
+    const session = read.ok ? read.value.chat.sessions.find(({ id }) => id === sessionId) : undefined
+    if (!read.ok || !session) return undefined
+    const { chat, lacking } = read.value
+    const digest = { ...digestOf(session, chat), ...(lacking.length > 0 && { isLacking: true as const }) }
+    // A file can become readable again without a change that the stamp would show.
+    if (stamp && !lacking.some(({ why }) => why === 'unreadable')) keepDigest(chatId, stamp, digest)
+    return digest
   })
 }
 

@@ -1,12 +1,14 @@
-import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { sessionOfChat } from '../chats/chat-index.ts'
 import { openWorkspace } from '../chats/open-workspace.fixture.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import { newFolder } from '../records/chat-records.fixture.ts'
+import { messageOf } from '../records/write/records.fixture.ts'
 import { setChatStarred } from './chat-changes.ts'
 import { chatDigest } from './digest.ts'
+import { chatById } from './listed-chats.ts'
 import { keepAskedAt, keptDigest, newestKept, stampOfUnchanged } from './kept-digests.ts'
 import { writeChats } from './written-chats.fixture.ts'
 
@@ -46,4 +48,26 @@ test('a chat whose file was still being downloaded is read again once it is comp
   await vi.waitFor(() => expect(keptDigest(chat, stamp)).toBeDefined())
   writeFileSync(file, whole)
   expect(keptDigest(chat, stampOfUnchanged(chat)!)).toBeUndefined()
+})
+
+test('a chat whose only log can’t be read stays in the list, can be continued, and is whole again once the log can be read', async () => {
+  const rootDir = newFolder()
+  const [chat] = writeChats(path.join(rootDir, 'chats'), 1)
+  const folder = path.join(rootDir, 'chats', chat)
+  const file = path.join(folder, readdirSync(folder)[0])
+  chmodSync(file, 0)
+  const { records } = await openWorkspace({ rootDir })
+  const sessionId = sessionOfChat(chat)!
+  expect(await chatById(chat)).toMatchObject({ sessionId })
+  expect((await chatById(chat))?.isBlank).toBeUndefined()
+  await new Promise((resolve) => setTimeout(resolve, 700))
+  expect(keptDigest(chat, stampOfUnchanged(chat)!)).toBeUndefined()
+
+  await records.appendMessageWithParts(chat, messageOf(sessionId, ['Are you there?']))
+  expect((await chatById(chat))?.lastAsk).toBe('Are you there?')
+  chmodSync(file, 0o600)
+  await records.catchUp(chat)
+  const { messages } = (await records.read(chat)).chat.sessions[0]
+  expect(messages.length).toBeGreaterThan(1)
+  expect(messages.at(-1)?.parts).toMatchObject([{ text: 'Are you there?' }])
 })

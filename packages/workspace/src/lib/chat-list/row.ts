@@ -35,7 +35,7 @@ export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: 
     title: shownTitleFrom(session.title, digest.firstAsk),
     titled: !isUntitledChatSessionTitle(session.title),
     titleByApp: session.titleByApp === true,
-    ...(digest.lastMessageAt === undefined && { isBlank: true }),
+    ...(digest.lastMessageAt === undefined && !digest.isLacking && { isBlank: true }),
     archived: session.archivedAt !== undefined,
     starred: session.starredAt !== undefined,
     unread: session.unreadAt !== undefined,

@@ -66,6 +66,19 @@ export class ChatFold {
     return !state.refused
   }
 
+  /** Call this for a file that can't be read. The name of a log still tells that there is such a session. */
+  addUnread(name: string): void {
+    const file = parseRecordFileName(name)
+    if (file?.kind !== 'log' || this.has(file.session)) return
+    this.#records.set(file.session, new SessionRecords(this.#readPart))
+    this.#chat = undefined
+  }
+
+  /** Whether there is any log of the session. */
+  has(session: SessionId): boolean {
+    return this.#records.has(session)
+  }
+
   #addLog(file: LogFile, state: FileState, bytes: Uint8Array) {
     const read = forEachLogRecord(bytes, state.cursor, (record, line) => {
       if (record.t === 'session' && (record.id !== file.session || record.device !== file.device))

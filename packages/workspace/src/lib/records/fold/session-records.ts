@@ -102,7 +102,7 @@ export class SessionRecords {
       ...(this.#answers.length > 0 && { answers: inOrder(this.#answers) }),
       ...(this.#stopped && { stopped: this.#stopped.value }),
       forked: this.#logs.isForked(),
-      updatedAt: new Date(this.#updatedAt),
+      updatedAt: new Date(Math.max(this.#updatedAt, createdAt.getTime())),
     }
   }
 }

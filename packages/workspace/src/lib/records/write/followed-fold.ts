@@ -44,7 +44,7 @@ export class FollowedFold {
   }
 
   /** The current fold. `catchUp` may replace it with a new one. */
-  get now(): Pick<ChatFold, 'chat' | 'continuesFor' | 'problems'> {
+  get now(): Pick<ChatFold, 'chat' | 'continuesFor' | 'has' | 'problems'> {
     return this.#fold
   }
 
@@ -165,6 +165,7 @@ export class FollowedFold {
     } catch (error) {
       if (!this.#unread.has(name)) host.logger.warn(`Could not read ${path.join(this.#given.dir, name)}`, error)
       this.#unread.add(name)
+      fold.addUnread(name)
       return 'unread'
     }
   }

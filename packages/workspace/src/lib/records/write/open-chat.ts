@@ -166,7 +166,7 @@ export class OpenChat {
 
   /** Whether the session exists or is being created. Much cheaper than `session`. */
   hasSession(id: SessionId): boolean {
-    return this.#logs.has(id) || this.isStarting(id) || Object.keys(this.#fold.now.continuesFor(id)).length > 0
+    return this.#logs.has(id) || this.isStarting(id) || this.#fold.now.has(id)
   }
 
   isStarting(id: SessionId): boolean {

@@ -48,8 +48,8 @@ export type NoticeMark = keyof z.infer<typeof NoticeMarksSchema>
 
 const DEFAULT_POLL_SECONDS = 6 * 3600
 
-/** `unread` is the path of a file without which the folder can't move. */
-const MoveNotMadeSchema = z.object({ at, isFull: z.boolean(), to: z.string(), unread: z.string().optional() })
+/** `uncopied` is the path of a file without which the folder can't move. */
+const MoveNotMadeSchema = z.object({ at, isFull: z.boolean(), to: z.string(), uncopied: z.string().optional() })
 export type MoveNotMade = z.infer<typeof MoveNotMadeSchema>
 
 export const NoticesStoreSchema = z.object({

@@ -159,16 +159,16 @@ const startedOverNotice = ({ at, path: folder }: NonNullable<NoticesState['start
   publishedAt: iso(at),
 })
 
-const moveNotMadeNotice = ({ at, isFull, to, unread }: MoveNotMade): Notice => ({
+const moveNotMadeNotice = ({ at, isFull, to, uncopied }: MoveNotMade): Notice => ({
   id: `move-not-made-${at}`,
   kind: 'announcement',
   severity: 'important',
   title: 'Your folder wasn’t moved',
   body: isFull
     ? `There isn’t enough room for it in “${path.basename(to)}”, so everything stayed where it was. Make room there, or choose another folder.`
-    : unread === undefined
+    : uncopied === undefined
       ? `Tesselwick couldn’t move it to “${path.basename(to)}”, so everything stayed where it was. You can try again in Settings.`
-      : `“${path.basename(unread)}” can’t be read, and your chats need it, so everything stayed where it was. It’s in “${path.dirname(unread)}”.`,
+      : `“${path.basename(uncopied)}” can’t be copied there, and your chats need it, so everything stayed where it was. It’s in “${path.dirname(uncopied)}”.`,
   publishedAt: iso(at),
 })
 

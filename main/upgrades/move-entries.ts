@@ -43,7 +43,7 @@ export function temporaryCopyOf(target: string): string {
 /**
  * Moves a file or folder as a whole to a free place. To another disk, it is copied and checked, and the original is put below `aside`, to
  * be deleted once the copy is in use. What a folder holds that can't be copied stays where it is, and `onLeft` is called for each such
- * thing; without it, nothing is moved then. Returns whether the entry was copied.
+ * thing, before anything is moved. Without it, or if it throws, nothing is. Returns whether the entry was copied.
  */
 export function moveEntrySync(source: Place, target: Place, aside: Place, onLeft?: (left: LeftBehind) => void): boolean {
   mkdirSync(Buffer.from(path.dirname(inBytes(target)), 'latin1'), { recursive: true })
@@ -55,7 +55,11 @@ export function moveEntrySync(source: Place, target: Place, aside: Place, onLeft
   }
   const arriving = Buffer.from(temporaryCopyOf(inBytes(target)), 'latin1')
   const left: LeftBehind[] = []
-  copyChecked(source, arriving, onLeft && ((each) => left.push(each)))
+  const leave = (each: LeftBehind) => {
+    onLeft?.(each)
+    left.push(each)
+  }
+  copyChecked(source, arriving, onLeft && leave)
   renameRetrying(arriving, target)
   if (left.length) {
     setAsideAllBut(
@@ -63,7 +67,6 @@ export function moveEntrySync(source: Place, target: Place, aside: Place, onLeft
       Buffer.from(source),
       Buffer.from(aside),
     )
-    for (const each of left) onLeft?.(each)
     return true
   }
   try {
@@ -80,7 +83,7 @@ export function moveEntrySync(source: Place, target: Place, aside: Place, onLeft
  * Sets aside what a folder holds, except the things below it that have no copy. These are never moved: nobody could move another account's
  * folder back, and after an interruption they would be deleted with the originals.
  */
-function setAsideAllBut(left: readonly Buffer[], source: Buffer, aside: Buffer) {
+export function setAsideAllBut(left: readonly Buffer[], source: Buffer, aside: Buffer) {
   const leftIn = Map.groupBy(left, (at) => at.toString('latin1').split('/', 1)[0])
   for (const name of readdirSync(source, 'buffer')) {
     const [from, to] = [source, aside].map((folder) => Buffer.concat([folder, Buffer.from(path.sep), name]))

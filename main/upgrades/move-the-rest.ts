@@ -5,7 +5,7 @@ import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files
 import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { whyNameRefused } from '../files/finder-placing/disk-names.ts'
-import { measureTree } from '../files/finder-placing/trees.ts'
+import { measureTree, type LeftBehind } from '../files/finder-placing/trees.ts'
 import { isCopyElsewhere } from './copy-checked.ts'
 import { databaseOf, logsFirst, moveEntrySync, removeEmptyFolder, setAside, temporaryCopyOf } from './move-entries.ts'
 import { whyLeft } from './report.ts'
@@ -123,10 +123,11 @@ export function moveTheRest({ aside, from, noteMoves, only, to }: Moving): Unmov
       return removeEmptyFolder(bytesOf(leaving))
     }
     if (isTaken) return setAside(bytesOf(leaving), bytesOf(copied))
+    const inside: LeftBehind[] = []
     try {
-      moveEntrySync(bytesOf(leaving), bytesOf(arriving), bytesOf(copied), (left) =>
-        leave(path.join(at, left.at), left.why ? unsuitable(left.why) : whyLeft(withCode(left.code, left.name)), left.code),
-      )
+      moveEntrySync(bytesOf(leaving), bytesOf(arriving), bytesOf(copied), (left) => inside.push(left))
+      for (const { at: below, code, name, why } of inside)
+        leave(path.join(at, below), why ? unsuitable(why) : whyLeft(withCode(code, name)), code)
     } catch (error) {
       // An incomplete copy would take up room.
       const partial = temporaryCopyOf(arriving)
@@ -145,24 +146,55 @@ export function moveTheRest({ aside, from, noteMoves, only, to }: Moving): Unmov
     })
   }
 
+  /** Moves what is at these paths. The person may have moved or deleted some of it. */
+  function moveSome(places: readonly string[]) {
+    const there = places.filter((at) => found(path.join(source, at)))
+    for (const [folder, its] of Map.groupBy(there, (at) => path.dirname(at))) {
+      moveEntries(
+        folder,
+        its.map((at) => path.basename(at)),
+      )
+      for (let above = folder; above !== '.'; above = path.dirname(above)) removeEmptyFolder(bytesOf(path.join(source, above)))
+    }
+  }
+
   checkTarget()
   // The disk of the old folder may be unplugged.
   if (!isReachable(from)) return only ? [...only] : [{ at: '', reason: whyLeft(withCode('ENODEV', from)) }]
   if (!only || only.some(({ at }) => at === '')) {
     try {
       moveEntries('', namesIn(source, ''))
+      moveSome(uncopiedAttachments(from, to).map((at) => path.join(PRIVATE_FOLDER_NAME, at)))
     } catch (error) {
       leaveFailed('', error)
     }
     return unmoved
   }
-  for (const [folder, left] of Map.groupBy(only, ({ at }) => path.dirname(at))) {
-    // The person may have moved or deleted some of it.
-    const names = left.filter(({ at }) => found(path.join(source, at))).map(({ at }) => path.basename(at))
-    moveEntries(folder, names)
-    for (let above = folder; above !== '.'; above = path.dirname(above)) removeEmptyFolder(bytesOf(path.join(source, above)))
-  }
+  moveSome(only.map(({ at }) => at))
   return unmoved
+}
+
+/** Whether something in the data folder may come later than the rest. Without anything else in there, chats would be lost or wrong. */
+export const isAttachment = (at: string): boolean => /^chats\/[^/]+\/attachments(\/|$)/.test(at)
+
+/** The attachments that the data folder's copy lacks, by their paths below that folder, with one character for each byte. */
+export function uncopiedAttachments(from: string, to: string): string[] {
+  const [source, target] = [from, to].map((folder) => path.join(inBytes(folder), PRIVATE_FOLDER_NAME))
+  const namesAt = (at: string) => {
+    try {
+      return readdirSync(bytesOf(path.join(source, at)), 'buffer').map((name) => path.join(at, name.toString('latin1')))
+    } catch {
+      // It isn't there, or can't be read, in which case it wasn't copied either.
+      return []
+    }
+  }
+  const missingAt = (at: string): string[] => {
+    if (!found(path.join(target, at))) return [at]
+    return isFolder(path.join(source, at)) ? namesAt(at).flatMap(missingAt) : []
+  }
+  // Chats that are gone from the new place have been deleted there.
+  const chats = namesAt('chats').filter((chat) => found(path.join(target, chat)))
+  return chats.flatMap(namesAt).filter(isAttachment).flatMap(missingAt)
 }
 
 class GoneError extends Error {}

@@ -5,8 +5,8 @@ import type { MoveNotMade } from '../../../notices/notice.ts'
 import { UncopiedError } from '../../../upgrades/copy-checked.ts'
 import { keepLeftBehind } from '../../../upgrades/left-behind.ts'
 import { canLayOutIn, isLaidOut } from '../../../upgrades/layout/sweep.ts'
-import { temporaryCopyOf, moveEntrySync, removeEmptyFolder, setAside } from '../../../upgrades/move-entries.ts'
-import { asideFolderIn, unmovedPath, type Unmoved } from '../../../upgrades/move-the-rest.ts'
+import { temporaryCopyOf, moveEntrySync, removeEmptyFolder, setAside, setAsideAllBut } from '../../../upgrades/move-entries.ts'
+import { asideFolderIn, isAttachment, uncopiedAttachments, unmovedPath, type Unmoved } from '../../../upgrades/move-the-rest.ts'
 import { createNotedMoves } from '../../../upgrades/noted-moves.ts'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { bytesLacking, hasRoomToMove } from '../folder-checks/free-space.ts'
@@ -106,7 +106,7 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
           to,
           isFull: problem.why === NO_ROOM,
           at: Date.now(),
-          ...(problem.unread !== undefined && { unread: problem.unread }),
+          ...(problem.uncopied !== undefined && { uncopied: problem.uncopied }),
         })
         return workspace
       }
@@ -178,7 +178,7 @@ type Bringing = { aside: string; entry: RegistryEntry; to: string; userDataDir: 
 /**
  * Moves the data folder, unless an earlier launch did so but ended before it could record it. Returns why the folder wasn't moved, if so.
  */
-function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): { why: string; unread?: string } | undefined {
+function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): { why: string; uncopied?: string } | undefined {
   const { id, workspaceId, path: from } = entry
   const [source, target] = [workspaceLayout(from).dataDir, workspaceLayout(to).dataDir]
   const asideData = path.join(aside, PRIVATE_FOLDER_NAME)
@@ -188,14 +188,20 @@ function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): { why: st
       if (verdict.kind === 'workspace') return { why: 'its new folder holds another workspace' }
       if (verdict.kind === 'refused') return { why: `its new folder is refused (${verdict.reason})` }
       if (!hasRoomToMove(from, to)) return { why: NO_ROOM }
-      moveEntrySync(source, target, asideData)
-    } else if (lstatSync(source, { throwIfNoEntry: false })) setAside(source, asideData)
+      moveEntrySync(source, target, asideData, ({ at, code }) => {
+        if (!isAttachment(at)) throw new UncopiedError(code, path.join(source, Buffer.from(at, 'latin1').toString()))
+      })
+    } else if (lstatSync(source, { throwIfNoEntry: false })) {
+      const uncopied = uncopiedAttachments(from, to).map((at) => Buffer.from(at, 'latin1'))
+      if (uncopied.length) setAsideAllBut(uncopied, Buffer.from(source), Buffer.from(asideData))
+      else setAside(source, asideData)
+    }
     return undefined
   } catch (error) {
     // An incomplete copy would take up space forever.
     rmSync(temporaryCopyOf(target), { recursive: true, force: true })
     if ((error as NodeJS.ErrnoException).code === 'ENOSPC') return { why: NO_ROOM }
-    return { why: String(error), ...(error instanceof UncopiedError && { unread: error.path }) }
+    return { why: String(error), ...(error instanceof UncopiedError && { uncopied: error.path }) }
   }
 }
 

@@ -32,7 +32,7 @@ const LONG = `${'long'.repeat(62)}y` // 249 bytes
 const LATIN = Buffer.from('Gr\xfc\xdfe.txt', 'latin1')
 
 /** Everything that the person has, by its text. */
-const TEXTS = ['plan', 'letter', 'photo', 'deep photo', 'long', 'greeting', 'deep greeting', 'memory', 'chat']
+const TEXTS = ['plan', 'letter', 'photo', 'deep photo', 'long', 'greeting', 'deep greeting', 'memory', 'chat', 'sent photo']
 
 function moving() {
   const folderOn = (disk: string) => {
@@ -62,6 +62,7 @@ function moving() {
   write(Buffer.concat([Buffer.from('Files/'), LATIN]), 'deep greeting')
   write('Memory/Sam.md', 'memory')
   write('.tesselwick/chats/a/words', 'chat')
+  write('.tesselwick/chats/a/attachments/photo.jpg', 'sent photo')
   const id = registerWorkspaceFolder({ dir: from, userDataDir })!
   updateRegistry({ userDataDir, change: (registry) => ({ ...registry, active: id }) })
   const launch = () =>
@@ -117,7 +118,7 @@ const places: [string, (given: Moving) => { left: string[]; mend?: () => void }]
   [
     'some of it can’t be read',
     ({ from }) => {
-      const shut = ['photo.jpg', 'Files/Trip']
+      const shut = ['photo.jpg', 'Files/Trip', '.tesselwick/chats/a/attachments']
       for (const name of shut) fs.chmodSync(path.join(from, name), 0)
       return {
         left: isRoot ? [] : shut,
@@ -129,14 +130,14 @@ const places: [string, (given: Moving) => { left: string[]; mend?: () => void }]
     'the old disk has bad sectors',
     () => {
       failing('readSync', 'EIO', 'photo.jpg')
-      return { left: ['photo.jpg', 'Files/Trip/photo.jpg'], mend: mended }
+      return { left: ['photo.jpg', 'Files/Trip/photo.jpg', '.tesselwick/chats/a/attachments/photo.jpg'], mend: mended }
     },
   ],
   [
     'the new disk has no room for some of it',
     () => {
-      failing('writeSync', 'ENOSPC', 'photo.jpg')
-      return { left: ['photo.jpg', 'Files'], mend: mended }
+      failing('writeSync', 'ENOSPC', 'Trip')
+      return { left: ['Files'], mend: mended }
     },
   ],
   [
@@ -181,22 +182,22 @@ test.runIf(hasOtherDisk).each(places)('a workspace arrives whole on another disk
 
 test.runIf(hasOtherDisk)('a workspace that moves back finds there what had stayed', () => {
   const { from, id, launch, named, to, userDataDir } = moving()
-  failing('readSync', 'EIO', 'photo.jpg')
+  failing('readSync', 'EIO', 'Trip')
   launch()
-  expect(named()).toHaveLength(2)
+  expect(named()).toHaveLength(1)
   mended()
   requestMove({ id, to: from, userDataDir })
   for (const _launch of [1, 2]) expect(launch()).toMatchObject({ kind: 'placed', workspace: { path: from } })
   expect([named(), Array.from(textsIn(to).keys())]).toEqual([[], []])
   expect(TEXTS.filter((text) => !textsIn(from).has(text))).toEqual([])
-  expect(readFileSync(path.join(from, 'photo.jpg'), 'utf8')).toBe('photo')
+  expect(readFileSync(path.join(from, 'Files/Trip/photo.jpg'), 'utf8')).toBe('deep photo')
 })
 
 test.runIf(hasOtherDisk)('a workspace stays whole where it is if its chats can’t be read, and the file is named', () => {
   const { from, launch, to } = moving()
   failing('readSync', 'EIO', 'words')
-  const unread = path.join(from, '.tesselwick/chats/a/words')
-  expect(launch()).toMatchObject({ kind: 'placed', workspace: { path: from }, moveNotMade: { to, unread } })
+  const uncopied = path.join(from, '.tesselwick/chats/a/words')
+  expect(launch()).toMatchObject({ kind: 'placed', workspace: { path: from }, moveNotMade: { to, uncopied } })
   mended()
   const stayed = textsIn(from)
   expect([TEXTS.filter((text) => !stayed.has(text)), readdirSync(to)]).toEqual([[], []])
@@ -233,11 +234,17 @@ test.runIf(hasOtherDisk)(
     await Promise.all(
       [2, 3, 4, 5, 7, 9, 12, 15].map(async (count) => {
         const given = moving()
+        const { from, launch, named, to } = given
+        const shut = path.join(from, '.tesselwick/chats/a/attachments')
+        fs.chmodSync(shut, 0)
         ends.push(await launchAlone(given, atRename(count, `process.kill(process.pid, 'SIGKILL')`)))
-        expect(given.launch()).toMatchObject({ kind: 'placed', workspace: { path: given.to } })
-        expect([given.named(), Array.from(textsIn(given.from).keys())]).toEqual([[], []])
-        const arrived = Array.from(textsIn(given.to).keys())
-        expect(TEXTS.filter((text) => !arrived.includes(text))).toEqual([])
+        expect(launch()).toMatchObject({ kind: 'placed', workspace: { path: to } })
+        expect(named().map(({ where }) => where)).toEqual(isRoot ? [] : [shut])
+        if (!isRoot) fs.chmodSync(shut, 0o700)
+        launch()
+        expect([named(), Array.from(textsIn(from).keys())]).toEqual([[], []])
+        const arrived = textsIn(to)
+        expect(TEXTS.filter((text) => !arrived.has(text))).toEqual([])
       }),
     )
     expect(ends).toContain('SIGKILL')

@@ -6,6 +6,7 @@ import { readDirs, readFiles } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { legacyProjectsDir } from './layout/projects-of-1x.ts'
 import { CHATS_AT_ONCE } from './chat-records/convert-workspace-chats.ts'
+import { readLeftBehind } from './left-behind.ts'
 import { DB_FILE_SUFFIXES, PROJECTS_DIR_NAME, TASKS_DIR_NAME } from './old-names.ts'
 import { pause } from './pause.ts'
 
@@ -22,7 +23,9 @@ export async function roomNeeded(
   const { chatsDir } = workspaceLayout(rootDir)
   const below = (folder: string) => readDirs(folder).map((name) => path.join(folder, name))
   // While the layout is old, chats still arrive in their folder, so it's too early for that list.
-  const chats = await sizesOf(hasTasks ? below(chatsDir) : (await earlier()).map((name) => path.join(chatsDir, name)))
+  const folders = hasTasks ? below(chatsDir) : (await earlier()).map((name) => path.join(chatsDir, name))
+  const damaged = new Set(readLeftBehind(machineDir).left.flatMap(({ stamp, where }) => (stamp === undefined ? [] : [where])))
+  const chats = await sizesOf(folders.filter((folder) => !damaged.has(folder)))
   const older = hasTasks ? [TASKS_DIR_NAME, PROJECTS_DIR_NAME, 'chats'].map((name) => path.join(rootDir, name)) : []
   // Tasks first become chats with a database of their own.
   const tasks = await sizesOf(hasTasks ? [...older, legacyProjectsDir(rootDir)].flatMap(below) : [])

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { lackingDisk, type LackingRoom } from '../../../src/shared/upgrade-progress.ts'
+import { logger } from '../../base/logger.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { thisDisk } from '../../files/disk/disk.ts'
 import { nameOfDisk } from '../../files/disk/full-disks.ts'
@@ -19,6 +20,7 @@ export async function settleRoom(needed: readonly RoomNeeded[]): Promise<string 
     if (!lacking) return undefined
     const disk = await nameOfDisk(lacking.folder, { drives, platform: process.platform }).catch(() => undefined)
     const room: LackingRoom = { bytes: lacking.bytes, ...(disk && { disk }) }
+    logger.warn(`The chats of earlier versions need ${room.bytes} more bytes on ${lackingDisk(room)}, so the person is asked`)
     if ((await askAboutRoom(room)) === 'without')
       return `There isn’t enough room on ${lackingDisk(room)}. Free up ${formatBytes(room.bytes)}, and then try again.`
   }

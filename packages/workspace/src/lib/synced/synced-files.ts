@@ -1,10 +1,11 @@
-import { closeSync, constants, fsyncSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { accessSync, closeSync, constants, fsyncSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { CONFLICT_MARKER } from '../files/conflict-copies.ts'
 import { makeFolderInDataSync } from '../files/data-folder.ts'
-import { openOwnFile, openOwnFileToRead } from '../files/held-folder.ts'
+import { holdWithin, openOwnFile, openOwnFileToRead } from '../files/held-folder.ts'
 import { codeOf, READ_FLAGS } from '../files/own-file.ts'
+import { replaceFileSync } from '../files/replace-file.ts'
 import { withReserveSync } from '../files/reserve.ts'
 import { deviceFolders } from '../files/watch-devices.ts'
 import { syncDirectoryNow } from '../files/write-once.ts'
@@ -76,6 +77,7 @@ function applyNow(given: SyncedWrite): string[] {
   if (!lines.length) return []
   const text = textToAppend(held, lines)
   makeFolderInDataSync(devicesDir)
+  keepWritable(file, held, devicesDir)
   const descriptor = openOwnFile({ file, flags: APPEND_FLAGS, folder: devicesDir, make: true })
   try {
     writeFileSync(descriptor, text)
@@ -85,6 +87,18 @@ function applyNow(given: SyncedWrite): string[] {
   }
   if (!held.length) syncDirectoryNow(path.dirname(file))
   return lines.map(({ key }) => key)
+}
+
+/** Replaces a device's own file by its copy if it has become read-only, for example because it comes from a backup. */
+export function keepWritable(file: string, held: Uint8Array, devicesDir: string): void {
+  if (!held.length) return
+  using folder = holdWithin(path.dirname(devicesDir), path.dirname(file))
+  const at = folder.at(path.basename(file))
+  try {
+    accessSync(at, constants.W_OK)
+  } catch {
+    replaceFileSync(at, held)
+  }
 }
 
 export const APPEND_FLAGS = constants.O_WRONLY | constants.O_APPEND | constants.O_CREAT

@@ -12,7 +12,7 @@ import { withHandle } from '../files/whole-lines.ts'
 import { syncDirectory } from '../files/write-once.ts'
 import { checkDomain } from './domains.ts'
 import { SyncedFold } from './synced-fold.ts'
-import { APPEND_FLAGS, isSyncedFile, ownSyncedFile, syncedFiles, type SyncedPlace } from './synced-files.ts'
+import { APPEND_FLAGS, isSyncedFile, keepWritable, ownSyncedFile, syncedFiles, type SyncedPlace } from './synced-files.ts'
 import { textToAppend, recordsFor, type SyncedOp } from './synced-lines.ts'
 
 export type SyncedStore = {
@@ -134,6 +134,7 @@ export async function openSyncedStore({
     const lines = recordsFor(ops, { newest: (key) => fold.newest(key), device, now: Date.now(), equal: isDeepStrictEqual })
     if (!lines.length) return []
     const text = textToAppend(held, lines)
+    keepWritable(own, held, devicesDir)
     await append(own, devicesDir, text, held.length === 0)
     take(own, Buffer.concat([held, Buffer.from(text)]))
     return lines.map(({ key }) => key)

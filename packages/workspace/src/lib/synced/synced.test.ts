@@ -1,5 +1,6 @@
 import {
   appendFileSync,
+  chmodSync,
   copyFileSync,
   existsSync,
   mkdirSync,
@@ -54,6 +55,17 @@ test('an operation that would change nothing writes nothing', () => {
   expect(apply(twice)).toEqual(['a', 'c', 'c'])
   expect(apply(twice.slice(0, 2), there)).toEqual([])
   expect(standing()).toEqual({ a: { b: [1] } })
+})
+
+test('a file that has become read-only can still be added to', async () => {
+  apply([{ t: 'set', key: 'a', value: 1 }])
+  chmodSync(fileOf(here), 0o400)
+  apply([{ t: 'set', key: 'b', value: 2 }])
+  chmodSync(fileOf(here), 0o400)
+  const store = await openSyncedStore({ device: here, devicesDir, domain, watch: false })
+  await store.apply([{ t: 'set', key: 'c', value: 3 }])
+  store.close()
+  expect(standing()).toEqual({ a: 1, b: 2, c: 3 })
 })
 
 test('a change made here replaces every line that was read, whatever the other computer’s clock said', () => {

@@ -104,10 +104,13 @@ async function openWithEverything() {
 }
 
 const pageOf = (commands: readonly WindowCommand[]) => ({
-  question: () => vi.waitUntil(() => commands.findLast((command) => command.type === 'showAlert')),
+  question: () => vi.waitFor(() => commands.findLast((command) => command.type === 'showAlert') ?? expect.fail('No question yet')),
   /** Why a tab, or the tabs of other windows, didn't move. */
   stayed: () =>
-    vi.waitUntil(() => commands.flatMap((command) => (command.type === 'asks' ? command.asks : [])).find(({ type }) => type === 'stayed')),
+    vi.waitFor(() => {
+      const asks = commands.flatMap((command) => (command.type === 'asks' ? command.asks : []))
+      return asks.find(({ type }) => type === 'stayed') ?? expect.fail('Nothing stayed yet')
+    }),
 })
 
 test('whatever ends, what is under way is asked about, keeps it from ending, or goes on', async () => {

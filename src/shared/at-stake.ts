@@ -1,6 +1,6 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 
-/** What may end: the whole app, or one window, chat or page by its id. A page's id is also that of its tab. */
+/** What may end: the whole app, or one window, chat or page by its id. A page has the id of its tab, and any other tab counts as one too. */
 export type EndingScope = { kind: 'app' } | { kind: 'window' | 'chat' | 'page'; id: string }
 
 /** In the order in which the person is told of them: first what is gone for good. */

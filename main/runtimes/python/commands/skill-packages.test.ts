@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync, utimesSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { broughtCommands } from '../../../shell/brought-commands.ts'
 import { runtimeCommands } from '../../commands.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -14,6 +14,7 @@ import { ensureVenv } from '../environments.ts'
 import { MANAGED_PYTHON_VERSION } from '../../../shell/environment/python-tools-env.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { chatTools } from '../../../shell/environment/tool-folders.ts'
+import { skillInstalls } from '../../skills/environments/environment.ts'
 import { ensureNodeEnvironment } from '../../skills/environments/node-environment.ts'
 
 broughtCommands.from(runtimeCommands).give()
@@ -98,7 +99,10 @@ test('a skill’s Node.js packages are next to a copy of it that contains nothin
   const stopped = new AbortController()
   const both = [ensureNodeEnvironment(CHAT, stopped.signal, folder), ensureNodeEnvironment(CHAT, undefined, folder)]
   stopped.abort()
+  // Nobody else knows that this goes on.
+  await vi.waitFor(() => expect(skillInstalls({ kind: 'app' })).toMatchObject([{ kind: 'install', name: 'loud' }]))
   const [left, stayed] = await Promise.all(both)
+  expect(skillInstalls({ kind: 'app' })).toEqual([])
   expect(left).toEqual({ error: { exitCode: 1, output: "Setting up the skill's packages was cancelled.\n" } })
   const dir = 'dir' in stayed ? stayed.dir : JSON.stringify(stayed)
   expect(readdirSync(runtime.environments)).toEqual([path.basename(dir)])

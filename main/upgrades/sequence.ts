@@ -1,4 +1,3 @@
-import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import { MEMORY_FOLDER_NAME, SKILLS_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { DeviceIdSchema, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -18,10 +17,10 @@ import { convertBetaDrafts } from './drafts/beta-drafts.ts'
 import { finishSentDrafts } from './drafts/sent-drafts.ts'
 import { moveTopLevelDrafts } from './drafts/top-level-drafts.ts'
 import { earlierChats, type EarlierChats } from './earlier-chats.ts'
-import { entryExists } from './entries.ts'
+import { entryExists, readDirs } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { tellSweptLayout } from './layout/log-swept.ts'
-import { hasCurrentLayout, migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
+import { migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
 import { nameChatDatabases } from './layout/tasks/store-names.ts'
 import { lookForLinks, type FoundLinks } from './linked-folders.ts'
 import {
@@ -77,7 +76,7 @@ type Running = Upgrading & Telling
 /** Reckons the room that the chats need before anything begins. */
 async function whyChatsWait(upgrading: Running, earlier: EarlierChats): Promise<string | undefined> {
   const { inAppData, marks, rootDir, settleRoom } = upgrading
-  const needed = await roomNeeded(upgrading, { earlier, hasTasks: inAppData && !hasCurrentLayout(marks.read()) })
+  const needed = await roomNeeded(upgrading, earlier, inAppData ? marks.read() : undefined)
   const reason = needed.length ? await settleRoom(needed) : undefined
   if (reason !== undefined) tellReport(upgrading, 'Chats', { done: [], left: [{ where: rootDir, name: 'Your earlier chats', reason }] })
   return reason
@@ -216,16 +215,19 @@ async function guarded<Answer>(
 }
 
 /** Returns whether all of the app's folders are where this version reads them. */
-async function upgradeAppDataLayout(upgrading: Running, areChatsWaiting: boolean): Promise<boolean> {
-  const { inAppData, log, marks } = upgrading
-  if (inAppData && areChatsWaiting) return hasCurrentLayout(marks.read())
+async function upgradeAppDataLayout(upgrading: Running & Pick<Sweeping, 'whyTasksWait'>): Promise<boolean> {
+  const { inAppData, log, whyTasksWait } = upgrading
   if (!inAppData) {
     log.info('Workspace layout migration: none for a folder the person picked')
     return true
   }
   const began = performance.now()
   const swept = await guarded(upgrading, () => migrateWorkspaceLayout(upgrading))
-  if (swept) tellSweptLayout(upgrading, swept, performance.now() - began)
+  if (swept) {
+    // The person is told of all chats without room as one.
+    const left = swept.legacyTasks.left.filter(({ reason }) => reason !== whyTasksWait)
+    tellSweptLayout(upgrading, { ...swept, legacyTasks: { ...swept.legacyTasks, left } }, performance.now() - began)
+  }
   return swept !== undefined && !swept.appFolders.left.length
 }
 
@@ -242,17 +244,22 @@ async function convertChatDatabases(
   // Hide these chats: they would appear empty, and after a new message their history could never be restored.
   const waiting = report?.onDatabaseAlone ?? (await guarded(upgrading, () => chatsOnDatabaseAlone(upgrading))) ?? []
   withholdChats(waiting)
-  return report ? !report.areMoreToCome : waiting.length === 0
+  return report !== undefined && !report.areMoreToCome
 }
 
 async function chatsOnDatabaseAlone({ deviceId, rootDir }: Upgrading): Promise<string[]> {
   const { chatsDir } = workspaceLayout(rootDir)
   const waiting: string[] = []
-  for (const name of readdirSync(chatsDir)) {
+  for (const name of readDirs(chatsDir)) {
     await pause()
     const folder = path.join(chatsDir, name)
-    const hasStore = entryExists(path.join(folder, CHAT_DB_FILE_NAME)) || otherStoreIn(folder) !== undefined
-    if (hasStore && (await holdsDatabaseAlone(folder, DeviceIdSchema.parse(deviceId)))) waiting.push(name)
+    try {
+      const hasStore = entryExists(path.join(folder, CHAT_DB_FILE_NAME)) || otherStoreIn(folder) !== undefined
+      if (hasStore && (await holdsDatabaseAlone(folder, DeviceIdSchema.parse(deviceId)))) waiting.push(name)
+    } catch {
+      // The folder can't be read, so nobody knows what it contains.
+      waiting.push(name)
+    }
   }
   return waiting
 }

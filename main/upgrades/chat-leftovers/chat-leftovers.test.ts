@@ -142,6 +142,6 @@ test('unreadable settings, or those of a chat without records, wait for the next
   const files = { '.tesselwick/chats/a/settings.json': '{"model', '.tesselwick/chats/b/settings.json': '{}' }
   const { at, given, texts } = oldFiles(files)
   const { left } = await convertChatSettingsFiles(given)
-  expect(left).toEqual([{ where: at('.tesselwick/chats/a'), reason: expect.stringContaining('settings.json cannot be read') }])
+  expect(left).toEqual([{ where: at('.tesselwick/chats/a'), reason: expect.stringContaining('“settings.json” is damaged') }])
   expect(texts()).toEqual(files)
 })

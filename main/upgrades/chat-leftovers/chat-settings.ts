@@ -10,6 +10,7 @@ import { DeviceIdSchema, type DeviceId } from '@tesselwick/workspace/lib/ids/dev
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { foldChatInFolder } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { openSettingsFile } from '@tesselwick/workspace/lib/records/write/open-log.ts'
+import { PlainError } from '../../base/plain-error.ts'
 import { permissionsFileIn } from '../../permissions/settings.ts'
 import { momentOf } from '../drafts/beta-draft.ts'
 import { readEntries } from '../entries.ts'
@@ -78,7 +79,7 @@ type Carried = { hasModel: boolean; hasState: boolean; permissions?: ChatPermiss
  */
 async function carryChatSettings(folder: string, { deviceId, now, takesRights }: Given): Promise<Carried | undefined> {
   const read = await readJsonRecord(path.join(folder, SETTINGS_FILE_NAME))
-  if (read.kind !== 'read') throw new Error(`${SETTINGS_FILE_NAME} cannot be read`)
+  if (read.kind !== 'read') throw new PlainError('Its earlier model and permissions can’t be read, because its “settings.json” is damaged.')
   const { lastActivityAt, modelURI, state, ...settings } = read.record
   const permissions = ChatIdSchema.safeParse(path.basename(folder)).success ? chatPermissionsIn(settings, takesRights) : undefined
   const device = DeviceIdSchema.parse(deviceId)

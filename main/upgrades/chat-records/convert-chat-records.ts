@@ -7,7 +7,9 @@ import { earlierChats, type EarlierChats } from '../earlier-chats.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { readLeftBehind } from '../left-behind.ts'
 import { emptyReport, type Left, type UpgradeReport } from '../report.ts'
-import { entriesIn, storeFiles } from './chat-folder.ts'
+import { readFiles } from '../entries.ts'
+import { CHAT_DB_FILE_NAME } from '../old-names.ts'
+import { fileStamp } from './chat-folder.ts'
 import type { Difference } from './checks/differences.ts'
 import { convertWorkspaceChats, type ConvertedChat, type ConvertingWorkspace } from './convert-workspace-chats.ts'
 import { setAsideStores } from './set-aside-stores.ts'
@@ -39,7 +41,10 @@ export async function convertChatRecords(
     const device = DeviceIdSchema.parse(deviceId)
     // Only an older app on another computer can have added more.
     const only = isMarked(rootDir) ? await earlier() : undefined
-    const stampOf = (dir: string) => [appVersion, ...storeFiles(dir, entriesIn(dir)).map(({ stamp }) => stamp)].join(' ')
+    const stampOf = (dir: string) =>
+      [appVersion, ...readFiles(dir).flatMap((name) => (name.startsWith(CHAT_DB_FILE_NAME) ? [fileStamp(path.join(dir, name))] : []))].join(
+        ' ',
+      )
     const damaged = new Map(readLeftBehind(machineDir).left.flatMap((each) => (each.stamp === undefined ? [] : [[each.where, each]])))
     const isUnchanged = (dir: string) => damaged.get(dir)?.stamp === stampOf(dir)
     const { chats, complete, counts } = await convert(chatsDir, { app: appVersion, device, isUnchanged, only, onProgress })

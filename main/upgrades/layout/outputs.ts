@@ -38,7 +38,7 @@ export async function moveLegacyOutputsToFiles(facts: Moving, mover: Mover): Pro
     if (!isDirectorySync(path.join(workspaceLayout(rootDir).chatsDir, chat)) || !isDirectorySync(output)) continue
     const entries = entriesToMove(output)
     if (!entries.length) {
-      rmdirSync(output)
+      attempt(report, output, () => rmdirSync(output))
       continue
     }
     const target = path.join(filesDir, folderSafeName(await legacyChatTitle(rootDir, chat, mover), chat))

@@ -65,9 +65,10 @@ export function takeOutBetaProjects(
   const moves: Move[] = []
   for (const name of readEntries(staged)) {
     const from = path.join(staged, name)
-    if (isFileManagerRecord(name) || !isBetaProject(from, hasTasks)) continue
-    const to = path.join(hidden, freeEntryName(hidden, name))
+    if (isFileManagerRecord(name)) continue
     attempt(report, from, () => {
+      if (!isBetaProject(from, hasTasks)) return
+      const to = path.join(hidden, freeEntryName(hidden, name))
       const move = { from: path.join(rootDir, PROJECTS_DIR_NAME, name), to }
       noteMoves([move])
       mover.move(from, to)
@@ -90,10 +91,16 @@ function isBetaProject(folder: string, hasTasks: boolean): boolean {
   return !hasTasks && !entryExists(own)
 }
 
-/** Moves version 1's tasks to `tasks`. Returns how many were moved and which weren't because their name is taken. */
-export function migrateLegacyProjectsDir(rootDir: string): { movedTaskCount: number; conflictedTaskIds: string[] } {
+type MovedTasks = {
+  movedTaskCount: number
+  /** Tasks whose name was already taken by another task. */
+  conflictedTaskIds: string[]
+}
+
+/** Moves version 1's tasks to `tasks`, except for those that the report says were left. */
+export function migrateLegacyProjectsDir(rootDir: string, report: UpgradeReport): MovedTasks {
   const staged = legacyProjectsDir(rootDir)
-  const moved = { movedTaskCount: 0, conflictedTaskIds: [] as string[] }
+  const moved: MovedTasks = { movedTaskCount: 0, conflictedTaskIds: [] }
   if (!isDirectorySync(staged)) return moved
   const tasks = path.join(rootDir, TASKS_DIR_NAME)
   mkdirSync(tasks, { recursive: true })
@@ -101,10 +108,7 @@ export function migrateLegacyProjectsDir(rootDir: string): { movedTaskCount: num
     const from = path.join(staged, name)
     if (isProjectFolder(from)) continue
     if (entryExists(path.join(tasks, name))) moved.conflictedTaskIds.push(name)
-    else {
-      renameRetrying(from, path.join(tasks, name))
-      moved.movedTaskCount++
-    }
+    else if (attempt(report, from, () => renameRetrying(from, path.join(tasks, name)))) moved.movedTaskCount++
   }
   removeEmptyFolder(staged)
   return moved

@@ -22,21 +22,25 @@ export async function settleLayout(given: Sweeping, hasTasks: boolean): Promise<
   const mover = createMover(rootDir)
   stageLegacyProjectsDir(rootDir, mover)
   const betaProjects = takeOutBetaProjects(given, mover, hasTasks)
-  const moved = hasTasks ? migrateLegacyProjectsDir(rootDir) : { movedTaskCount: 0, conflictedTaskIds: [] }
+  const ofTasks = emptyReport()
+  const moved = hasTasks ? migrateLegacyProjectsDir(rootDir, ofTasks) : { movedTaskCount: 0, conflictedTaskIds: [] }
+  // A task that couldn't be moved yet must not be set aside with what is left beside the projects.
+  const setAsideTheRest = () =>
+    ofTasks.left.length + betaProjects.left.length ? emptyReport() : setAsideLegacyProjectsDir(given, mover, hasTasks)
   // Must come before the mark is written. Later contents of this folder belong to the betas.
-  const leftByTasks = hasTasks ? setAsideLegacyProjectsDir(given, mover, hasTasks) : emptyReport()
-  if (hasTasks) marks.write({ legacyProjectsMigrated: true })
+  const leftByTasks = hasTasks ? setAsideTheRest() : emptyReport()
+  if (hasTasks && !ofTasks.left.length) marks.write({ legacyProjectsMigrated: true })
 
   const appFolders = moveAppFoldersIntoDataDir(given, mover)
   const named = await renameChatDatabases(given, mover)
   const settled = await settleTasks(given, mover)
-  const leftOfProjects = setAsideLegacyProjectsDir(given, mover, hasTasks)
+  const leftOfProjects = setAsideTheRest()
   rmSync(path.join(workspaceLayout(rootDir).dataDir, EXTERNAL_BROWSER_TMP_DIR_NAME), { recursive: true, force: true })
 
   const swept: SweptLayout = {
     ...moved,
     ...settled,
-    appFolders: joinedReports(betaProjects, leftByTasks, appFolders, leftOfProjects),
+    appFolders: joinedReports(betaProjects, ofTasks, leftByTasks, appFolders, leftOfProjects),
     chatRecords: joinedReports(named, settled.chatRecords),
   }
   if (!isSweptAgain(swept)) {

@@ -37,14 +37,9 @@ export async function splitChatRecords(
     await pause()
     // This chat is still being made from a task.
     if (chat.startsWith('.')) continue
-    splitOne({
-      chat,
-      folder: path.join(chatsDir, chat),
-      work: path.join(workFoldersDir, chat),
-      aside: chatTasksDir(rootDir, chat),
-      mover,
-      report,
-    })
+    const folder = path.join(chatsDir, chat)
+    const work = path.join(workFoldersDir, chat)
+    attempt(report, folder, () => splitOne({ chat, folder, work, aside: chatTasksDir(rootDir, chat), mover, report }))
   }
   return report
 }

@@ -1,5 +1,6 @@
 import { readFileSync, utimesSync } from 'node:fs'
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import path from 'node:path'
 import { expect, test } from 'vitest'
 import { readProjectsNow } from '../../projects/projects/read-projects.ts'
 import { oldFiles } from '../old-files.fixture.ts'
@@ -18,7 +19,7 @@ test('a topic becomes a project, unless the person has one with that name, and t
     'Projects/Both/AGENTS.md': 'b',
   })
   const { left } = moveTopicsToProjects(given)
-  expect(left.map(({ reason }) => reason)).toEqual(['Projects/ already has a Tour', 'it has both a TOPIC.md and an AGENTS.md'])
+  expect(left.map(({ where }) => path.relative(given.rootDir, where))).toEqual(['Topics/Tour', 'Projects/Both/TOPIC.md'])
   expect(texts()).toEqual({
     'Topics/Tour/TOPIC.md': 'Old tour',
     'Projects/Garden/AGENTS.md': 'Garden',

@@ -94,8 +94,6 @@ function chooseWorkspace(given: {
  * local id and so its keys. Anything else is a copy and gets neither.
  */
 export function entryForFolder(registry: Registry, folder: string, isMoved = false): RegistryEntry {
-  const own = registry.workspaces.find((entry) => isSamePlace(entry.path, folder))
-  if (own) return own
   const original = isMoved && possibleOriginal(registry, folder)
   if (original) {
     const { path: movedFrom, pendingMove, ...known } = original
@@ -103,6 +101,9 @@ export function entryForFolder(registry: Registry, folder: string, isMoved = fal
     const isBegun = pendingMove !== undefined && pendingMove.to === movedFrom
     return { ...known, path: folder, movedFrom, ...(isBegun && { pendingMove: { ...pendingMove, to: folder } }) }
   }
+  const own = registry.workspaces.find((entry) => isSamePlace(entry.path, folder))
+  // A copy has taken the place of the workspace that was there.
+  if (own) return holdsAnother(registry, own) ? { ...own, workspaceId: undefined, isFromElsewhere: true } : own
   return { id: idForPath(registry, folder), path: folder, ...(holdsAnything(folder) && { isFromElsewhere: true }) }
 }
 
@@ -112,11 +113,22 @@ export function entryForFolder(registry: Registry, folder: string, isMoved = fal
  */
 export function possibleOriginal({ workspaces }: Registry, folder: string): RegistryEntry | undefined {
   const { id } = readWorkspaceIdentity(folder)
-  if (id === undefined || workspaces.some((entry) => isSamePlace(entry.path, folder))) return undefined
+  const own = workspaces.find((entry) => isSamePlace(entry.path, folder))
+  if (id === undefined || (own && !holdsAnother({ workspaces }, own))) return undefined
   return workspaces.find(({ movedFrom, path: known, workspaceId }) => {
     const wasHere = movedFrom !== undefined && isSamePlace(movedFrom, folder)
     return workspaceId === id && (wasHere || readWorkspaceIdentity(known).id !== id)
   })
+}
+
+/**
+ * Whether a workspace's folder now holds another one that this computer knows, for example because two disks of the same name have swapped
+ * their places.
+ */
+export function holdsAnother({ workspaces }: Registry, { id, path: folder, workspaceId }: RegistryEntry): boolean {
+  const found = readWorkspaceIdentity(folder).id
+  if (found === undefined || workspaceId === undefined || found === workspaceId) return false
+  return workspaces.some((other) => other.id !== id && other.workspaceId === found)
 }
 
 export const isFolder = (place: string) => {

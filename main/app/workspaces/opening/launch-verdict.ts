@@ -11,7 +11,7 @@ import { FORMAT_VERSION, populateWorkspace, readWorkspaceIdentityToChange } from
 import { claimUnplacedMachineDir, isStillOwner, workspaceMachineDirOf } from '../machine-folder.ts'
 import { readRegistry, type RegistryEntry } from '../registry/registry.ts'
 import type { PlacedRun, UnplacedRun } from '../run.ts'
-import { holdsAnything, isFolder, resolveWorkspace } from './choice.ts'
+import { holdsAnother, holdsAnything, isFolder, resolveWorkspace } from './choice.ts'
 import { hasPendingMove, makePendingMove } from './move.ts'
 import { settleFolders } from './settle-folders.ts'
 import { isReplaced } from './settle.ts'
@@ -70,6 +70,10 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
   // The new folder's disk was unplugged during the move, which goes on when that is back.
   if (isNew && hasPendingMove(id, userDataDir))
     return refused({ path: folder, reason: 'emptied', message: 'Its files are gone, and not everything has been moved there yet.' })
+  const entry = known.find((each) => each.id === id)
+  // Opened as this one, it would lose its own sign-ins, and so would this one.
+  if (!pinned && entry && holdsAnother({ workspaces: known }, { ...entry, path: folder }))
+    return refused({ path: folder, reason: 'emptied', message: 'Another workspace is in its place.' })
   try {
     if (isNew) populateWorkspace({ color: 'gray', dir: folder, name: path.basename(folder) })
     for (const line of upgrades.migrateWorkspaceSettings?.({ packaged, userDataDir, workspace }) ?? [])

@@ -119,7 +119,7 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
       rewriteStoredPaths({ machineDir, moves: whole ? [...renamed, whole] : renamed, rootDir: to }),
     )
     const bring = (from: string, aside: string, only?: readonly Unmoved[]) => {
-      const left = moveTheRest({ aside, from, noteMoves: noted.noteMoves, to, ...(only && { only }) })
+      const left = moveTheRest({ aside, from, noteMoves: (moves) => noted.noteMoves(moves), to, ...(only && { only }) })
       if (!only || left.length < only.length) for (const line of noted.rewriteStoredPaths([{ from, to, isWhole: true }])) log(line)
       const isCopy = lstatSync(aside, { throwIfNoEntry: false }) !== undefined
       const isNoted = note((current) => ({

@@ -176,6 +176,38 @@ test.each([
   }
 })
 
+test('workspaces on two disks of the same name keep their keys when the disks swap their places', () => {
+  const [one, other] = [openedOnce('USB'), openedOnce('USB1')]
+  setActive(one.id)
+  renameSync(one.path, `${one.path}.away`)
+  renameSync(other.path, one.path)
+  expect(launch()).toMatchObject({ kind: 'refused', refusal: { path: one.path, reason: 'emptied' } })
+  expect(possibleOriginal(readRegistry(userDataDir), one.path)?.id).toBe(other.id)
+  expect(registerWorkspaceFolder({ dir: one.path, isMoved: true, userDataDir })).toBe(other.id)
+  renameSync(`${one.path}.away`, other.path)
+  for (const [{ id, machineDir }, place, key] of [
+    [other, one.path, 'USB1'],
+    [one, other.path, 'USB'],
+  ] as const) {
+    setActive(id)
+    expect(placed(launch()).workspace).toMatchObject({ id, machineDir, path: place })
+    expect(keyOf(machineDir)).toBe(key)
+  }
+})
+
+test('a copy in the place of another workspace gets none of the keys of either', () => {
+  const [one, other] = [openedOnce('one'), openedOnce('other')]
+  rmSync(other.path, { recursive: true })
+  cpSync(one.path, other.path, { recursive: true })
+  renameSync(one.path, `${one.path}.away`)
+  setActive(registerWorkspaceFolder({ dir: other.path, userDataDir })!)
+  const { machineDir } = placed(launch()).workspace
+  expect(keyOf(machineDir)).toBeUndefined()
+  renameSync(`${one.path}.away`, one.path)
+  setActive(one.id)
+  expect(keyOf(placed(launch()).workspace.machineDir)).toBe('one')
+})
+
 test('a person who took a backup for the moved original can correct that', () => {
   const { id, path: folder } = openedOnce('mine')
   const backup = path.join(root, 'backup')

@@ -161,10 +161,19 @@ export function freeId(base: string, isTaken: (id: string) => boolean): string {
   return id
 }
 
-/** Returns the registry with this entry replacing the one with the same id, or added at the end. */
+/**
+ * Returns the registry with this entry replacing the one with the same id, or added at the end. If it moves to where another workspace was,
+ * that one gets its former place: two in one place would cost one of them its keys, and disks of the same name swap their places.
+ */
 export function withEntry(registry: Registry, entry: RegistryEntry): Registry {
-  const isKnown = registry.workspaces.some(({ id }) => id === entry.id)
-  const workspaces = isKnown ? registry.workspaces.map((old) => (old.id === entry.id ? entry : old)) : [...registry.workspaces, entry]
+  const before = registry.workspaces.find(({ id }) => id === entry.id)
+  if (!before) return { ...registry, workspaces: [...registry.workspaces, entry] }
+  const key = pathKey(entry.path)
+  const hasMoved = key !== pathKey(before.path)
+  const workspaces = registry.workspaces.map((old) => {
+    if (old.id === entry.id) return entry
+    return hasMoved && pathKey(old.path) === key ? { ...old, path: before.path } : old
+  })
   return { ...registry, workspaces }
 }
 

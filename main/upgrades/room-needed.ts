@@ -5,6 +5,7 @@ import type { EarlierChats } from './earlier-chats.ts'
 import { readDirs, readFiles } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { legacyProjectsDir } from './layout/projects-of-1x.ts'
+import { hasCurrentLayout, type Marks } from './layout/sweep.ts'
 import { CHATS_AT_ONCE } from './chat-records/convert-workspace-chats.ts'
 import { readLeftBehind } from './left-behind.ts'
 import { DB_FILE_SUFFIXES, PROJECTS_DIR_NAME, TASKS_DIR_NAME } from './old-names.ts'
@@ -18,17 +19,20 @@ export type RoomNeeded = { folder: string; bytes: number }
  */
 export async function roomNeeded(
   { machineDir, rootDir }: Pick<UpgradeFacts, 'machineDir' | 'rootDir'>,
-  { earlier, hasTasks }: { earlier: EarlierChats; hasTasks: boolean },
+  earlier: EarlierChats,
+  marks: Marks | undefined,
 ): Promise<RoomNeeded[]> {
+  const isOldLayout = marks !== undefined && !hasCurrentLayout(marks)
   const { chatsDir } = workspaceLayout(rootDir)
   const below = (folder: string) => readDirs(folder).map((name) => path.join(folder, name))
   // While the layout is old, chats still arrive in their folder, so it's too early for that list.
-  const folders = hasTasks ? below(chatsDir) : (await earlier()).map((name) => path.join(chatsDir, name))
+  const folders = isOldLayout ? below(chatsDir) : (await earlier()).map((name) => path.join(chatsDir, name))
   const damaged = new Set(readLeftBehind(machineDir).left.flatMap(({ stamp, where }) => (stamp === undefined ? [] : [where])))
   const chats = await sizesOf(folders.filter((folder) => !damaged.has(folder)))
-  const older = hasTasks ? [TASKS_DIR_NAME, PROJECTS_DIR_NAME, 'chats'].map((name) => path.join(rootDir, name)) : []
+  const older = [...[TASKS_DIR_NAME, PROJECTS_DIR_NAME, 'chats'].map((name) => path.join(rootDir, name)), legacyProjectsDir(rootDir)]
+  const leftTasks = marks?.leftTasks?.filter(({ stamp }) => stamp === undefined) ?? []
   // Tasks first become chats with a database of their own.
-  const tasks = await sizesOf(hasTasks ? [...older, legacyProjectsDir(rootDir)].flatMap(below) : [])
+  const tasks = await sizesOf(isOldLayout ? older.flatMap(below) : leftTasks.map(({ at }) => path.join(rootDir, at)))
   const all = [...chats, ...tasks]
   const total = sum(all)
   if (!total) return []

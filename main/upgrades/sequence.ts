@@ -20,7 +20,7 @@ import { earlierChats, type EarlierChats } from './earlier-chats.ts'
 import { entryExists, readDirs } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { tellSweptLayout } from './layout/log-swept.ts'
-import { hasCurrentLayout, migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
+import { migrateWorkspaceLayout, type Sweeping } from './layout/sweep.ts'
 import { nameChatDatabases } from './layout/tasks/store-names.ts'
 import { lookForLinks, type FoundLinks } from './linked-folders.ts'
 import {
@@ -76,7 +76,7 @@ type Running = Upgrading & Telling
 /** Reckons the room that the chats need before anything begins. */
 async function whyChatsWait(upgrading: Running, earlier: EarlierChats): Promise<string | undefined> {
   const { inAppData, marks, rootDir, settleRoom } = upgrading
-  const needed = await roomNeeded(upgrading, { earlier, hasTasks: inAppData && !hasCurrentLayout(marks.read()) })
+  const needed = await roomNeeded(upgrading, earlier, inAppData ? marks.read() : undefined)
   const reason = needed.length ? await settleRoom(needed) : undefined
   if (reason !== undefined) tellReport(upgrading, 'Chats', { done: [], left: [{ where: rootDir, name: 'Your earlier chats', reason }] })
   return reason
@@ -104,7 +104,7 @@ async function runSteps(upgrading: Running): Promise<void> {
     onAdopted(done, all)
   }
   const areChatsWaiting = whyWaiting !== undefined
-  const isLayoutDone = await upgradeAppDataLayout({ ...upgrading, onProgress: onTask }, areChatsWaiting)
+  const isLayoutDone = await upgradeAppDataLayout({ ...upgrading, onProgress: onTask, whyTasksWait: whyWaiting })
   await told('Workspace database', 'workspaceDatabase', () => settleWorkspaceDb(upgrading))
   const areAllConverted = await convertChatDatabases({ ...upgrading, onProgress: onConverted }, { areChatsWaiting, earlier })
   await told('Chat settings', 'convertChatSettings', () => convertChatSettingsFiles(upgrading, earlier))
@@ -215,16 +215,19 @@ async function guarded<Answer>(
 }
 
 /** Returns whether all of the app's folders are where this version reads them. */
-async function upgradeAppDataLayout(upgrading: Running, areChatsWaiting: boolean): Promise<boolean> {
-  const { inAppData, log, marks } = upgrading
-  if (inAppData && areChatsWaiting) return hasCurrentLayout(marks.read())
+async function upgradeAppDataLayout(upgrading: Running & Pick<Sweeping, 'whyTasksWait'>): Promise<boolean> {
+  const { inAppData, log, whyTasksWait } = upgrading
   if (!inAppData) {
     log.info('Workspace layout migration: none for a folder the person picked')
     return true
   }
   const began = performance.now()
   const swept = await guarded(upgrading, () => migrateWorkspaceLayout(upgrading))
-  if (swept) tellSweptLayout(upgrading, swept, performance.now() - began)
+  if (swept) {
+    // The person is told of all chats without room as one.
+    const left = swept.legacyTasks.left.filter(({ reason }) => reason !== whyTasksWait)
+    tellSweptLayout(upgrading, { ...swept, legacyTasks: { ...swept.legacyTasks, left } }, performance.now() - began)
+  }
   return swept !== undefined && !swept.appFolders.left.length
 }
 
@@ -241,7 +244,7 @@ async function convertChatDatabases(
   // Hide these chats: they would appear empty, and after a new message their history could never be restored.
   const waiting = report?.onDatabaseAlone ?? (await guarded(upgrading, () => chatsOnDatabaseAlone(upgrading))) ?? []
   withholdChats(waiting)
-  return report ? !report.areMoreToCome : waiting.length === 0
+  return report !== undefined && !report.areMoreToCome
 }
 
 async function chatsOnDatabaseAlone({ deviceId, rootDir }: Upgrading): Promise<string[]> {

@@ -89,22 +89,27 @@ test('what a sync service or a computer with the earlier version adds late is th
   expect(chats).toMatchObject(Object.fromEntries(titles))
 })
 
-test('without room for the chats, nothing begins until the person answers, and they come once there is some', async () => {
-  const { launch, person, place } = computerWith('beta', 14)
-  const lacking = vi.mocked(bytesLacking).mockReturnValue(5_000_000)
-  const before = standOf(path.join(place.rootDir, 'chats'))
-  const launched = launch()
-  await expect.poll(() => upgradeProgress()?.lacking).toMatchObject({ bytes: 5_000_000 })
-  expect(standOf(path.join(place.rootDir, 'chats'))).toEqual(before)
-  answerAboutRoom('without')
-  const kept = await launched
-  expect(readLeftBehind(kept.machineDir).left).toMatchObject([
-    { name: 'Your earlier chats', reason: expect.stringContaining('Free up 5MB') },
-  ])
-  lacking.mockReset()
-  expect((await shownThings(await launch())).chats).toMatchObject(thingsOf(person, 'beta').chats)
-  expect(readLeftBehind(kept.machineDir).left).toEqual([])
-})
+test.each(FORMS)(
+  'without room for the chats of %s, nothing begins until the person answers, and they come once there is some',
+  async (form) => {
+    const { launch, person, place } = computerWith(form, 14)
+    const lacking = vi.mocked(bytesLacking).mockReturnValue(5_000_000)
+    const folder = path.join(place.rootDir, { beta: 'chats', picked: '.tesselwick/chats', 'version-1': 'projects' }[form])
+    const before = standOf(folder)
+    const launched = launch()
+    await expect.poll(() => upgradeProgress()?.lacking).toMatchObject({ bytes: 5_000_000 })
+    expect(standOf(folder)).toEqual(before)
+    answerAboutRoom('without')
+    const kept = await launched
+    expect(readLeftBehind(kept.machineDir).left).toMatchObject([
+      { name: 'Your earlier chats', reason: expect.stringContaining('Free up 5MB') },
+    ])
+    expect(Object.values((await shownThings(kept)).chats).filter((chat) => Object.keys(chat).length)).toEqual([])
+    lacking.mockReset()
+    expect((await shownThings(await launch())).chats).toMatchObject(thingsOf(person, form).chats)
+    expect(readLeftBehind(kept.machineDir).left).toEqual([])
+  },
+)
 
 /** Every folder, and every file with its time and content. */
 const standOf = (folder: string) =>

@@ -7,7 +7,7 @@ import type { LegacyTasks } from './tasks/adopt.ts'
 /** The version of the workspace's layout that this build reads. */
 export const LAYOUT_VERSION = 10
 
-type Marks = {
+export type Marks = {
   layoutVersion: number
   legacyProjectsMigrated: boolean
   /** What couldn't be brought over from version 1. Only this is tried again. */
@@ -37,6 +37,8 @@ export const canLayOutIn = (folder: string, marks: Marks): boolean =>
 export type Sweeping = Omit<UpgradeFacts, 'appVersion' | 'inAppData' | 'isFirstTimeHere' | 'isTrusted' | 'now' | 'trash'> & {
   /** Reads and writes how far the workspace's folders have been upgraded. */
   marks: { read: () => Marks; write: (change: Partial<Marks>) => void }
+  /** Why tasks of version 1 can't become chats now, if so. Everything else is still upgraded. */
+  whyTasksWait?: string | undefined
   /** Called with the number of finished tasks of version 1, and the total number of chats that there will be. */
   onProgress?: (done: number, all: number) => void
 }

@@ -56,6 +56,7 @@ const STAGED_CHAT_SETTINGS_FILE_NAME = 'settings.json.staged'
 const stagedChatName = (name: string) => (name.startsWith(STAGING_PREFIX) ? name.slice(STAGING_PREFIX.length) : name)
 
 type Adopting = Pick<UpgradeFacts, 'deviceId' | 'machineDir' | 'rootDir' | 'takesRights'> & {
+  whyTasksWait?: string | undefined
   /** Called with the number of tasks checked, and the total number of chats that there will be. */
   onProgress?: (done: number, all: number) => void
 }
@@ -96,6 +97,7 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover, only?: R
     const folder = path.join(rootDir, TASKS_DIR_NAME, name)
     try {
       if (!isLegacyTask(folder)) continue
+      if (facts.whyTasksWait !== undefined) throw new PlainError(facts.whyTasksWait)
       const store = path.join(folder, PRIVATE_FOLDER_NAME, LEGACY_TASK_DB_FILE_NAME)
       const conversation = await readTaskConversation(store, mover)
       const older = conversation?.messages.length ? 'nothing' : olderStoreHolds(folder)

@@ -1,10 +1,8 @@
-import { isDeepStrictEqual } from 'node:util'
-import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { currentPlace } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { APPS_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
 import type { SyncedPlace } from '@tesselwick/workspace/lib/synced/synced-files.ts'
-import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
+import { withChangedFields, type SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
 import { openSyncedStore, type SyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
 import { logger } from '../../base/logger.ts'
 import { APP_PREFIX } from './app-record.ts'
@@ -42,14 +40,6 @@ export function writeApps<Answer>(make: MakeWrite<Answer>): Promise<Answer> {
     await store.apply(ops.map((op) => (op.key.startsWith(APP_PREFIX) ? withChangedFields(op, store.get(op.key)) : op)))
     return result
   })
-}
-
-/** Names the fields that a change concerns, so that a new name doesn't undo what another computer writes to the guide. */
-function withChangedFields(op: SyncedOp, before: unknown): SyncedOp {
-  if (op.t === 'del' || !isRecord(before) || !isRecord(op.value)) return op
-  const { value } = op
-  const fields = new Set([...Object.keys(before), ...Object.keys(value)])
-  return { ...op, changed: Array.from(fields).filter((field) => !isDeepStrictEqual(before[field], value[field])) }
 }
 
 /** Calls back on each change of the apps, from any computer. Resolves, once it is listening, to a function that stops this. */

@@ -1,5 +1,6 @@
 import { applySyncedOps, foldSyncedFiles, readSyncedFiles } from '@tesselwick/workspace/lib/synced/synced-files.ts'
 import type { SyncedFold } from '@tesselwick/workspace/lib/synced/synced-fold.ts'
+import { withChangedFields } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
 import { PROJECTS_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -34,11 +35,14 @@ type Entry = {
 }
 
 export function writeProjectRecords(rootDir: string, device: DeviceId, entries: readonly Entry[]): void {
+  if (!entries.length) return
+  const known = foldSyncedFiles(placeOf(rootDir)).entries()
   const ops = entries.map(({ at, id, record }) => {
     const value = Object.fromEntries(Object.entries(ProjectRecordSchema.parse(record)).filter(([, field]) => field !== undefined))
-    return { t: 'set' as const, key: id, value, ...(at !== undefined && { at }) }
+    const op = { t: 'set' as const, key: id, value }
+    return at === undefined ? withChangedFields(op, known.get(id)) : { ...op, at }
   })
-  if (ops.length) applySyncedOps({ ...placeOf(rootDir), device, ops })
+  applySyncedOps({ ...placeOf(rootDir), device, ops })
 }
 
 export function forgetProjectRecord(rootDir: string, device: DeviceId, id: string): void {

@@ -8,6 +8,9 @@ export const BOOKMARKS_DOMAIN = 'bookmarks'
 export const MOVES_DOMAIN = 'moves'
 export const CHAT_FOLDER_MOVES_DOMAIN = 'chat_folder_moves'
 
+/** Fields with texts of which all versions are kept if several computers write them at the same time. */
+export const TEXT_FIELDS: Readonly<Record<string, readonly string[]>> = { [APPS_DOMAIN]: ['guide'], [PROJECTS_DOMAIN]: ['about'] }
+
 /** Throws unless the name is valid on every file system and can't be confused with a copy of another store's file. */
 export function checkDomain(domain: string): void {
   if (!/^[a-z][a-z0-9_]*$/.test(domain)) throw new Error(`${JSON.stringify(domain)} can't name a synced store`)

@@ -10,7 +10,7 @@ import { withReserveSync } from '../files/reserve.ts'
 import { deviceFolders } from '../files/watch-devices.ts'
 import { syncDirectoryNow } from '../files/write-once.ts'
 import type { DeviceId } from '../ids/device-id.ts'
-import { checkDomain } from './domains.ts'
+import { checkDomain, TEXT_FIELDS } from './domains.ts'
 import { SyncedFold } from './synced-fold.ts'
 import { textToAppend, recordsFor, type SyncedOp } from './synced-lines.ts'
 
@@ -23,7 +23,7 @@ export async function readSyncedFiles({ devicesDir, domain }: Domain): Promise<S
   checkDomain(domain)
   const files = syncedFiles(devicesDir, domain)
   const held = await Promise.all(files.map((file) => readToEnd(file, devicesDir).then(hold(file), lastOf(file))))
-  return foldOf(files, held)
+  return foldOf(domain, files, held)
 }
 
 /** Like `readSyncedFiles`, but synchronous, for changes that nothing may interrupt. */
@@ -37,12 +37,12 @@ export function foldSyncedFiles({ devicesDir, domain }: Domain): SyncedFold {
       return lastOf(file)(error)
     }
   })
-  return foldOf(files, held)
+  return foldOf(domain, files, held)
 }
 
 /** Ignores files that could never be read. */
-function foldOf(files: readonly string[], held: readonly (Buffer | undefined)[]): SyncedFold {
-  const fold = new SyncedFold()
+function foldOf(domain: string, files: readonly string[], held: readonly (Buffer | undefined)[]): SyncedFold {
+  const fold = new SyncedFold(TEXT_FIELDS[domain])
   held.forEach((bytes, i) => bytes && fold.add(files[i], bytes))
   return fold
 }
@@ -73,7 +73,7 @@ function applyNow(given: SyncedWrite): string[] {
   const file = ownSyncedFile(given)
   // Throws if the file can't be read. Otherwise, deleting a key that only this file contains would seem to succeed.
   const held = readOwnNow(file, devicesDir)
-  const lines = recordsFor(ops, { newest: (key) => fold.newest(key), device, now, equal: isDeepStrictEqual })
+  const lines = recordsFor(ops, { newest: (key) => fold.newest(key), seen: (key) => fold.seen(key), device, now, equal: isDeepStrictEqual })
   if (!lines.length) return []
   const text = textToAppend(held, lines)
   makeFolderInDataSync(devicesDir)

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
@@ -14,11 +15,16 @@ const SyncedLineSchema = z.discriminatedUnion('t', [
     value: z.json(),
     /** The fields of the value that this line changed. The others are only there for earlier versions. Without this, the whole value counts. */
     changed: z.array(z.string()).optional().catch(undefined),
+    /** With `changed`: the last line about the key that the writer had read from each device. */
+    seen: z.record(z.string(), z.int().nonnegative()).optional().catch(undefined),
   }),
   z.object({ t: z.literal('del'), ...common }),
 ])
 type Line = z.infer<typeof SyncedLineSchema>
 export type SyncedLine = Omit<Extract<Line, { t: 'set' }>, 'seq'> | Omit<Extract<Line, { t: 'del' }>, 'seq'>
+
+/** The number of a line for each device. */
+export type SeenLines = Readonly<Record<string, number>>
 
 /**
  * A change to a synced store. For imported data, `at` is the time at which the change was originally made, in milliseconds. With `changed`,
@@ -36,11 +42,13 @@ export function recordsFor(
   ops: readonly SyncedOp[],
   {
     newest,
+    seen,
     device,
     now,
     equal,
   }: {
     newest: (key: string) => SyncedLine | undefined
+    seen: (key: string) => SeenLines
     device: DeviceId
     /** In milliseconds. */
     now: number
@@ -56,7 +64,7 @@ export function recordsFor(
     const since = current ? current.at.getTime() + 1 : 0
     if (op.at !== undefined && op.at < since) continue
     const common = { at: new Date(op.at ?? Math.max(now, since)), device, key: op.key }
-    const line = (set ? { t: 'set', ...common, ...set } : { t: 'del', ...common }) as SyncedLine
+    const line = (set ? { t: 'set', ...common, ...set, ...(set.changed && { seen: seen(op.key) }) } : { t: 'del', ...common }) as SyncedLine
     made.set(op.key, line)
     lines.push(line)
   }
@@ -65,8 +73,17 @@ export function recordsFor(
 
 /** The value to write, on top of what has arrived since the change was computed. */
 function setOn(current: SyncedLine | undefined, { changed, value }: Extract<SyncedOp, { t: 'set' }>) {
-  if (!changed || current?.t !== 'set' || !isRecord(current.value) || !isRecord(value)) return { value }
-  return { value: withFields(current.value, value, changed), changed }
+  if (!changed || !isRecord(value)) return { value }
+  const before = current?.t === 'set' && isRecord(current.value) ? current.value : undefined
+  return { value: before ? withFields(before, value, changed) : value, changed }
+}
+
+/** Names the fields that a change concerns, so that it doesn't undo what another computer writes to the others. */
+export function withChangedFields(op: SyncedOp, before: unknown): SyncedOp {
+  if (op.t === 'del' || !isRecord(op.value)) return op
+  const [now, then] = [op.value, isRecord(before) ? before : {}]
+  const fields = new Set([...Object.keys(then), ...Object.keys(now)])
+  return { ...op, changed: Array.from(fields).filter((field) => !isDeepStrictEqual(then[field], now[field])) }
 }
 
 export type Fields = Readonly<Record<string, unknown>>

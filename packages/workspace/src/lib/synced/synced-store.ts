@@ -10,7 +10,7 @@ import { inTurn } from '../files/turns.ts'
 import { watchDevices } from '../files/watch-devices.ts'
 import { withHandle } from '../files/whole-lines.ts'
 import { syncDirectory } from '../files/write-once.ts'
-import { checkDomain } from './domains.ts'
+import { checkDomain, TEXT_FIELDS } from './domains.ts'
 import { SyncedFold } from './synced-fold.ts'
 import { APPEND_FLAGS, isSyncedFile, keepWritable, ownSyncedFile, syncedFiles, type SyncedPlace } from './synced-files.ts'
 import { textToAppend, recordsFor, type SyncedOp } from './synced-lines.ts'
@@ -53,7 +53,7 @@ export async function openSyncedStore({
   tryAgainMs = TRY_AGAIN_MS,
 }: Opening): Promise<SyncedStore> {
   checkDomain(domain)
-  const fold = new SyncedFold()
+  const fold = new SyncedFold(TEXT_FIELDS[domain])
   const listeners = new Set<() => void>()
   const lastSeen = new Map<string, string>()
   const own = ownSyncedFile({ device, devicesDir, domain })
@@ -131,7 +131,13 @@ export async function openSyncedStore({
       throw error
     })
     take(own, held)
-    const lines = recordsFor(ops, { newest: (key) => fold.newest(key), device, now: Date.now(), equal: isDeepStrictEqual })
+    const lines = recordsFor(ops, {
+      newest: (key) => fold.newest(key),
+      seen: (key) => fold.seen(key),
+      device,
+      now: Date.now(),
+      equal: isDeepStrictEqual,
+    })
     if (!lines.length) return []
     const text = textToAppend(held, lines)
     keepWritable(own, held, devicesDir)

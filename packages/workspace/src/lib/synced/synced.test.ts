@@ -33,9 +33,10 @@ vi.mock('../files/found-files.ts', async (original) => ({
 
 const here = newDeviceId()
 const there = newDeviceId()
-const domain = 'things'
+let domain: string
 let devicesDir: string
 beforeEach(() => {
+  domain = 'things'
   devicesDir = path.join(mkdtempSync(path.join(tmpdir(), 'synced-')), 'devices')
 })
 const apply = (ops: SyncedOp[], device = here, now?: number) => applySyncedOps({ device, devicesDir, domain, ops, now })
@@ -107,6 +108,23 @@ test('changes of single fields are combined, whatever the order in which they ar
   known.add('one', Buffer.from(whole + renamed))
   known.add('two', Buffer.from(`${JSON.stringify({ t: 'del', key: 'a', at: new Date(2500), device: there, seq: 7 })}\n`))
   expect(known.newest('a')).toMatchObject({ value: { name: 'B', guide: '', old: 1 } })
+})
+
+test('texts that two computers wrote at the same time are both kept until somebody who has read both changes them', () => {
+  domain = 'apps'
+  const set = (device: typeof here, now: number, value: object, changed: string[]) =>
+    apply([{ t: 'set', key: 'a', value, changed }], device, now)
+  const guide = () => (fold().newest('a') as { value: object }).value
+  set(here, 1000, { name: 'A', guide: 'One' }, ['name', 'guide'])
+  const mine = fileOf(here)
+  set(here, 2000, { name: 'Mine', guide: 'One, two' }, ['name', 'guide'])
+  const later = readFileSync(mine)
+  writeFileSync(mine, later.subarray(0, later.indexOf('\n') + 1))
+  set(there, 3000, { name: 'Theirs', guide: 'One, three' }, ['name', 'guide'])
+  writeFileSync(mine, later)
+  expect(guide()).toEqual({ name: 'Theirs', guide: 'One, three\n\nOne, two' })
+  set(there, 4000, { name: 'Theirs', guide: 'One, two, three' }, ['guide'])
+  expect(guide()).toEqual({ name: 'Theirs', guide: 'One, two, three' })
 })
 
 test('a file cut at any byte only loses the cut line, and can be continued', () => {
@@ -212,7 +230,7 @@ test('a locked file counts as it was last read, and no change to it is lost sile
 })
 
 test('lines for operations build on those made before them in the same call', () => {
-  const given = { newest: () => undefined, device: here, now: 5, equal: isDeepStrictEqual }
+  const given = { newest: () => undefined, seen: () => ({}), device: here, now: 5, equal: isDeepStrictEqual }
   const lines = recordsFor(
     [
       { t: 'set', key: 'a', value: 1 },

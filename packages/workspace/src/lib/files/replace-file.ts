@@ -1,4 +1,4 @@
-import { closeSync, constants, fsyncSync, openSync, renameSync, rmSync, writeFileSync, type Stats } from 'node:fs'
+import { accessSync, closeSync, constants, fsyncSync, openSync, renameSync, rmSync, writeFileSync, type Stats } from 'node:fs'
 import { open, rename, rm, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -84,6 +84,15 @@ export function replaceFileSync(file: string, content: string | Uint8Array, opti
   const replace = () => replaceNowSync(file, content, options)
   if (isUrgent(content, options)) withReserveSync(file, replace)
   else replace()
+}
+
+/** Replaces a file by its copy if it has become read-only, for example because it comes from a backup. */
+export function replaceReadOnlySync(file: string, read: () => Uint8Array): void {
+  try {
+    accessSync(file, constants.W_OK)
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') replaceFileSync(file, read())
+  }
 }
 
 function replaceNowSync(file: string, content: string | Uint8Array, options: SyncOptions) {

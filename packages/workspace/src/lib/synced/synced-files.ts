@@ -1,11 +1,11 @@
-import { accessSync, closeSync, constants, fsyncSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { closeSync, constants, fsyncSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { CONFLICT_MARKER } from '../files/conflict-copies.ts'
 import { makeFolderInDataSync } from '../files/data-folder.ts'
 import { holdWithin, openOwnFile, openOwnFileToRead } from '../files/held-folder.ts'
 import { codeOf, READ_FLAGS } from '../files/own-file.ts'
-import { replaceFileSync } from '../files/replace-file.ts'
+import { replaceReadOnlySync } from '../files/replace-file.ts'
 import { withReserveSync } from '../files/reserve.ts'
 import { deviceFolders } from '../files/watch-devices.ts'
 import { syncDirectoryNow } from '../files/write-once.ts'
@@ -89,16 +89,11 @@ function applyNow(given: SyncedWrite): string[] {
   return lines.map(({ key }) => key)
 }
 
-/** Replaces a device's own file by its copy if it has become read-only, for example because it comes from a backup. */
+/** Makes sure that a device's own file with these bytes can be added to. */
 export function keepWritable(file: string, held: Uint8Array, devicesDir: string): void {
   if (!held.length) return
   using folder = holdWithin(path.dirname(devicesDir), path.dirname(file))
-  const at = folder.at(path.basename(file))
-  try {
-    accessSync(at, constants.W_OK)
-  } catch {
-    replaceFileSync(at, held)
-  }
+  replaceReadOnlySync(folder.at(path.basename(file)), () => held)
 }
 
 export const APPEND_FLAGS = constants.O_WRONLY | constants.O_APPEND | constants.O_CREAT

@@ -1,8 +1,9 @@
-import { appendFileSync, closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import { appendFileSync, closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { makeFolderInDataSync } from '../../files/data-folder.ts'
 import { codeOf } from '../../files/own-file.ts'
+import { replaceReadOnlySync } from '../../files/replace-file.ts'
 import { workspaceLayout } from '../../files/workspace-layout.ts'
 import { DeviceIdSchema } from '../../ids/device-id.ts'
 
@@ -43,6 +44,7 @@ export async function unfinishedFilesOf(rootDir: string, device: string): Promis
 /** Appends a line to a file that may end in half a line, after a crash or on a full disk. */
 export function appendLine(file: string, line: string): void {
   makeFolderInDataSync(path.dirname(file))
+  replaceReadOnlySync(file, () => readFileSync(file))
   appendFileSync(file, `${endsInHalfLine(file) ? '\n' : ''}${line}\n`)
 }
 

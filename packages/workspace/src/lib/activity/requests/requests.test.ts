@@ -146,6 +146,17 @@ test('a month that cannot be rewritten keeps its requests, and this is reported'
   expect(await list()).toEqual(['turn'])
 })
 
+test('requests are still recorded after their file has become read-only', async () => {
+  ask(MARCH)
+  chmodSync(monthOf(HERE, '2026-03'), 0o400)
+  ask(MARCH, { purpose: 'next-message' })
+  expect(readFileSync(monthOf(HERE, '2026-03'), 'utf8').match(/"purpose":"[^"]+"/g)).toEqual([
+    '"purpose":"turn"',
+    '"purpose":"next-message"',
+  ])
+  expect(await list()).toHaveLength(2)
+})
+
 test('a damaged line only affects itself, and nothing is stored if the person does not want it', async () => {
   ask(MARCH, { purpose: 'a' })
   appendFileSync(monthOf(HERE, '2026-03'), '{"id":')

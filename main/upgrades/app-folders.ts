@@ -21,6 +21,7 @@ import type { AppsConfig } from '../base/apps-config.ts'
 import { readDirs, readEntries, readFiles } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { APP_FILE_NAME, APPS_FOLDER_NAME, GUIDE_FILE_NAME, MANIFEST_FILE_NAME } from './old-names.ts'
+import { textIn } from './read-now.ts'
 import { emptyReport, whyLeft, type UpgradeReport } from './report.ts'
 
 export type AppFolders = Pick<UpgradeFacts, 'deviceId' | 'rootDir' | 'trash'> & {
@@ -106,7 +107,7 @@ type InStore = Pick<SyncedStore, 'entries'>
 function readAppFolder({ dir, folder, store }: { dir: string; folder: string; store: InStore }): AppFolder | undefined {
   const place = path.join(dir, folder)
   const written = readOwnFile(place, APP_FILE_NAME)
-  const front = written && frontMatterOf(written.bytes.toString())
+  const front = written && frontMatterOf(textIn(written.bytes))
   const record = betaRecord(place)
   if (front && 'broken' in front) throw new Error(front.broken)
   const id = typeof front?.setup.id === 'string' ? front.setup.id.trim() : ''
@@ -150,7 +151,8 @@ function betaRecord(place: string): BetaRecord | undefined {
 
 function readBetaApp(place: string, { at, hash, name, setup }: BetaRecord, store: InStore): AppFolder {
   const folder = path.basename(place)
-  const guide = readOwnFile(place, GUIDE_FILE_NAME)?.bytes.toString() ?? ''
+  const written = readOwnFile(place, GUIDE_FILE_NAME)
+  const guide = written ? textIn(written.bytes) : ''
   const read = appFileOf({ ...setup, id: folder }, guide, MANIFEST_FILE_NAME)
   if (read.kind !== 'app') throw new Error(read.kind === 'invalid' ? read.message : `${MANIFEST_FILE_NAME} names no app`)
   const { id: slug, manifest, others } = read.app

@@ -10,11 +10,16 @@ import { assertSaveable, decodeText } from '../base/files/encoded-text.ts'
 export function readNow(file: string): string | undefined {
   try {
     if (lstatSync(file).isSymbolicLink()) return undefined
-    const decoded = decodeText(readWholeNow(file))
-    assertSaveable(decoded)
-    return decoded.text
+    return textIn(readWholeNow(file))
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined
     throw error
   }
+}
+
+/** Returns the text in a file's bytes. Throws if it couldn't be written back undamaged. */
+export function textIn(bytes: Buffer): string {
+  const decoded = decodeText(bytes)
+  assertSaveable(decoded)
+  return decoded.text
 }

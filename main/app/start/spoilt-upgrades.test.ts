@@ -60,11 +60,15 @@ const SPOILT: Record<string, (computer: Computer, form: Form) => Spoilt> = {
       }),
     }
   },
-  'another encoding': ({ person, place }, form) => {
-    const text = `---\nsession: ${person.chats[0].session}\n---\nÜbe täglich`
-    const file = path.join(place.rootDir, PLACES[form].memories, 'latin.md')
-    put(file, Buffer.from(text, 'latin1'))
-    return { written: [Buffer.from(text, 'latin1').toString('latin1')] }
+  'another encoding'({ person, place }, form) {
+    const [{ id, createdAt }] = person.drafts.slice(2)
+    const draft = { 'version-1': 'Drafts/mine', beta: `drafts/${id}/draft.md`, picked: `Drafts/${id}/DRAFT.md` }[form]
+    const texts = {
+      [`${PLACES[form].memories}/latin.md`]: `---\nsession: ${person.chats[0].session}\n---\nÜbe täglich`,
+      [draft]: form === 'picked' ? `---\nid: latin\ncreated: ${createdAt.toISOString()}\n---\nGrüße` : 'Grüße',
+    }
+    for (const [name, text] of Object.entries(texts)) put(path.join(place.rootDir, name), Buffer.from(text, 'latin1'))
+    return { written: Object.values(texts) }
   },
   'no room': (computer) => ({
     async launch() {
@@ -137,7 +141,9 @@ test.each(CASES)('with %s in a workspace of %s, everything is either brought ove
   expect(left.filter((each) => each.where === kept.rootDir && !each.name)).toEqual([])
 
   const shown = inJson(await shownThings(kept))
-  const isIn = (text: string, { bytes }: { bytes: string }) => [text, inJson(text)].some((form) => bytes.includes(asBytes(form)))
+  const isIn = (text: string, { bytes }: { bytes: string }) =>
+    // Some texts are written in Latin-1.
+    [text, asBytes(text), asBytes(inJson(text))].some((form) => bytes.includes(form))
   const { chats, ...others } = thingsOf(computer.person, form)
   const words = Object.values(chats).flatMap((chat) => textsIn({ ...chat, title: '' }))
   const all = [

@@ -9,6 +9,7 @@ import { entryExists, freeEntryName, isDirectorySync, moveEntryWhole, readDirs, 
 import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { BETA_DRAFT_FILE_NAME } from '../old-names.ts'
+import { textIn } from '../read-now.ts'
 import { emptyReport, whyLeft, type UpgradeReport } from '../report.ts'
 import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 import {
@@ -65,7 +66,7 @@ type Moving = Given & {
 
 function moveDraftFolder({ from, id, now, record, rootDir, there, timeZone }: Moving): string {
   const wordsFile = path.join(from, BETA_DRAFT_FILE_NAME)
-  const words = isPlainFile(wordsFile) ? readWholeNow(wordsFile).toString() : ''
+  const words = isPlainFile(wordsFile) ? textIn(readWholeNow(wordsFile)) : ''
   const created = momentOf(record.createdAt) ?? new Date(now())
   const { topicId } = record
   const draft: DraftFile = {

@@ -1,7 +1,6 @@
 import { rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
-import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ulid } from 'ulid'
 import { PlainError } from '../../base/plain-error.ts'
@@ -11,6 +10,7 @@ import { freeFolderName, isDirectorySync, moveEntryWhole, readDirs, readEntries,
 import type { UpgradeFacts } from '../facts.ts'
 import { removeLeftEmpty } from '../move-entries.ts'
 import { TOP_LEVEL_DRAFTS_FOLDER_NAME } from '../old-names.ts'
+import { readNow } from '../read-now.ts'
 import { emptyReport, whyLeft, type UpgradeReport } from '../report.ts'
 import { isSameFile } from '../replaced.ts'
 import type { Move } from '../stored-paths.ts'
@@ -20,7 +20,7 @@ import { betaRecordFile, isPlainFile } from './beta-draft.ts'
 const draftsIn = (folder: string) =>
   readEntries(folder)
     .filter(isDraftFileName)
-    .flatMap((name) => parseDraftFile(readWholeNow(path.join(folder, name)).toString(), new Date()) ?? [])
+    .flatMap((name) => parseDraftFile(readNow(path.join(folder, name)) ?? '', new Date()) ?? [])
 
 /**
  * Whether a folder contains only copies of another folder's files. This happens when a sync service has started to deliver the other one.
@@ -36,7 +36,7 @@ const isPartOf = (folder: string, whole: string) =>
 function leaveUnsent(folder: string) {
   for (const name of readFiles(folder).filter(isDraftFileName)) {
     const file = path.join(folder, name)
-    const draft = parseDraftFile(readWholeNow(file).toString(), statSync(file).mtime, ulid())
+    const draft = parseDraftFile(readNow(file) ?? '', statSync(file).mtime, ulid())
     if (draft?.send === undefined && draft?.sending === undefined) continue
     const { send: _asked, sending: _begun, ...rest } = draft
     writeDraftFile(file, rest)

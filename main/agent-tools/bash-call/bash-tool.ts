@@ -26,6 +26,7 @@ import { commandProtectionNote } from '../asks/protection-note.ts'
 import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
+import { commandTouched } from '../seen-files.ts'
 import { lastLoadedSkillDir } from '../skills/last-loaded-skill.ts'
 import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { ampersandUse } from './ampersand-use.ts'
@@ -114,6 +115,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
         return { files: [], made: [] }
       })
       .then(async ({ made, ...touched }) => {
+        await commandTouched(sessionId, { mayRead: watch.mayRead, startedAt: watch.startedAt, touches: touched.files })
         await ahead?.settle(made).catch(captureFor('file-versions'))
         return settleStepFacts(partId, touched)
       })

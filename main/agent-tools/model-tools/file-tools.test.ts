@@ -101,6 +101,24 @@ test('simultaneous changes to one file by a chat and its tasks are all kept, wha
   expect(disk.read(file)).not.toContain('item')
 })
 
+test.each(['.~lock.report.csv#', '~$report.csv', '~$port.csv'])(
+  'with the lock file %s beside it, each tool says that a file is open',
+  async (lock) => {
+    const disk = createChatDisk()
+    disk.write(path.join(disk.work, 'report.csv'), 'SECRET')
+    disk.write(path.join(disk.work, 'other.csv'), 'SECRET')
+    disk.write(path.join(disk.work, lock), '')
+    const answers = async (filePath: string) => {
+      const told = []
+      for (const { input, tool } of Object.values(CALLS)) told.push((await callTool(tool, { filePath, ...input })).text)
+      return told
+    }
+    const isOpen = expect.stringContaining('open in another program')
+    expect(await answers('report.csv')).toEqual([isOpen, isOpen, isOpen])
+    expect((await answers('other.csv')).join(' ')).not.toContain('another program')
+  },
+)
+
 test('a file that cannot be edited stays unchanged, and the error says what to do', async () => {
   const disk = createChatDisk()
   const latin = path.join(disk.work, "it's.txt")

@@ -1,10 +1,15 @@
 import path from 'node:path'
-import { ok } from '@tesselwick/shared/result.ts'
+import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { WriteFileInputSchema, WriteFileOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { defineCapability } from '../capabilities/capability.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
+import type { ToolFs } from '../../shell/file-system/tool-fs.ts'
+import { sawFile, seenBeforeChange, wroteFile } from '../seen-files.ts'
+import { changedLines } from './edit-file/diff.ts'
 import { inFileTurn, modifiedAt, onFile } from './file-tool.ts'
 import { modelTool } from './model-tool.ts'
+import { isOpenElsewhere, OPEN_ELSEWHERE } from './open-elsewhere.ts'
 
 const DESCRIPTION = `Writes a file, creating parent directories as needed.
 
@@ -33,19 +38,52 @@ export const WriteFile = modelTool(
               return inFileTurn(disk, file, async () => {
                 const { content } = call.input
                 const isNewFile = !(await disk.fs.exists(file))
+                const others = isNewFile ? ok() : await keepsOthersWords(call, disk, file)
+                if (!others.ok) return others
+                const isOpen = !isNewFile && (await isOpenElsewhere(disk, file))
                 const folder = path.posix.dirname(file)
                 if (!(await disk.fs.exists(folder))) await disk.fs.mkdir(folder, { recursive: true })
                 await disk.fs.writeFile(file, content)
-                return ok({ content, filePath: disk.shown(file), isNewFile, modifiedAt: await modifiedAt(disk, file) })
+                const shown = disk.shown(file)
+                await wroteFile(call.sessionId, { hostPath: await disk.hostPath(file), shown, text: content })
+                return ok({
+                  content,
+                  filePath: shown,
+                  isNewFile,
+                  ...(isOpen && { isOpenElsewhere: true }),
+                  modifiedAt: await modifiedAt(disk, file),
+                })
               })
             },
             { writes: true },
           ),
-        toModelOutput: ({ output: { filePath, isNewFile } }) => ({
+        toModelOutput: ({ output: { filePath, isNewFile, isOpenElsewhere: isOpen } }) => ({
           type: 'text',
-          value: `Successfully ${isNewFile ? 'wrote new' : 'overwrote existing'} file ${filePath}`,
+          value: `Successfully ${isNewFile ? 'wrote new' : 'overwrote existing'} file ${filePath}${isOpen ? `. ${OPEN_ELSEWHERE}` : ''}`,
         }),
       },
     },
   }),
 )
+
+/** A longer answer says less than the file itself. */
+const MAX_CHANGES_LENGTH = 20_000
+
+/** Fails if somebody else has changed the file since the session last read or wrote it, and says what is different now. */
+async function keepsOthersWords(call: OfSession, disk: ToolFs, file: string): Promise<Result<void>> {
+  const [hostPath, shown] = [await disk.hostPath(file), disk.shown(file)]
+  const seen = await seenBeforeChange(call, { hostPath, shown })
+  if (!seen) return ok()
+  const told = `Nothing was written: somebody else has changed ${shown} since you last read or wrote it.`
+  const readAgain = fail(new Error(`${told} Read it again, and keep what they wrote.`))
+  if (seen.text === undefined) return readAgain
+  const writtenAt = await modifiedAt(disk, file)
+  const bytes = await disk.fs.readFileBuffer(file)
+  const now = Buffer.from(bytes).toString('utf8')
+  if (now === seen.text) return ok()
+  const changes = changedLines(seen.text, now, MAX_CHANGES_LENGTH)
+  if (changes === undefined) return readAgain
+  // With these lines, the agent knows the file as it is now.
+  sawFile(call.sessionId, hostPath, { bytes, writtenAt })
+  return fail(new Error(`${told} This is what they changed:\n${changes}\nKeep it in what you write.`))
+}

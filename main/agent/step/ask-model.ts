@@ -4,6 +4,7 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { streamText, type TextStreamPart, type ToolSet } from 'ai'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
+import { wordsNotKept } from '../../agent-tools/seen-files.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
 import type { PreparedMessages, RequestNote, Summarize } from '../contracts.ts'
@@ -50,12 +51,13 @@ export async function askModel(given: Asking): Promise<void> {
 
   const client = unwrap(await modelClientOf(model, fetchWithActivity({ onActivity: isAlive })))
   const note = await turnNoteFor({ chatId, correction, sessionId })
+  const notKept = wordsNotKept(sessionId)
   const prepared = unwrap(
     await stages.prepareModelMessages({
       agent: stages.agent,
       chatId,
       model,
-      notes: note ? [note] : [],
+      notes: [...(note ? [note] : []), ...(notKept ? [{ kind: 'words-not-kept', text: notKept.text }] : [])],
       readOnly: false,
       sessionId,
       signal,
@@ -97,7 +99,10 @@ export async function askModel(given: Asking): Promise<void> {
       isAlive()
       if (isNativeSearchPart(part, ownToolNames, nativeCallIds)) continue
       if (part.type === 'error') answer.error ??= part.error
-      if (part.type === 'finish-step') answer.finish = part
+      if (part.type === 'finish-step') {
+        answer.finish = part
+        notKept?.told()
+      }
       for (const read of readThoughts(part)) await writer.take(read)
       if (!writer.isEmpty) answer.firstPartAt ??= Date.now()
       if ((part.type === 'text-delta' || part.type === 'reasoning-delta') && guards[part.type].push(part.text)) {

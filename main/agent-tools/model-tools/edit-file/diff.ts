@@ -36,6 +36,14 @@ export function editDiff(filePath: string, content: string, { places, search }: 
   return `${parts.join('\n')}\n`
 }
 
+/** Returns what differs between two texts as the hunks of a unified diff, or undefined if that is longer than `maxLength`. */
+export function changedLines(before: string, after: string, maxLength: number): string | undefined {
+  const text = hunksOf(before, after)
+    .flatMap(({ lines, newLines, newStart, oldLines, oldStart }) => [`@@ -${oldStart},${oldLines} +${newStart},${newLines} @@`, ...lines])
+    .join('\n')
+  return text.length <= maxLength ? text : undefined
+}
+
 /** Shortens a hunk to the allowed length. If it has to be cut, it keeps the start of what was removed and of what was added. */
 function shortened(hunk: StructuredPatchHunk): StructuredPatchHunk {
   const whole = linesWithin(hunk.lines, MAX_DIFF_LENGTH)

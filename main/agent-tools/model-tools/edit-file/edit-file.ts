@@ -9,10 +9,13 @@ import {
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
+import type { OfSession } from '../../../base/turns/turn-hook.ts'
 import type { ToolFs } from '../../../shell/file-system/tool-fs.ts'
 import { defineCapability } from '../../capabilities/capability.ts'
+import { seenBeforeChange, wroteFile } from '../../seen-files.ts'
 import { inFileTurn, modifiedAt, onFile } from '../file-tool.ts'
 import { modelTool } from '../model-tool.ts'
+import { isOpenElsewhere, OPEN_ELSEWHERE } from '../open-elsewhere.ts'
 import { editDiff, trimDiff } from './diff.ts'
 import { findReplaced, withReplaced } from './replace.ts'
 
@@ -41,17 +44,23 @@ export const EditFile = modelTool(
             call,
             async (disk, resolved) => {
               const file = await disk.existing(resolved)
-              return inFileTurn(disk, file, () => edit(disk, file, call.input))
+              return inFileTurn(disk, file, () => edit(disk, file, call))
             },
             { writes: true },
           ),
-        toModelOutput: ({ output }) => ({ type: 'text', value: `Successfully edited ${output.filePath}` }),
+        toModelOutput: ({ output: { filePath, isOpenElsewhere: isOpen } }) => ({
+          type: 'text',
+          value: `Successfully edited ${filePath}${isOpen ? `. ${OPEN_ELSEWHERE}` : ''}`,
+        }),
       },
     },
   }),
 )
 
-async function edit(disk: ToolFs, file: string, input: EditFileInput): Promise<Result<EditFileOutput>> {
+type Call = OfSession & { input: EditFileInput }
+
+async function edit(disk: ToolFs, file: string, call: Call): Promise<Result<EditFileOutput>> {
+  const { input, sessionId } = call
   const text = await readText(disk, file)
   if (!text.ok) return text
   const content = normalizeLineEndings(text.value)
@@ -62,10 +71,20 @@ async function edit(disk: ToolFs, file: string, input: EditFileInput): Promise<R
   )
   const found = findReplaced(content, oldString, newString, input.replaceAll)
   if (!found.ok) return found
-  await disk.fs.writeFile(file, convertToLineEnding(withReplaced(content, found.value, newString), ending))
   const filePath = disk.shown(file)
+  const hostPath = await disk.hostPath(file)
+  // The model has not seen what somebody else wrote around its edit.
+  const hasSeenAll = !(await seenBeforeChange(call, { hostPath, shown: filePath }))
+  const edited = convertToLineEnding(withReplaced(content, found.value, newString), ending)
+  await disk.fs.writeFile(file, edited)
+  if (hasSeenAll) await wroteFile(sessionId, { before: text.value, hostPath, shown: filePath, text: edited })
   const diff = trimDiff(editDiff(filePath, content, found.value, newString))
-  return ok({ diff, filePath, modifiedAt: await modifiedAt(disk, file) })
+  return ok({
+    diff,
+    filePath,
+    ...((await isOpenElsewhere(disk, file)) && { isOpenElsewhere: true }),
+    modifiedAt: await modifiedAt(disk, file),
+  })
 }
 
 async function readText(disk: ToolFs, file: string): Promise<Result<string>> {

@@ -14,8 +14,10 @@ import type { ToolFs } from '../../../shell/file-system/tool-fs.ts'
 import { defineCapability } from '../../capabilities/capability.ts'
 import { exceedsDecodeBudget, isCompleteImage, measureImage, type MeasuredImage } from '../../images/measure-image.ts'
 import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
+import { sawFile } from '../../seen-files.ts'
 import { onFile } from '../file-tool.ts'
 import { modelTool } from '../model-tool.ts'
+import { isOpenElsewhere, OPEN_ELSEWHERE } from '../open-elsewhere.ts'
 import { canTake, describeReadableMedia, MEDIA_CONFIG, playableKind, type MediaKind } from './media.ts'
 import { imagePreview, imageViewSize, magnifiedSize, previewImage } from './preview.ts'
 import { DEFAULT_READ_LIMIT, MAX_BYTES, MAX_LINE_LENGTH, readLines } from './read-text.ts'
@@ -30,8 +32,8 @@ Usage:
 - Text comes as it stands in the file, up to ${DEFAULT_READ_LIMIT} lines and ${formatBytes(MAX_BYTES)} at once; lines are cut after ${MAX_LINE_LENGTH} characters. Read on with offset and limit.
 - To look for something in large files or in many, use \`rg\` in \`${TOOL_NAMES.bash}\`.`
 
-type Call = Pick<ToolCall<ReadFileInput>, 'input' | 'model' | 'signal'>
-type File = { filePath: string; modifiedAt: number }
+type Call = Pick<ToolCall<ReadFileInput>, 'input' | 'model' | 'sessionId' | 'signal'>
+type File = { filePath: string; isOpenElsewhere?: boolean; modifiedAt: number }
 
 export const ReadFile = modelTool(
   defineCapability({
@@ -57,13 +59,16 @@ async function read(disk: ToolFs, resolved: string, call: Call): Promise<Result<
   const filePath = disk.shown(found)
   try {
     const stats = await disk.fs.stat(found)
-    const file = { filePath, modifiedAt: stats.mtime.getTime() }
-    if (stats.isDirectory) return ok(await listFolder(disk, found, file))
+    const at = { filePath, modifiedAt: stats.mtime.getTime() }
+    if (stats.isDirectory) return ok(await listFolder(disk, found, at))
+    const file = { ...at, ...((await isOpenElsewhere(disk, found)) && { isOpenElsewhere: true }) }
     const playable = playableKind(found)
     // Don't read a file that can't be shown anyway.
     const refusal = playable && refusalOf(playable.kind, stats.size, call.model)
     if (refusal) return ok({ state: 'not-shown', filePath, message: refusal })
-    return ok(await readContent(await disk.fs.readFileBuffer(found), file, call))
+    const bytes = await disk.fs.readFileBuffer(found)
+    sawFile(call.sessionId, await disk.hostPath(found), { bytes, writtenAt: file.modifiedAt })
+    return ok(await readContent(bytes, file, call))
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') throw error
     const similar = await disk.similar(found)
@@ -79,7 +84,10 @@ async function listFolder(disk: ToolFs, found: string, file: File): Promise<Read
 
 async function readContent(bytes: Uint8Array, file: File, call: Call): Promise<ReadFileOutput> {
   const { filePath } = file
-  const notShown = (message: string): ReadFileOutput => ({ state: 'not-shown', filePath, message })
+  const notShown = (why: string): ReadFileOutput => {
+    const message = file.isOpenElsewhere ? `${why} ${OPEN_ELSEWHERE}` : why
+    return { state: 'not-shown', filePath, message }
+  }
   const measured = measureImage(bytes)
   const isPdf = Buffer.from(bytes.subarray(0, 5)).toString('latin1') === '%PDF-'
   const playable = playableKind(filePath)
@@ -181,13 +189,14 @@ const withFile = (text: string, { base64Data, mimeType }: { base64Data: string; 
 
 /** Returns the text unchanged, so that the model can quote it for an edit. Remarks follow after it. */
 function describeText(output: Extract<ReadFileOutput, { state: 'text' }>): string {
-  const { content, firstLine, linesCut, regionIgnored, stoppedAt, totalLines } = output
+  const { content, firstLine, isOpenElsewhere: isOpen, linesCut, regionIgnored, stoppedAt, totalLines } = output
   if (totalLines === 0) return '(The file is empty.)'
   if (firstLine > totalLines) return `(The file has ${totalLines} lines; there is no line ${firstLine}.)`
   const lastLine = firstLine + content.split('\n').length - 1
   const notes = [
     ...(stoppedAt ? [`Lines ${firstLine} to ${lastLine} of ${totalLines}. Read on with offset ${lastLine + 1}.`] : []),
     ...(linesCut ? [`Lines longer than ${MAX_LINE_LENGTH} characters are cut.`] : []),
+    ...(isOpen ? [OPEN_ELSEWHERE] : []),
     ...(regionIgnored ? ['A region is for images; this is a text file.'] : []),
   ]
   return notes.length ? `${content}\n\n(${notes.join(' ')})` : content

@@ -1,6 +1,9 @@
 import { z } from 'zod'
 import { ImagePreviewSchema } from './bash.ts'
 
+/** Whether another program seemed to have the file open. */
+const isOpenElsewhere = z.boolean().optional()
+
 export const WriteFileInputSchema = z.object({
   filePath: z.string().describe('The path of the file to write. Generate this after explanation.'),
   content: z.string().describe('The content to write to the file'),
@@ -11,6 +14,7 @@ export const WriteFileOutputSchema = z.object({
   /** The path as the agent sees it. */
   filePath: z.string(),
   isNewFile: z.boolean(),
+  isOpenElsewhere,
   modifiedAt: z.number(),
 })
 
@@ -26,6 +30,7 @@ export const EditFileOutputSchema = z.object({
   filePath: z.string(),
   /** The change as a unified diff. */
   diff: z.string(),
+  isOpenElsewhere,
   modifiedAt: z.number(),
 })
 export type EditFileOutput = z.infer<typeof EditFileOutputSchema>
@@ -44,7 +49,7 @@ export const ReadFileInputSchema = z.object({
 })
 export type ReadFileInput = z.infer<typeof ReadFileInputSchema>
 
-const read = { filePath: z.string(), modifiedAt: z.number() }
+const read = { filePath: z.string(), isOpenElsewhere, modifiedAt: z.number() }
 const bytes = { ...read, mimeType: z.string(), base64Data: z.string(), blob: z.string().optional() }
 
 export const ReadFileOutputSchema = z.discriminatedUnion('state', [

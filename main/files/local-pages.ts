@@ -6,12 +6,15 @@ import { holdFolder, holdFolderNow, type HeldFolder } from '@tesselwick/workspac
 import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf, openToRead, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { runProgram } from '../base/run-program.ts'
+import { homeFolders } from '../permissions/places/home-folders.ts'
+import { seenFrom, THIS_SYSTEM } from '../permissions/places/host-paths.ts'
 import { knownFolders } from '../permissions/places/known-folders.ts'
+import { appFolderParents, passwordPlaces, signInPlaces } from '../permissions/places/personal-places.ts'
 import type { Disk } from './disk/disk.ts'
 import { isRefusedByName, type ViewRule } from './view-rule.ts'
 
 // What a page on this computer may load: files in its own folder and below, as if a server served that folder. Pages may come from
-// strangers, too.
+// strangers, too. So hidden folders and the person's keys and passwords stay closed, even to a page in the home folder.
 
 export type LocalPageServices = {
   disk: Disk
@@ -19,6 +22,7 @@ export type LocalPageServices = {
   viewRule: () => ViewRule
   /** Folders where browsers save unrelated files. A page in one of them can load only itself. */
   downloads?: () => Promise<readonly string[]>
+  home?: string
 }
 
 /** A page with the folder that it was loaded from. Its files are opened in that very folder, whatever has been put in its place since. */
@@ -43,12 +47,42 @@ export async function holdPage(page: string, services: LocalPageServices): Promi
   if (real === undefined) return undefined
   const folder = await holdFolder(path.dirname(page))
   const isAlone = [...dropped, ...realDropped].some((each) => each !== undefined && (isAtOrIn(each, page) || isAtOrIn(each, folder.real)))
-  return pageIn(folder, { isAlone, page, real }, services)
+  return pageIn(folder, { isAlone, page, personal: personalPlaces(services.home), real }, services)
 }
 
-type Found = { page: string; real: string; isAlone: boolean }
+/** Real paths on this computer. */
+type PersonalPlaces = {
+  /** Keys, passwords and histories of typed commands. */
+  secrets: readonly string[]
+  /** Folders of apps' data, which some systems hide without a dot in their names. */
+  hidden: readonly string[]
+}
 
-function pageIn(folder: HeldFolder, { isAlone, page, real }: Found, services: LocalPageServices): LocalPage {
+function personalPlaces(home?: string): PersonalPlaces {
+  const found = homeFolders(home).map((each) => {
+    const seen = seenFrom(each)
+    const real = (places: string[]) => places.map((place) => THIS_SYSTEM.canonical(place, seen) ?? place)
+    return {
+      secrets: real([...signInPlaces(each, process.platform), ...passwordPlaces(each, process.platform)]),
+      hidden: real(appFolderParents(each)),
+    }
+  })
+  return { secrets: found.flatMap(({ secrets }) => secrets), hidden: found.flatMap(({ hidden }) => hidden) }
+}
+
+/** Whether a page in this folder may not load a file, wherever links in the folder lead. */
+function isPersonal(place: string, folder: string, { hidden, secrets }: PersonalPlaces): boolean {
+  const folders = hostPathWithin(folder, path.dirname(place))?.split('/') ?? []
+  return (
+    folders.some((name) => name.startsWith('.')) ||
+    hidden.some((each) => isBelow(folder, each) && isAtOrIn(each, place)) ||
+    secrets.some((each) => isAtOrIn(each, place))
+  )
+}
+
+type Found = { page: string; real: string; isAlone: boolean; personal: PersonalPlaces }
+
+function pageIn(folder: HeldFolder, { isAlone, page, personal, real }: Found, services: LocalPageServices): LocalPage {
   const { disk, viewRule } = services
   const below = (asked: string) => hostPathWithin(path.dirname(page), asked)?.slice(1)
   return {
@@ -64,7 +98,7 @@ function pageIn(folder: HeldFolder, { isAlone, page, real }: Found, services: Lo
         if (!isPage) await whenItAnswers(disk, requested)
         const file = await openToRead(folder.at(name))
         const place = whereIsOpen(file.fd, requested)
-        const isOwn = isPage ? place === real : isBelow(folder.now(), place)
+        const isOwn = isPage ? place === real : isBelow(folder.now(), place) && !isPersonal(place, folder.now(), personal)
         if (isOwn && !isRefusedByName(place, rule) && mayRead(place)) return file
         await file.close()
       } catch {
@@ -78,7 +112,7 @@ function pageIn(folder: HeldFolder, { isAlone, page, real }: Found, services: Lo
       try {
         const own = holdFolderNow(folder.at(path.dirname(name)))
         const place = path.join(own.real, path.basename(name))
-        if (isAtOrIn(folder.now(), own.real)) return pageIn(own, { isAlone, page: asked, real: place }, services)
+        if (isAtOrIn(folder.now(), own.real)) return pageIn(own, { isAlone, page: asked, personal, real: place }, services)
         own[Symbol.dispose]()
       } catch {
         // The folder is gone.

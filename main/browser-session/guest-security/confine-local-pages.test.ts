@@ -30,17 +30,33 @@ const FILES = [
   'data/temp/one/site/page.html',
   'data/temp/one/site/own.png',
   'data/temp/two/site/own.png',
+  'page.html',
+  '.ssh/id',
+  '.bash_history',
+  '.notes/site/page.html',
+  '.notes/site/own.js',
+  'dotfiles/netrc',
+  'snap/firefox/passwords',
+  'snap/firefox/page.html',
 ]
 for (const name of FILES) {
   mkdirSync(path.dirname(at(name)), { recursive: true })
   writeFileSync(at(name), name)
 }
-const LINKS = { 'site/out.txt': 'secret.txt', 'site/in.js': 'site/sub/own.js', 'site/keys': 'data', 'site/keys.json': 'data/keys.json' }
+const LINKS = {
+  'site/out.txt': 'secret.txt',
+  'site/in.js': 'site/sub/own.js',
+  'site/keys': 'data',
+  'site/keys.json': 'data/keys.json',
+  '.netrc': 'dotfiles/netrc',
+  notes: '.notes',
+}
 for (const [name, target] of Object.entries(LINKS)) symlinkSync(at(target), at(name))
 
 const services = {
   disk: thisDisk,
   downloads: async () => [at('Downloads')],
+  home,
   viewRule: () => userDataViewRule({ home, userDataDir: at('data'), chatTempsDir: at('data/temp') }),
 }
 
@@ -85,6 +101,13 @@ test.each([
   ['Downloads/page.html', 'Downloads/other.html', 'block'],
   ['Downloads/page.html', 'Downloads/page.html', 'Downloads/page.html'],
   ['data/workspaces/mine/page.html', 'data/workspaces/mine/.tesselwick/chats/a.jsonl', 'block'],
+  ['page.html', 'site/sub/own.js', 'site/sub/own.js'],
+  ['page.html', '.ssh/id', 'block'],
+  ['page.html', '.bash_history', 'block'],
+  ['page.html', 'dotfiles/netrc', 'block'],
+  ['page.html', 'notes/site/own.js', 'block'],
+  ['.notes/site/page.html', '.notes/site/own.js', '.notes/site/own.js'],
+  ['snap/firefox/page.html', 'snap/firefox/passwords', 'block'],
   [undefined, 'site/index.html', 'block'],
 ])('what %s can load from %s', async (page, name, answer) => {
   const { ask, load } = openTab()

@@ -53,10 +53,12 @@ export function renderDraftFile(draft: DraftFile): string {
 export function parseDraftFile(text: string, at: Date, newId?: string): DraftFile | undefined {
   const split = splitFrontMatter(text)
   if (!text.trim() || (!split.ok && split.reason === 'unterminated')) return undefined
-  const fields: Keys | undefined = split.ok ? readKeys(split.block, OWN_KEYS) : { own: {} }
+  const whole: Keys | undefined = split.ok ? readKeys(split.block, OWN_KEYS) : { own: {} }
+  // A damaged line costs no more than what it says, if the draft can still be told from others.
+  const fields = whole ?? (split.ok ? readKeys(validLines(split.block), OWN_KEYS) : undefined)
   if (!fields) return undefined
   const { own, others } = fields
-  const id = textOf(own.id) ?? newId
+  const id = textOf(own.id) ?? (whole && newId)
   if (!id) return undefined
   const body = split.body.replaceAll('\r\n', '\n')
   const context = linesOf(own.context)
@@ -71,6 +73,13 @@ export function parseDraftFile(text: string, at: Date, newId?: string): DraftFil
     words: (split.ok ? body.replace(/^\n/, '') : body).replace(/\n$/, ''),
   }
 }
+
+/** The lines that can be read on their own. */
+const validLines = (block: string) =>
+  block
+    .split('\n')
+    .filter((line) => readKeys(line, OWN_KEYS)?.isMapping)
+    .join('\n')
 
 /** Replaces the file, and preserves the fields that other programs keep in it. If it can't be written, throws and keeps the old file. */
 export function writeDraftFile(file: string, draft: DraftFile): void {

@@ -37,6 +37,7 @@ test.each([
   ['a block that never closes', '---\nid: a\n', 'new', undefined],
   ['nothing but blank lines', '\n\n \n', 'new', undefined],
   ['broken front matter', '---\nid: [\n---\nx', 'new', undefined],
+  ['a damaged line', '---\nid: a\nupd\ufffd\ufffd06:02Z\nchat: [\nproject: p\n---\nx', undefined, { id: 'a', project: 'p', words: 'x' }],
   ['a blank id and send', '---\nid: " "\nsend: " "\n---\nx', 'new', { id: 'new', send: undefined }],
   ['a date without a zone', '---\nid: a\ncreated: 2026-01-02 03:04:05\n---\n', undefined, { created: new Date('2026-01-02T03:04:05Z') }],
   ['a bare chat id', '---\nid: a\nchat: 2026-10-14-plans-x1\n---\n', undefined, { chat: '2026-10-14-plans-x1' }],

@@ -18,8 +18,9 @@ type Looked = Found & { stamp?: string }
 
 const QUIET_AFTER_MS = 2000
 
-/** Reads the draft files of a workspace. Files that haven't changed aren't read again. */
-export function createDraftReader(rootDir: string) {
+/** Reads the draft files of a workspace. Files that haven't changed aren't read again. `onRefused` is called once for each that is no draft. */
+export function createDraftReader(rootDir: string, onRefused: (file: string) => void) {
+  const refused = new Set<string>()
   /** New ids for files without one. An id must stay the same until it is written to its file. */
   const newIds = new Map<string, string>()
   const settled = new Map<string, Looked>()
@@ -41,7 +42,13 @@ export function createDraftReader(rootDir: string) {
       const before = settled.get(found.file)
       if (before?.stamp === stamp) return before
       const isQuiet = stats.every(({ mtimeMs }) => Date.now() - mtimeMs > QUIET_AFTER_MS)
-      const parsed = parse(found, (await readWhole(found.file)).toString(), stats[0].mtime)
+      const text = (await readWhole(found.file)).toString()
+      const parsed = parse(found, text, stats[0].mtime)
+      if (parsed) refused.delete(found.file)
+      else if (text.trim() && !refused.has(found.file)) {
+        refused.add(found.file)
+        onRefused(found.file)
+      }
       return parsed && { ...parsed, ...(isQuiet && { stamp }) }
     } catch {
       // The file is gone, or another program has locked it. The next reading may get it.
@@ -79,8 +86,8 @@ export function createDraftReader(rootDir: string) {
 }
 
 /**
- * If a draft was changed on two computers at the same time, sync services put a second file beside the first, with the same id and a longer
- * name. It becomes a draft of its own, so that neither text hides the other.
+ * If a draft was changed on two computers at the same time, there are two files with the same id. Mostly, a sync service puts the second one
+ * beside the first, under a longer name. It becomes a draft of its own, so that neither text hides the other.
  */
 function withOwnIds<File extends Found>(files: readonly File[]): File[] {
   const words = new Map<string, string>()
@@ -88,11 +95,10 @@ function withOwnIds<File extends Found>(files: readonly File[]): File[] {
   return files
     .toSorted((one, other) => lengthOf(one) - lengthOf(other))
     .map((each) => {
-      const { dir, file, form } = each
+      const { file, form } = each
       let { id } = form
-      const key = () => JSON.stringify([dir, id])
-      while (!haveSameWords(words.get(key()) ?? form.words, form.words)) id = idOfCopy(id, path.basename(file))
-      if (!words.has(key())) words.set(key(), form.words)
+      while (!haveSameWords(words.get(id) ?? form.words, form.words)) id = idOfCopy(id, path.basename(file))
+      if (!words.has(id)) words.set(id, form.words)
       return id === form.id ? each : { ...each, form: { ...form, id }, hasNewId: true }
     })
 }

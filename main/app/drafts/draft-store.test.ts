@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import {
   appendFileSync,
   copyFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -321,6 +322,17 @@ test('a draft whose file another one has taken, on two computers that made folde
   await store.reconcile()
   expect(held('b')?.words).toBe('Mine too\nand more')
   expect([held('a')?.words, held('c')?.words, folderOf('a') === folder]).toEqual(['Mine, and more', 'Theirs c', false])
+})
+
+test('if two folders have the same draft with different words, both are shown', async () => {
+  const { store, apply, fileOf, folderOf, draftsDir } = await open()
+  apply({ type: 'create', draft: draft('a', 'Mine') })
+  cpSync(folderOf('a'), path.join(draftsDir, 'copy'), { recursive: true })
+  await store.reconcile()
+  expect(store.snapshot().drafts).toHaveLength(1)
+  writeFileSync(path.join(draftsDir, 'copy/DRAFT.md'), readFileSync(fileOf('a'), 'utf8').replace('Mine', 'Theirs'))
+  await store.reconcile()
+  expect(store.snapshot().drafts.map(({ words }) => words)).toEqual(['Mine', 'Theirs'])
 })
 
 test('a discarded draft goes to the trash with its words, unless somebody writes in it meanwhile', async () => {

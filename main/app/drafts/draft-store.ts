@@ -64,7 +64,7 @@ const RETRY_AFTER_MS = 5000
 export function createDraftStore(options: DraftStoreOptions) {
   const { rootDir, timeZone, moveToTrash, onChange, logger, retryAfterMs = RETRY_AFTER_MS, keepProjectId = () => {} } = options
   const records = new Map<string, DraftRecord>()
-  const reader = createDraftReader(rootDir)
+  const reader = createDraftReader(rootDir, (file) => logger.error(`${file} is damaged or no draft`))
   const pasted = createPastedData()
   let acks: Acks = {}
   let areAllHere = false

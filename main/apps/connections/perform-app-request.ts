@@ -1,6 +1,6 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { AppManifestOf, AppTestRequest } from '../../../src/shared/apps/manifest.ts'
-import { checkAppUrl } from '../mcp/check-app-url.ts'
+import { checkAppUrl } from '../../files/sites/check-app-url.ts'
 import { applyAuth } from './credentials.ts'
 import { metClosedSocket } from './kept-sockets.ts'
 import { redactCredential } from './redaction.ts'

@@ -1,7 +1,7 @@
 import type { FetchLike, OAuthClientProvider } from '@modelcontextprotocol/client'
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
-import { checkAppUrl } from './check-app-url.ts'
+import { checkAppUrl } from '../../files/sites/check-app-url.ts'
 import { describeMcpFailure } from './failures.ts'
 
 type Answer = { body: ArrayBuffer; headers: Headers; status: number; statusText: string }

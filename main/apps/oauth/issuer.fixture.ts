@@ -17,6 +17,8 @@ export async function startIssuer() {
     /** The number of requests of each kind. */
     asked: { register: 0, token: 0, refresh: 0 },
     isDown: false,
+    /** The address of its sign-in page, if that isn't its own. */
+    page: '',
     /** Accepts requests but never answers. */
     isSilent: false,
     /** Signs the person in on the page at this address. Returns what their browser brings back. */
@@ -73,7 +75,7 @@ export async function startIssuer() {
       if (pathname === '/.well-known/oauth-authorization-server')
         return answer(200, {
           issuer: issuer.url,
-          authorization_endpoint: `${issuer.url}/authorize`,
+          authorization_endpoint: issuer.page || `${issuer.url}/authorize`,
           token_endpoint: `${issuer.url}/token`,
           registration_endpoint: `${issuer.url}/register`,
           response_types_supported: ['code'],

@@ -15,7 +15,7 @@ import { credentialOrigin } from '../connections/credentials.ts'
 import { redactorFor } from '../connections/redaction.ts'
 import { readConnection, recordConnection, requireAppsConfig } from '../connections/standing.ts'
 import { catalogApiSignInClient } from '../directory/lookup.ts'
-import { checkAppUrl } from '../mcp/check-app-url.ts'
+import { checkAppUrl } from '../../files/sites/check-app-url.ts'
 import { describeMcpFailure } from '../mcp/failures.ts'
 import { fetchNamedBy } from '../mcp/fetch.ts'
 import { listMcpTools } from '../mcp/lists.ts'
@@ -172,6 +172,8 @@ async function beginMcpOAuth({
     }
     const state = store.getState(slug)
     if (!page || !state) throw failure
+    const pageRefusal = checkAppUrl(page, url)
+    if (pageRefusal) throw new Error(pageRefusal)
     const flow: McpFlow = { kind: 'mcp', slug, store, opensIn, givenUp: own.signal, url, provider, transport }
     if (!isNewest()) {
       await closeFlow(flow)

@@ -143,6 +143,12 @@ test('if the agent changes the app’s address during a sign-in, nothing is conn
   expect(second.asked).toEqual([])
 })
 
+test.each([0, Infinity])('a file that a server names as its sign-in page isn’t opened', async (takesUnasked) => {
+  issuer.page = 'file:///etc/passwd'
+  await setUp(mcpAt((await startServer({ takesUnasked })).url))
+  await expect(begin()).rejects.toThrow('is not a web address')
+})
+
 test('a browser that returns without a code says who ended the sign-in', async () => {
   await setUp(mcpAt((await startServer()).url))
   const comeBack = async (query: object) => {

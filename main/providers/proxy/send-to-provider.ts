@@ -1,3 +1,4 @@
+import { checkAppUrl } from '../../files/sites/check-app-url.ts'
 import { fetchAtAnyPace } from './fetch-at-any-pace.ts'
 import { removeKeys } from './headers.ts'
 
@@ -17,7 +18,8 @@ export type ProviderRequest = {
 
 /**
  * Sends a request that contains a provider's key. Redirects are followed only for reads, and without the key if they lead to another
- * address. A request with content fails instead, since that may go only to the provider that the person chose.
+ * address, which may not be in the person's own network. A request with content fails instead, since that may go only to the provider that
+ * the person chose.
  */
 export async function sendToProvider({ body, headers, method, signal, url }: ProviderRequest): Promise<Response> {
   let address = URL.parse(url)
@@ -29,7 +31,8 @@ export async function sendToProvider({ body, headers, method, signal, url }: Pro
     if (!location) return response
     await response.body?.cancel()
     const next: URL | null = URL.parse(location, address.href)
-    if (!next || !isPlain(next) || (method !== 'GET' && method !== 'HEAD')) {
+    const isRead = method === 'GET' || method === 'HEAD'
+    if (!next || !isPlain(next) || !isRead || (next.origin !== address.origin && checkAppUrl(next, address))) {
       throw new Error(`${address.host} sent the request on to ${next?.host || 'another address'}. Check the connection's base URL.`)
     }
     if (next.origin !== address.origin) removeKeys(carried)

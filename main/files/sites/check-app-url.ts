@@ -1,4 +1,4 @@
-import { isPublicPage } from '../../files/sites/public-addresses.ts'
+import { isPublicPage } from './public-addresses.ts'
 
 /**
  * Why an app may not be called at an address; undefined if it may. Plain http works only within the person's own network. An address named

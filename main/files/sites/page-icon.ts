@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { fetchIcon, fetchSvg, MAX_BITMAP_BYTES, SVG_TYPE } from './fetch-icon.ts'
-import { changingSvg, forgetSvg, keep, keepSvg, readSvg, type Theme } from './icon-store.ts'
+import { changingSvg, forgetSvg, keep, keepSvg, readStored, readSvg, type Theme } from './icon-store.ts'
 import { FOUND_TTL_MS } from './proxy-icon.ts'
-import { isLocalHost, isSiteIconHost, isSvgUrl, siteOf } from './site-hosts.ts'
+import { isLocalHost, isMainHost, isSiteIconHost, isSvgUrl, siteOf } from './site-hosts.ts'
 import { siteIconFor, type SiteIconServices } from './site-icon.ts'
 
 /** How long to keep the SVG of a front page, whatever that page names meanwhile. */
@@ -26,14 +26,18 @@ export async function rememberPageIcon({ iconUrls, pageUrl, theme }: PageIcons, 
     if (outcome !== 'unavailable') return outcome === 'kept'
   } else if (page.pathname === '/') await forgetPageSvgs(page.hostname, services)
 
-  // A page's bitmap is used only if no other icon of the site is known.
-  const known = await siteIconFor(page.hostname, theme, services).catch(() => undefined)
-  if (known) return false
+  // A page's bitmap is the icon of its host. It stands for the whole site only if no other icon of that is known.
+  const isMain = isMainHost(page.hostname)
+  const host = isMain ? siteOf(page.hostname) : page.hostname
+  const isKnown = isMain
+    ? (await siteIconFor(host, theme, services).catch(() => undefined)) !== undefined
+    : services.now() - ((await readStored(host, services))?.at ?? -Infinity) < FOUND_TTL_MS
+  if (isKnown) return false
   const wanted = { accepts: isBitmap, maxBytes: MAX_BITMAP_BYTES, trustedHost: page.host }
   for (const url of named.filter((one) => !isSvgUrl(one)).slice(0, MAX_PAGE_ICONS)) {
     const icon = await fetchIcon(url, wanted, services)
     if (!icon) continue
-    await keep(page.hostname, icon, services)
+    await keep(host, icon, services)
     return true
   }
   return false

@@ -17,4 +17,7 @@ export const isLocalHost = (host: string): boolean => !isPublicPage(`https://${h
 /** What a person sees as one site: all hosts of one owner. */
 export const siteOf = (host: string): string => getDomain(host, { allowPrivateDomains: true }) ?? host
 
+/** Whether a host stands for its whole site, so that it has no icon of its own. */
+export const isMainHost = (host: string): boolean => host.replace(/^www\./, '') === siteOf(host)
+
 export const isSvgUrl = (url: string): boolean => /\.svg$/i.test(URL.parse(url)?.pathname ?? '')

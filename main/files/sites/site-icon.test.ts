@@ -139,6 +139,18 @@ test('a page’s bitmap is only used for a site without any other icon', async (
   expect(await icon()).toBe('small')
 })
 
+test('the service is never told what stands before a site’s name, and a host’s own icon comes from its opened pages', async () => {
+  const sites = { 'https://mail.shop.com/i.png': png('mail') }
+  const { asked, icon, opens } = await setUp({ proxy: png('shop'), sites })
+  expect(await Promise.all(['shop.com', 'www.shop.com', 'the-secret.shop.com', 'mail.shop.com'].map((host) => icon(host)))).toEqual(
+    Array.from({ length: 4 }, () => 'shop'),
+  )
+  expect(asked.map((url) => new URL(url).searchParams.get('url'))).toEqual(['https://shop.com'])
+  expect(await opens('https://mail.shop.com/inbox', 'https://mail.shop.com/i.png')).toBe(true)
+  expect([await icon('mail.shop.com'), await icon('help.shop.com')]).toEqual(['mail', 'shop'])
+  expect(await opens('https://mail.shop.com/inbox', 'https://mail.shop.com/i.png')).toBe(false)
+})
+
 test('hosts that are not on the internet are never sent to the service', async () => {
   const { asked, icon, opens } = await setUp({ proxy: png('icon') })
   for (const host of ['localhost', 'nas', 'wiki.corp', 'printer.local', '192.168.1.1', '8.8.8.8', '../x.com', 'a b.com', '']) {

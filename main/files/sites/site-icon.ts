@@ -1,8 +1,19 @@
 import type { WebServices } from './ask-site.ts'
 import type { Icon } from './fetch-icon.ts'
-import { readSvg, recordLegible, svgIcon, svgPath, type IconStore, type KeptSvg, type SvgSlot, type Theme } from './icon-store.ts'
+import {
+  readBytes,
+  readStored,
+  readSvg,
+  recordLegible,
+  svgIcon,
+  svgPath,
+  type IconStore,
+  type KeptSvg,
+  type SvgSlot,
+  type Theme,
+} from './icon-store.ts'
 import { proxyIconFor } from './proxy-icon.ts'
-import { isLocalHost, isSiteIconHost, siteOf } from './site-hosts.ts'
+import { isLocalHost, isMainHost, isSiteIconHost, siteOf } from './site-hosts.ts'
 
 export type SiteIconServices = IconStore &
   WebServices & {
@@ -13,16 +24,27 @@ export type SiteIconServices = IconStore &
 /**
  * The icon of a host in a theme. Prefers the SVG that its site names, if that is legible, and otherwise uses a bitmap or its source.
  * Undefined if the host has none. Rejects if that can't be found out now.
+ *
+ * Agents write links, and whoever owns a domain learns of every name below it that is looked up. So the icon service is only told the site,
+ * and a host's own bitmap comes from its pages once the person has opened one.
  */
 export async function siteIconFor(host: string, theme: Theme, services: SiteIconServices): Promise<Icon | undefined> {
   if (!isSiteIconHost(host) || isLocalHost(host)) return undefined
+  const site = siteOf(host)
   const other = theme === 'light' ? 'dark' : 'light'
   for (const seenIn of [theme, other] as const) {
-    const own = await legibleSvg(siteOf(host), `page-${seenIn}`, theme, services)
+    const own = await legibleSvg(site, `page-${seenIn}`, theme, services)
     if (own) return own
   }
-  const bitmap = await proxyIconFor(host, services)
-  return bitmap && ((await legibleSvg(host, 'proxy', theme, services)) ?? bitmap)
+  const ownBitmap = await ownBitmapOf(host, services)
+  if (ownBitmap) return ownBitmap
+  const bitmap = await proxyIconFor(site, services)
+  return bitmap && ((await legibleSvg(site, 'proxy', theme, services)) ?? bitmap)
+}
+
+async function ownBitmapOf(host: string, store: IconStore): Promise<Icon | undefined> {
+  const record = isMainHost(host) ? undefined : await readStored(host, store)
+  return record?.found ? readBytes(host, record, store) : undefined
 }
 
 async function legibleSvg(name: string, slot: SvgSlot, theme: Theme, services: SiteIconServices): Promise<Icon | undefined> {

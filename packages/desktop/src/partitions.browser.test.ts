@@ -368,7 +368,15 @@ test('local pages load files next to and below them, and neither they nor sites 
       `new Promise((resolve) => Object.assign(new Image(), { onload: () => resolve('shown'), onerror: () => resolve('refused'), src: 'https://${String(host)}/x.png' }))`,
     ),
   ).toBe('refused')
-  await valueOf(guest, `void (location.href = 'https://${'0'.repeat(40)}.local-file.invalid${path.join(home.folder, 'secret.txt')}')`)
-  await vi.waitFor(() => expect(guest.state().isLoading).toBe(false))
-  expect(await valueOf(guest, 'document.body.innerText')).not.toContain('secret')
+  for (const each of [`${'0'.repeat(40)}.local-file.invalid`, String(host)]) {
+    const failed = new Promise((resolve) => guest.on('failed', ({ name }) => resolve(name)))
+    await valueOf(guest, `void (location.href = 'https://${each}${path.join(home.folder, 'site/index.html')}')`)
+    expect(await failed).toBe('ERR_BLOCKED_BY_CLIENT')
+    await load(guest, `${site.address}/page`)
+  }
+  // The person can still go back to the file that was open before.
+  await load(guest, at('site/index.html'))
+  await load(guest, `${site.address}/page`)
+  await guest.step(-1)
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ address: at('site/index.html'), title: 'Ünique' }))
 })

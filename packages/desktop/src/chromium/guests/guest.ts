@@ -91,7 +91,9 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     leaving.byPerson()
     const isForOtherSite = URL.parse(address)?.origin !== URL.parse(page.state().address)?.origin
     const setOut = async () => {
-      if (await mayLeave(isForOtherSite)) await navigate(address)
+      if (!(await mayLeave(isForOtherSite))) return
+      one.led = address
+      await navigate(address)
     }
     // The person may take a long time to answer.
     await Promise.race([leaving.asked(), setOut()])
@@ -151,8 +153,9 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     if (method === 'Emulation.setFocusEmulationEnabled') focus.pretend(to, 'enabled' in params && params.enabled === true)
     if (method.startsWith('Input.')) return inputs.send(to, part, method, params)
     const { url } = params as { url?: unknown }
-    const given = method === 'Page.navigate' && typeof url === 'string' ? { ...params, url: files.loadedAddress(url) } : params
-    return withShownAddresses(await to.sendAny(method, given))
+    if (method !== 'Page.navigate' || typeof url !== 'string') return withShownAddresses(await to.sendAny(method, params))
+    one.led = url
+    return withShownAddresses(await to.sendAny(method, { ...params, url: files.loadedAddress(url) }))
   }
   async function tellMenu(part: GuestPart, frame: string, menu: (GuestPageNews & { kind: 'menu' })['menu']) {
     const place = await placeInPage(one, part, frame, menu)

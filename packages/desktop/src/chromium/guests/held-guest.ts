@@ -18,6 +18,8 @@ export type HeldGuest = {
   guest?: Guest
   /** Whether a frame may load the document that it is navigating to. Whoever holds up its request asks this. */
   mayGo?: (frame: string) => Promise<boolean>
+  /** The address to which the app, not the page, is sending this guest. */
+  led?: string
   /** For a window that a page opened: the guest that opened it, and what its element will report. */
   opener?: HeldGuest
   request?: string

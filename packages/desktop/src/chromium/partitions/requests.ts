@@ -131,15 +131,18 @@ export function createGuestRequests(
   async function placeOfLocal(part: GuestPart, paused: Paused): Promise<string | undefined> {
     const { url, headers } = paused.request
     const asks = paused.resourceType === 'Document' && paused.frameId !== one.targetId ? documents.around(paused.frameId) : paused.frameId
-    const hostOfAsking = () => {
-      const loaded = asks === undefined ? undefined : documents.loadedIn(asks)
-      return loaded && URL.parse(loaded)?.host
-    }
+    const documentOfAsking = () => (asks === undefined ? undefined : documents.loadedIn(asks))
+    const hostOfAsking = () => URL.parse(documentOfAsking() ?? '')?.host
     const { host } = new URL(url)
-    const own = files.loadedAddress(url)
-    if (paused.resourceType === 'Document' && paused.frameId === one.targetId)
-      // The request comes from the app, or from a link in a local page, which only knows its own host.
-      return new URL(own).host === host || hostOfAsking() === host ? own : undefined
+    if (paused.resourceType === 'Document' && paused.frameId === one.targetId) {
+      const own = files.loadedAddress(url)
+      const isLed = one.led !== undefined && withoutHash(files.loadedAddress(one.led)) === url
+      if (isLed) delete one.led
+      if (isLed || isWanted(paused) || documents.isReturning(paused.frameId)) return own
+      // The page is following a link. A site may have learned the host from a local page that embeds it.
+      await settledWithin(part.session.send('Page.getFrameTree'), DOCUMENT_TOLD_WITHIN_MS)
+      return isLocal(documentOfAsking() ?? '') && (new URL(own).host === host || hostOfAsking() === host) ? own : undefined
+    }
     // A service worker would outlive its page.
     if (Object.keys(headers).some((name) => name.toLowerCase() === 'service-worker')) return undefined
     if (documents.expected.has(asks ?? '') || hostOfAsking() !== host) {
@@ -194,7 +197,10 @@ export function createGuestRequests(
       const { status = 200, headers = [], body } = verdict.answer
       return answer(status, rules.headersToShow(request, { status, headers }) ?? headers, body)
     }
-    if (!verdict.redirect.startsWith('data:')) return answer(307, [{ name: 'location', value: files.loadedAddress(verdict.redirect) }])
+    if (!verdict.redirect.startsWith('data:')) {
+      if (paused.frameId === one.targetId) one.led = verdict.redirect
+      return answer(307, [{ name: 'location', value: files.loadedAddress(verdict.redirect) }])
+    }
     const held = await fetch(verdict.redirect)
     const origin = request.headers.find(({ name }) => name.toLowerCase() === 'origin')?.value
     const headers = [
@@ -269,7 +275,7 @@ export function createGuestRequests(
       wanted?.failed(new Error('Another download began'))
       const { promise, resolve, reject } = Promise.withResolvers<void>()
       // Requests are reported without the part after the "#".
-      const { href } = Object.assign(new URL(files.loadedAddress(address)), { hash: '' })
+      const href = withoutHash(files.loadedAddress(address))
       const asked = { address: href, begun: resolve, failed: reject }
       wanted = asked
       for (const part of one.parts.values()) apply(part)
@@ -288,6 +294,8 @@ export function createGuestRequests(
     },
   }
 }
+
+const withoutHash = (address: string) => address.replace(/#.*/s, '')
 
 /** Keeps the file name that the server gives, if any. */
 function asDownload(headers: Header[]): Header[] {

@@ -12,6 +12,8 @@ export type FrameDocuments = {
   /** The browser's ids of the current load, and of the one in progress. */
   loadIn(frame: string): string | undefined
   loadFor(frame: string): string | undefined
+  /** Whether the load in progress is a reload, or a step in the frame's history. */
+  isReturning(frame: string): boolean
   /** Frames whose next document has been answered. Until the browser reports that document, a request may come from either of the two. */
   expected: Set<string>
   /** The frame's parent. */
@@ -24,7 +26,7 @@ type HeldDocument = { parent?: string | undefined; loaded?: string; load?: strin
 export function followDocuments(one: RuledGuest): FrameDocuments {
   const frames = new Map<string, HeldDocument>([[one.targetId, {}]])
   const expected = new Set<string>()
-  const coming = new Map<string, string>()
+  const coming = new Map<string, { load: string; isReturn: boolean }>()
   function documentOf(frame: string): HeldDocument {
     const own = frames.get(frame) ?? {}
     return own.parent && (!own.loaded || own.loaded.startsWith('about:')) ? documentOf(own.parent) : own
@@ -32,7 +34,9 @@ export function followDocuments(one: RuledGuest): FrameDocuments {
   return {
     follow({ session }) {
       session.on('Page.frameAttached', ({ frameId, parentFrameId }) => void frames.set(frameId, { parent: parentFrameId }))
-      session.on('Page.frameStartedNavigating', ({ frameId, loaderId }) => void coming.set(frameId, loaderId))
+      session.on('Page.frameStartedNavigating', ({ frameId, loaderId, navigationType }) => {
+        coming.set(frameId, { load: loaderId, isReturn: /^(?:reload|restore|history)/.test(navigationType) })
+      })
       session.on('Page.frameNavigated', ({ frame }) => {
         frames.set(frame.id, { parent: frame.parentId ?? frames.get(frame.id)?.parent, loaded: frame.url, load: frame.loaderId })
         expected.delete(frame.id)
@@ -46,7 +50,8 @@ export function followDocuments(one: RuledGuest): FrameDocuments {
     has: (frame) => frames.has(frame),
     loadedIn: (frame) => documentOf(frame).loaded,
     loadIn: (frame) => documentOf(frame).load,
-    loadFor: (frame) => coming.get(frame),
+    loadFor: (frame) => coming.get(frame)?.load,
+    isReturning: (frame) => coming.get(frame)?.isReturn ?? false,
     expected,
     around: (frame) => frames.get(frame)?.parent,
   }

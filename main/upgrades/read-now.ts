@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
-import { assertSaveable, decodeText } from '../base/files/encoded-text.ts'
+import { decodeToChange } from '../base/files/encoded-text.ts'
 
 /**
  * Returns a file's text, or undefined if there is none. Links don't count, because an agent could create one, and the text from its target
@@ -18,8 +18,4 @@ export function readNow(file: string): string | undefined {
 }
 
 /** Returns the text in a file's bytes. Throws if it couldn't be written back undamaged. */
-export function textIn(bytes: Buffer): string {
-  const decoded = decodeText(bytes)
-  assertSaveable(decoded)
-  return decoded.text
-}
+export const textIn = (bytes: Buffer): string => decodeToChange(bytes).text

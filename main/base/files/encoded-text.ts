@@ -1,31 +1,19 @@
-import { isUtf8 } from 'node:buffer'
 import { lstatSync, rmSync } from 'node:fs'
-import { createRequire } from 'node:module'
 import { NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { decodeFileText, encodeFileText, isSaveableEncoding } from '../../../src/shared/text-encodings.ts'
 import { PlainError } from '../plain-error.ts'
 
-// Reads and changes texts that people and other programs write too, in whatever encoding.
+// Changes texts that people and other programs write too, in whatever encoding.
 
-type FileTexts = typeof import('../../../src/shared/file-text.ts')
-type Decoded = ReturnType<FileTexts['decodeFileText']>
-
-const load = createRequire(import.meta.url)
-const ESCAPE = 0x1b
-
-/** Decodes a text as the editors do. Loads the tables of other encodings only for the rare file that needs them. */
-export function decodeText(bytes: Buffer, cut?: boolean): Decoded {
-  // Some other encodings are valid UTF-8 too, but their texts contain one of these.
-  const isPlain = isUtf8(bytes) && !bytes.includes(0) && !bytes.includes(ESCAPE)
-  return isPlain ? { encoding: 'utf-8', saveable: true, text: bytes.toString() } : fileTexts().decodeFileText(bytes, cut)
-}
-
-const fileTexts = () => load('../../../src/shared/file-text.ts') as FileTexts
-
-/** Throws if a text can't be written back without damage to its letters. Such a file has to stay as it is. */
-export function assertSaveable({ saveable }: Decoded): void {
-  if (!saveable) throw new PlainError('It isn’t saved as UTF-8. Open it in the program that wrote it, and save it as UTF-8.')
+/** Returns a text and its encoding. Throws if it couldn't be written back undamaged, because such a file has to stay as it is. */
+export function decodeToChange(bytes: Uint8Array): { text: string; encode: (text: string) => Uint8Array } {
+  const { encoding, saveable, text } = decodeFileText(bytes)
+  if (!saveable || !isSaveableEncoding(encoding)) {
+    throw new PlainError('It isn’t saved as UTF-8. Open it in the program that wrote it, and save it as UTF-8.')
+  }
+  return { text, encode: (changed) => encodeFileText(changed, encoding) }
 }
 
 /**
@@ -36,17 +24,11 @@ export function assertSaveable({ saveable }: Decoded): void {
 export function changeTextNow(file: string, change: (text: string) => string | undefined, mostBytes?: number): string | undefined {
   const there = lstatSync(file, { throwIfNoEntry: false })
   if (!there || there.isSymbolicLink()) return undefined
-  const decoded = decodeText(readWholeNow(file, mostBytes, READ_FLAGS | NO_FOLLOW))
-  const changed = change(decoded.text)
+  const bytes = readWholeNow(file, mostBytes, READ_FLAGS | NO_FOLLOW)
+  const changed = change(decodeFileText(bytes).text)
   if (changed === undefined) return undefined
-  assertSaveable(decoded)
-  if (changed) replaceFileSync(file, encoded(changed, decoded), { mode: there.mode })
+  const { encode } = decodeToChange(bytes)
+  if (changed) replaceFileSync(file, encode(changed), { mode: there.mode })
   else rmSync(file)
   return changed
-}
-
-function encoded(text: string, { encoding }: Decoded): string | Uint8Array {
-  if (encoding === 'utf-8') return text
-  const { encodeFileText, isSaveableEncoding } = fileTexts()
-  return isSaveableEncoding(encoding) ? encodeFileText(text, encoding) : text
 }

@@ -1,7 +1,7 @@
 import { closeSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf, openFileNow, openToRead, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { decodeText } from '../../base/files/encoded-text.ts'
+import { textToShow } from '../../../src/shared/text-encodings.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { isOpenToAgents } from './shared-folder.ts'
@@ -21,9 +21,9 @@ export async function toldText(file: string, startBytes?: number): Promise<strin
   if (!handle) return undefined
   try {
     if (!mayBeTold(file, handle.fd)) return undefined
-    if (startBytes === undefined) return decodeText(await handle.readFile()).text
+    if (startBytes === undefined) return textToShow(await handle.readFile())
     const { buffer, bytesRead } = await handle.read(Buffer.alloc(startBytes), 0, startBytes, 0)
-    return decodeText(buffer.subarray(0, bytesRead), true).text
+    return textToShow(buffer.subarray(0, bytesRead), true)
   } finally {
     await handle.close()
   }
@@ -34,7 +34,7 @@ export function toldTextNow(file: string): string | undefined {
   let descriptor: number | undefined
   try {
     descriptor = openFileNow(file, READ_FLAGS, MOST_BYTES)
-    return mayBeTold(file, descriptor) ? decodeText(readFileSync(descriptor)).text : undefined
+    return mayBeTold(file, descriptor) ? textToShow(readFileSync(descriptor)) : undefined
   } catch (error) {
     return undefinedIfMissing(error)
   } finally {

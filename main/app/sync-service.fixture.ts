@@ -14,8 +14,6 @@ type Given = {
   random: (below: number) => number
 }
 
-export type SyncService = ReturnType<typeof createSyncService>
-
 /**
  * Keeps folders the same, as careless as sync services come: files arrive late and in any order, sometimes an old version first or a second
  * time as a copy. If a file was changed in two folders, one version becomes a conflict copy.

@@ -1,9 +1,10 @@
-import type { Guest, GuestInput } from '@tesselwick/desktop/types/guests.ts'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { ABORTED_LOAD } from '../../src/shared/browser/targets.ts'
 import { guestBinders, type GuestWatcher } from './guest-binders.ts'
 import type { GuestEntry } from './guest-entry.ts'
 import { forwardGuestEvents } from './guest-news.ts'
+import { presses } from './presses.ts'
 import { guests, type GuestRecord } from './registry.ts'
 
 /** Input is logged at most this often: once when the person starts to use a page, not for each key. */
@@ -29,6 +30,7 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
   }
   entry.guestContents = guest
   entry.disposers.add(guests.add(record))
+  entry.destructionListeners.add(() => presses.forget(entry.targetId))
   entry.restoring = (address) => {
     for (const watcher of watchers) guarded('a watcher', () => watcher.restoring?.(address))
   }
@@ -57,7 +59,9 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
   })
   guest.on('input', (input) => {
     if (input.at - (record.userInputAt ?? 0) > INPUT_LINE_GAP_MS) logger.info(`person input targetId=${entry.targetId} type=${input.kind}`)
-    noteInput(record, input)
+    record.userInputAt = input.at
+    if (input.kind === 'wheel') record.wasScrolled = true
+    presses.noteInput(entry.targetId, input)
     if (guest.state().isMuted) void guest.mute(false).catch(() => {}) // The page has closed.
   })
   // The page stays muted until the person has done something in it, or had it opened.
@@ -69,12 +73,6 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
       if (watcher) watchers.push(watcher)
     })
   if (entry.shown) entry.tellShown()
-}
-
-function noteInput(record: GuestRecord, { kind, at, x, y }: GuestInput) {
-  record.userInputAt = at
-  if (kind === 'wheel') record.wasScrolled = true
-  if (kind === 'press' && x !== undefined && y !== undefined) record.pressedAt = { at, x, y }
 }
 
 /** A page's address may contain a secret, and its host is enough for a log. */

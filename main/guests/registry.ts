@@ -12,8 +12,6 @@ export type GuestRecord = {
   /** When the person last gave the page input, in milliseconds since 1970. */
   userInputAt?: number
   wasScrolled: boolean
-  /** The person's last click, in the page's own pixels. */
-  pressedAt?: { at: number; x: number; y: number }
   /** The address of the document loaded in each frame. A page's scripts can't change these. */
   readonly documents: Map<string, string>
 }

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { MAIN_REFUSALS } from './commands/refusals.ts'
 import { MAIN_OVERRIDES } from './commands/send-command.ts'
 import { guestBinders, type GuestBinder } from './guest-binders.ts'
+import { presses } from './presses.ts'
 import { guests } from './registry.ts'
 import { startMemoryBrowser } from './memory-browser.fixture.ts'
 
@@ -111,7 +112,7 @@ test('listeners are told about each page, and a failing one does not stop pages 
   await browser.loadPage('a', 'http://site.test/')
   const guest = guestOf('a')!
   guest.tell('input', { kind: 'press', at: 5, x: 10, y: 20, button: 'left' })
-  expect([browser.personInputAt('a'), guests.get(guest.targetId)?.pressedAt]).toEqual([5, { at: 5, x: 10, y: 20 }])
+  expect([browser.personInputAt('a'), presses.latest('a')]).toMatchObject([5, { at: 5, by: 'person', place: { x: 10, y: 20 } }])
   await guest.close()
   expect([heard, guests.get(guest.targetId)]).toEqual([['restoring http://site.test/', 'http://site.test/', 'gone'], undefined])
 })

@@ -7,6 +7,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { isRunning } from '../../../src/shared/browser/downloads.ts'
 import { publisher } from '../../base/publisher.ts'
+import { presses } from '../../guests/presses.ts'
 import { guests as livingGuests, type GuestRecord } from '../../guests/registry.ts'
 import { sanitizeFilename } from '../../uploads/file-names.ts'
 import { refuseForAgent, saveForAgent } from './agent-downloads.ts'
@@ -113,7 +114,7 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
       logger.info(`download refused from=unknown ${what}`)
       return undefined
     }
-    const { committed, entry, pressedAt, userInputAt = 0 } = record
+    const { committed, entry, userInputAt = 0 } = record
     const { targetId } = entry
     if (/^file:/i.test(download.address) && (await refusesFile(record, download.address))) {
       logger.info(`download refused local file targetId=${targetId}`)
@@ -127,8 +128,8 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
       stop()
       entry.downloadsRunning--
     })
-    const isPressed = pressedAt !== undefined && now() - pressedAt.at < PRESS_MS
-    const origin = { targetId, windowId: entry.hostId, ...(isPressed && { x: pressedAt.x, y: pressedAt.y }) }
+    const { at = -Infinity, place: pressedPlace } = presses.latest(targetId) ?? {}
+    const origin = { targetId, windowId: entry.hostId, ...(now() - at < PRESS_MS && pressedPlace) }
     const isAgents = entry.authorizedDownloadPath !== null && userInputAt <= (entry.authorizedDownloadAt ?? 0)
     const owner = askedSaves.takeAskedSave(record.contents.targetId, download) ? 'asked' : isAgents ? 'agent' : 'person'
     logger.info(`download for=${owner} targetId=${targetId} committed=${committed} ${what}`)

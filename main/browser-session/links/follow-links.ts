@@ -1,9 +1,11 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Guest, GuestEvents } from '@tesselwick/desktop/types/guests.ts'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { StoreId, type TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
+import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { ruleOfShown } from '../../files/loaded-pages.ts'
@@ -11,6 +13,7 @@ import type { BoundGuest } from '../../guests/guest-binders.ts'
 import { pageOnItsWay } from '../../guests/loads.ts'
 import { newWindowTaker } from '../../guests/new-windows.ts'
 import { pageRules } from '../../guests/page-rules.ts'
+import { presses, type Press } from '../../guests/presses.ts'
 import { guests } from '../../guests/registry.ts'
 import { newTabOpenOf } from './new-tab-open.ts'
 import { pageAddressOfLink } from './page-address-of-link.ts'
@@ -26,19 +29,23 @@ type LinkServices = {
   openInAnotherApp: (address: string) => Promise<unknown>
 }
 
-/** How many tabs a page may open after one click. Tabs that it opened share its limit. */
+/** How many tabs a page may open after one press. Tabs that it opened share its limit. */
 const OPENED_AT_ONCE = 10
+/** How soon after a press a page must open them. */
+const OPENED_WITHIN_MS = 5000
+/** A press may be reported just after the window that it opens. */
+const PRESS_TOLD_WITHIN_MS = 250
 
 /** Decides where pages' links lead if they don't stay in their tab. */
 export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnotherApp }: LinkServices) {
-  /** How many windows pages have opened since someone last acted in one of those pages. */
-  let opened = { since: 0, count: 0 }
-  function isFlooding({ entry, record }: BoundGuest): boolean {
-    const actedAt = Math.max(record.userInputAt ?? 0, entry.lastAgentCommandAt)
-    // The second condition is for a clock that was set back.
-    if (actedAt > opened.since || opened.since > Date.now()) opened = { since: actedAt, count: 0 }
-    opened.count += 1
-    return opened.count > OPENED_AT_ONCE
+  /** The press for which the page opens a window, unless nobody asked for that. */
+  async function pressBehind(targetId: BrowserTargetId): Promise<Press | undefined> {
+    const find = () => {
+      const press = presses.latest(targetId)
+      return press && !press.isOpening && Date.now() - press.at < OPENED_WITHIN_MS ? press : undefined
+    }
+    for (const latest = Date.now() + PRESS_TOLD_WITHIN_MS; !find() && Date.now() < latest;) await wait(10)
+    return find()
   }
 
   /** Follows an address that isn't a web page, such as a meeting's or an email's. */
@@ -70,12 +77,17 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
       return leadOutside(guest, url, here)
     }
     const asked = newTabOpenOf({ address: url, placement }, here)
+    // The page may leave while its press is looked for.
     const mayRead = ruleOfShown(guest)
+    const press = await pressBehind(targetId)
+    const count = presses.countAnswer(targetId, 'tab')
+    if (!press || count > OPENED_AT_ONCE) return refuse()
+    const isWanted = press.by === 'person' && count === 1 && entry.shown && !presses.hasWrittenSince(press.at)
     if (asked?.url.startsWith('file:')) {
       // A page that another one opened may not show a file, but the person may open that file.
       await refuse()
       if (mayRead) pageRules.announce(hostPathOfFileUrl(asked.url) ?? '', mayRead)
-      return publisher.publish('browser.open-in-new-tab', { ...asked, targetId })
+      return publisher.publish('browser.open-in-new-tab', { ...asked, background: asked.background || !isWanted, targetId })
     }
     // A window without an address gets its content from the page that opens it.
     const isBlank = url === '' || /^about:blank/i.test(url)
@@ -86,12 +98,12 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     if (mayRead) pageRules.hold(tabId, mayRead, { isWorkedIn: false })
     // The tab exists before its page does, and would otherwise load its address itself.
     const arrived = pageOnItsWay(tabId)
+    presses.passOn(targetId, tabId)
     const isThere = isApart ? openApart(tabId, windowId, url) : browser().createTarget(tabId, { windowId, opened: request })
     if (isApart) void refuse()
     const tab = { tabId, url: url || 'about:blank' }
     const isOfAgent = newWindowTaker()({ ...tab, from: targetId, isThere })
-    // If the person isn't looking at the page, its new tabs open in the background.
-    const background = isOfAgent || placement === 'background' || !entry.shown
+    const background = isOfAgent || placement === 'background' || !isWanted
     publisher.publish('browser.open-in-new-tab', { ...tab, background, isOpen: true, targetId })
     await isThere.finally(() => setTimeout(arrived, ARRIVES_WITHIN_MS).unref())
   }
@@ -108,7 +120,7 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     },
     watchGuest(bound: BoundGuest): void {
       const { entry, guest } = bound
-      guest.on('opens', (asked) => void (isFlooding(bound) ? guest.refuseWindow(asked.request) : open(bound, asked)).catch(capture))
+      guest.on('opens', (asked) => void open(bound, asked).catch(capture))
       guest.on('closes', () => publisher.publish('browser.page-closed-itself', { targetId: entry.targetId }))
     },
   }

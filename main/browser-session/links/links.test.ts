@@ -10,6 +10,7 @@ import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import { publisher } from '../../base/publisher.ts'
 import { createEntry } from '../../guests/guest-entry.ts'
 import { newWindowTaker } from '../../guests/new-windows.ts'
+import { presses } from '../../guests/presses.ts'
 import type { GuestRecord } from '../../guests/registry.ts'
 import { createAskToOpenInAnotherApp, getExternalAppLinksStore, questionOf, type AskToOpenServices } from './external-app-links.ts'
 import { createLinkFollowing } from './follow-links.ts'
@@ -94,13 +95,15 @@ async function follow() {
   })
   const session = desktop.capabilities.partitions.open('pages')
   links.watchSession(session)
-  const record = {} as GuestRecord
-  links.watchGuest({ entry, guest, record })
+  links.watchGuest({ entry, guest, record: {} as GuestRecord })
+  const press = (by: 'agent' | 'person' = 'person') => presses.note('tab', { by, at: Date.now() })
+  press()
+  onTestFinished(() => presses.forget('tab'))
   onTestFinished(publisher.subscribe('browser.open-in-new-tab', published))
   const open = (address: string, placement: 'background' | 'foreground' | 'window' = 'foreground') =>
     guest.tell('opens', { request: address, address, placement })
   const refused = () => guest.done.filter(({ what }) => what === 'refuseWindow').map(({ with: request }) => request)
-  return { createTarget, guest, loadPage, open, openInAnotherApp, published, record, refused, session, window }
+  return { createTarget, guest, loadPage, open, openInAnotherApp, press, published, refused, session, window }
 }
 
 test('a page’s new window becomes a tab that knows its opener, and opens in the background if it is an agent’s', async () => {
@@ -119,11 +122,32 @@ test('a page’s new window becomes a tab that knows its opener, and opens in th
   expect(published.mock.calls.slice(1)).toEqual([[expect.objectContaining({ background: true, isOpen: true, url: 'about:blank' })]])
 })
 
+test('a page opens tabs only if somebody pressed something in it, and only the first that the person asked for comes to the front', async () => {
+  const { open, press, published, refused } = await follow()
+  const background = () => published.mock.calls.map(([asked]) => asked.background)
+  open('https://wanted.test/')
+  open('https://under.test/')
+  await vi.waitFor(() => expect(background()).toEqual([false, true]))
+  // The page takes its time, and the person writes a sentence by then.
+  press()
+  presses.noteInput('other', { kind: 'key', at: Date.now() + 1, isWriting: true })
+  open('https://late.test/')
+  await vi.waitFor(() => expect(background()).toEqual([false, true, true]))
+  press('agent')
+  open('https://agents.test/')
+  await vi.waitFor(() => expect(background()).toEqual([false, true, true, true]))
+  // What a page does once it has loaded, nobody has asked for.
+  presses.note('tab', { by: 'person', at: Date.now(), isOpening: true })
+  open('https://ad.test/')
+  await vi.waitFor(() => expect(refused()).toEqual(['https://ad.test/']))
+  expect(published).toHaveBeenCalledTimes(4)
+})
+
 test('a page that keeps opening windows is stopped until somebody uses it', async () => {
-  const { createTarget, open, record, refused } = await follow()
+  const { createTarget, open, press, refused } = await follow()
   for (let count = 0; count < 30; count++) open(`https://ad.test/${count}`)
   await vi.waitFor(() => expect(refused()).toHaveLength(20))
-  record.userInputAt = Date.now()
+  press()
   open('https://wanted.test/')
   await vi.waitFor(() => expect(createTarget).toHaveBeenCalledTimes(11))
   expect(refused()).toHaveLength(20)

@@ -7,6 +7,7 @@ import { notifyEntriesChanged, type EntryTable } from '../entry-table.ts'
 import type { GuestEntry } from '../guest-entry.ts'
 import { wakeGuest } from '../life/sleep.ts'
 import { pageRules } from '../page-rules.ts'
+import { presses } from '../presses.ts'
 import { CdpCommandTimeoutError } from './command-timeout.ts'
 import { sendCommand, type CommandRoad } from './send-command.ts'
 
@@ -46,6 +47,7 @@ export function createCommandRoads({
     if (isAgentDrivenCommand(command.method)) {
       entry.lastAgentCommandAt = Date.now()
       entry.hasAgentInput ||= command.method.startsWith('Input.')
+      if (isPress(command.params)) presses.note(targetId, { by: 'agent', at: Date.now() })
       if (!road) await emulateFocus(entry)
     }
     return sendCommand({ ...command, drawing: drawing(), entry, logger, road: road ?? ownRoad(entry) })
@@ -101,6 +103,9 @@ const BOUNCING = new Set([
   'Page.reload',
 ])
 const bouncesGuestFocus = (method: string): boolean => BOUNCING.has(method)
+
+const PRESSES = new Set(['keyDown', 'mousePressed', 'rawKeyDown', 'touchStart'])
+const isPress = (params: { type?: unknown }) => typeof params.type === 'string' && PRESSES.has(params.type)
 
 /** Whether the command means that an agent is working in the page. */
 const isAgentDrivenCommand = (method: string): boolean => method.startsWith('Input.') || bouncesGuestFocus(method)

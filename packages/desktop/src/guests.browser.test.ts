@@ -405,10 +405,22 @@ test('shortcuts that would close or open windows reach the app from every frame,
   const windows = desktop.windows.list().length
   const chords: string[] = []
   guest.on('chord', ({ chord }) => chords.push(chord))
-  await guest.pressKey('Control+w')
-  await guest.click({ x: 20, y: 80 })
-  await guest.pressKey('Control+Shift+t')
+  const byPerson = async (key: string, modifiers: number) => {
+    const press = { key, code: `Key${key.toUpperCase()}`, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0), modifiers }
+    for (const type of ['rawKeyDown', 'keyUp'] as const) await byHand(window).send('Input.dispatchKeyEvent', { type, ...press })
+  }
+  await press(window, { x: 20, y: 20 })
+  await byPerson('w', 2)
+  await vi.waitFor(() => expect(chords).toEqual(['Control+w']))
+  await press(window, { x: 20, y: 80 })
+  await vi.waitFor(() => valueOf(guest, 'document.activeElement.id').then((id) => expect(id).toBe('frame')))
+  await byPerson('t', 10)
   await vi.waitFor(() => expect(chords).toEqual(['Control+w', 'Control+Shift+t']))
+
+  // What an agent presses is for the page alone.
+  await valueOf(guest, `field.focus(); onkeydown = ({ key, ctrlKey }) => (document.title = ctrlKey + key)`)
+  await guest.pressKey('Control+w')
+  await vi.waitFor(() => valueOf(guest, 'document.title').then((title) => expect(title).toBe('truew')))
   await window.run(`document.querySelector('[data-guest]').focus()`)
   const next = guest.load(`http://third.localhost:${site.port}/in-place`)
   await vi.waitFor(() => expect(site.asked).toContain('/in-place'), { interval: 5 })

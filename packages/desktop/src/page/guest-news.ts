@@ -33,7 +33,7 @@ export type GuestPageNews =
   | { kind: 'blur' }
   | { kind: 'fullScreen'; isFullScreen: boolean }
   | { kind: 'escape' }
-  | { kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number; isWriting?: boolean }
+  | ({ kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number } & KeyUse)
   | { kind: 'menu'; menu: PageMenu }
   /** The page wants to stay, so the script has stopped its navigation. */
   | { kind: 'leaving'; address: string }
@@ -54,5 +54,7 @@ export type StrayKey = {
   location: number
   isRepeat: boolean
 }
+/** Whether a key goes into a text, and whether it may press something. Enter may do both. */
+export type KeyUse = { isWriting?: boolean; isPress?: boolean }
 /** A key that the app is about to send, as the page will receive it. */
 export type OwnKey = { isDown: boolean; key?: string; keyCode?: number }

@@ -1,4 +1,4 @@
-import type { GuestPageNews, OwnKey, PageMenu } from './guest-news.ts'
+import type { GuestPageNews, KeyUse, OwnKey, PageMenu } from './guest-news.ts'
 
 /** The global in the script's own JavaScript world through which the main process calls it. */
 type GuestWatch = {
@@ -116,20 +116,23 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   })
 
   let toldAt = -Infinity
-  /** Keys and turns of the wheel come in great numbers, so only one in 100 ms is reported. */
-  function tellInput(input: 'key' | 'wheel', event: Event, more: { x: number; y: number } | { isWriting?: boolean }) {
-    if (event.timeStamp - toldAt < 100) return
+  /** Letters and turns of the wheel come in great numbers, so only one in 100 ms is reported. */
+  function tellInput(input: 'key' | 'wheel', event: Event, more: { x: number; y: number } | KeyUse) {
+    if (event.timeStamp - toldAt < 100 && !('isPress' in more)) return
     toldAt = event.timeStamp
     tell({ kind: 'input', input, ...more })
   }
+  const PRESSES_NOTHING = /^(?:Alt|AltGraph|Arrow\w+|Backspace|Control|Escape|Meta|Shift|Tab)$/
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
     const isOwn = isOwnKey(event)
     // A browser shortcut such as Ctrl+W would act on the whole window. Every frame prevents that.
     const chord = chordOf(event)
     const isKept = event.timeStamp < keptUntil
-    if (event.type === 'keydown' && chords.includes(chord) && !(isKept && areLettersKept)) {
+    if (event.type === 'keydown' && chords.includes(chord) && (isOwn || !(isKept && areLettersKept))) {
       event.preventDefault()
+      // What an agent presses is meant for the page.
+      if (isOwn) return
       event.stopImmediatePropagation()
       // Use the console, since nobody receives `tell` while another site's page is about to replace this one.
       console.debug(chordLine + chord)
@@ -141,8 +144,9 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     else if (event.type === 'keydown' && !isOwn) {
       typedAt = event.timeStamp
       const [into] = event.composedPath()
-      const isWriting = into instanceof HTMLElement && (into.isContentEditable || /^(?:input|textarea)$/.test(into.localName))
-      tellInput('key', event, isWriting ? { isWriting } : {})
+      const isInField = into instanceof HTMLElement && (into.isContentEditable || /^(?:input|textarea)$/.test(into.localName))
+      const isPress = !event.repeat && (event.key === 'Enter' || (!isInField && !PRESSES_NOTHING.test(event.key)))
+      tellInput('key', event, { ...(isInField && event.key !== 'Tab' && { isWriting: true }), ...(isPress && { isPress }) })
       if (chord === 'Escape') tellEscape(event)
     }
   }

@@ -189,9 +189,18 @@ export type GuestEvents = {
 }
 
 /**
- * Positions are in the page's own pixels, from the upper left corner of its visible part. `isWriting` means that the key goes into a text.
+ * Positions are in the page's own pixels, from the upper left corner of its visible part. `isWriting` means that the key goes into a text,
+ * `isPress` that it may press something, as Enter does.
  */
-export type GuestInput = { kind: 'key' | 'press' | 'wheel'; at: number; x?: number; y?: number; button?: GuestButton; isWriting?: boolean }
+export type GuestInput = {
+  kind: 'key' | 'press' | 'wheel'
+  at: number
+  x?: number
+  y?: number
+  button?: GuestButton
+  isWriting?: boolean
+  isPress?: boolean
+}
 /** The last two are the thumb buttons. The browser itself doesn't go back or forward with them. */
 export type GuestButton = 'left' | 'middle' | 'right' | 'back' | 'forward'
 

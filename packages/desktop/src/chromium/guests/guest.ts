@@ -162,10 +162,11 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     news.publish('menu', { ...menu, ...place, document: frame, ...(part.targetId !== targetId && { frame: part.targetId }) })
   }
   async function tellInput(part: GuestPart, frame: string, said: GuestPageNews & { kind: 'input' }) {
-    const { input: kind, x, y, button, isWriting } = said
+    const { input: kind, x, y, button, isPress, isWriting } = said
     const at = Date.now()
     const place = x === undefined || y === undefined ? {} : await placeInPage(one, part, frame, { x, y })
-    news.publish('input', { kind, at, ...place, ...(button !== undefined && { button: BUTTONS[button] }), ...(isWriting && { isWriting }) })
+    const use = { ...(isPress && { isPress }), ...(isWriting && { isWriting }) }
+    news.publish('input', { kind, at, ...place, ...(button !== undefined && { button: BUTTONS[button] }), ...use })
   }
 
   return {

@@ -25,7 +25,7 @@ beforeEach(() => {
   dir = path.join(root, 'Memory')
   mkdirSync(path.join(root, '.tesselwick'))
   mkdirSync(dir)
-  setWorkspaceConfig({ deviceId: device, rootDir: root } as unknown as WorkspaceConfig)
+  setWorkspaceConfig({ deviceId: device, rootDir: root, userDataDir: path.join(root, 'user-data') } as unknown as WorkspaceConfig)
 })
 afterEach(() => {
   setWorkspaceConfig(undefined)
@@ -186,6 +186,7 @@ test('front matter of older builds moves into the store once', async () => {
 test('notes of the person and other programs keep their front matter', () => {
   const notes = {
     'Anna.md': '---\ncreated: 2026-01-02T03:04:05Z\nphone: 0123 456\n---\n',
+    'Bert.md': '---\n# 0123 789\ncreated: 2026-01-02T03:04:05Z\n---\n',
     'diary.md': '---\ncreated: 2024-05-01\nupdated: 2024-05-02 10:30\n---\nText',
     'invalid.md': '---\nphone: [1\n---\n',
     'of a chat.md': '---\nchat: old-chat\nupdated: 2026-01-02T03:04:05Z\nmine: yes\n---\nText',

@@ -83,7 +83,8 @@ export function splitMemoryFile(written: string): MemoryFile {
   const keys = split.ok ? readKeys(split.block, EARLIER_KEYS) : undefined
   // Front matter that isn't made of keys is the person's text.
   if (!split.ok || !keys?.isMapping) return { earlier: {}, text: textOf(written) }
-  const isOfOlderBuild = !keys.others && Object.entries(keys.own).every(([key, value]) => EARLIER_FORMS[key](value))
+  const hasComment = /(?:^|\s)#/.test(split.block)
+  const isOfOlderBuild = !keys.others && !hasComment && Object.entries(keys.own).every(([key, value]) => EARLIER_FORMS[key](value))
   return { earlier: keys.own, others: isOfOlderBuild ? undefined : readKeys(split.block, new Set())?.others, text: textOf(split.body) }
 }
 

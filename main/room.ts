@@ -2,7 +2,7 @@ import type { Server } from 'node:http'
 import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
 import type { Joined } from '@tesselwick/shared/joint.ts'
 import type { Capability } from './agent-tools/capabilities/capability.ts'
-import type { ChatEnd } from './projects/chats/trash-chat.ts'
+import type { ChatEnd, ChatRemains } from './projects/chats/trash-chat.ts'
 import type { RunFollower } from './agent/session/start-run.ts'
 import type { Holds } from './base/at-stake.ts'
 import type { WorkspaceConfig } from './base/workspace-config.ts'
@@ -34,8 +34,10 @@ export type Room<Procedures extends object = object> = Joined & {
   eachPage?: readonly GuestBinder[]
   /** What it has to do with the session that all pages share. */
   pageSession?: SessionBinder
-  /** What ends or is put away with a chat that goes to the trash, such as its pages. A failure is reported and holds up nothing. */
+  /** What ends with a chat that goes to the trash, such as its pages. A failure is reported and holds up nothing. */
   endsWithChat?: readonly ChatEnd[]
+  /** What it removes once the chat's records are in the trash, such as temporary files. */
+  removedWithChat?: readonly ChatRemains[]
   /** What it would lose or have to stop if the app, or a window, chat or page ended now. Ask for all rooms with `whatWouldBeLost`. */
   holds?: Holds
   /** What must be done before the app quits, once its windows and agents have come to rest. */

@@ -60,7 +60,8 @@ export function agentBrowserRoom({ activity, groupOfTab, leftOutOf, onLeftOut, w
       pageOfAsk.from(toldTabs.pageNow),
       taskBrowser.from({ ...toldTabs, endCommandsOf: ({ sessionId }) => closeAgentBrowserSessionsForSessions([sessionId]) }),
     ],
-    endsWithChat: [({ chatId }) => chatTabs.closeChatTabs(chatId, { trashed: true }), ({ sessions }) => removePicturesOf(sessions)],
+    endsWithChat: [({ chatId }) => chatTabs.closeChatTabs(chatId, { trashed: true })],
+    removedWithChat: [({ sessions }) => removePicturesOf(sessions)],
     starts() {
       closeAgentBrowserSessionsOfEndedApps().catch(capture)
     },

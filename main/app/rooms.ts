@@ -22,7 +22,7 @@ import { noteCutOffPlacing, noteEarlierText } from '../notices/record.ts'
 import { noticesRoom } from '../notices/room.ts'
 import { permissionsRoom } from '../permissions/room.ts'
 import { platformRoom } from '../platform/room.ts'
-import { chatEnds } from '../projects/chats/trash-chat.ts'
+import { chatEnds, chatRemains } from '../projects/chats/trash-chat.ts'
 import { projectsRoom } from '../projects/room.ts'
 import { providersRoom } from '../providers/room.ts'
 import type { Room } from '../room.ts'
@@ -128,9 +128,10 @@ export function joinRooms(own: Room = {}): void {
   const rooms: readonly Room[] = [own, ...ROOMS]
   const gives = [
     chatEnds.from(rooms.flatMap(({ endsWithChat = [] }) => endsWithChat)),
+    chatRemains.from(rooms.flatMap(({ removedWithChat = [] }) => removedWithChat)),
     guestBinders.from(rooms.flatMap(({ eachPage = [] }) => eachPage)),
     sessionBinders.from(rooms.flatMap(({ pageSession = [] }) => pageSession)),
     holders.from(rooms.flatMap(({ holds = [] }) => holds)),
   ]
-  joinAll([...rooms, { gives, needs: [holders] }])
+  joinAll([...rooms, { gives, needs: [chatRemains, holders] }])
 }

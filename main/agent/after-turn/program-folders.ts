@@ -10,6 +10,7 @@ import { removeTree } from '../../base/files/remove-tree.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { statsAt } from '../../permissions/places/host-paths.ts'
+import { partsWithout } from '../../projects/chats/hand-on-files.ts'
 import { chatTools } from '../../shell/environment/tool-folders.ts'
 import { hideNamedInTemp, showNamedInTemp } from '../../shell/paths/named-in-temp.ts'
 
@@ -62,13 +63,14 @@ export async function emptyRestedFolders({ now = Date.now(), workspaceRef }: Wor
 }
 
 /** Keeps settings, because they can't be recreated. */
-async function emptyProgramFolders(chatId: ChatId): Promise<void> {
+async function emptyProgramFolders(chatId: ChatId, staying: readonly string[] = []): Promise<void> {
   hideNamedInTemp(chatId)
-  await removeTree(chatTempDir(chatId))
+  for (const part of await partsWithout(chatTempDir(chatId), staying)) await removeTree(part)
   await removeTree(chatTools(chatId).caches)
 }
 
-export async function removeProgramFolders(chatId: ChatId): Promise<void> {
-  await emptyProgramFolders(chatId)
+/** Also removes the settings, but nothing that is `staying`. */
+export async function removeProgramFolders(chatId: ChatId, staying: readonly string[] = []): Promise<void> {
+  await emptyProgramFolders(chatId, staying)
   await removeTree(chatToolsDir(chatId))
 }

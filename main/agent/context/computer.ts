@@ -1,5 +1,5 @@
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
-import type { ToldEnvironment } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
+import type { ChatPathServices, ToldEnvironment } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { PRIVATE_FOLDER_NAME, WORKSPACE_DATA_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -41,12 +41,10 @@ export const detectEnvironmentChange: ContextPartMaker = async ({ chatId, histor
 }
 
 /** Returns every computer that the chat's sessions were told they run on, oldest first. Stored paths are resolved with these. */
-export async function toldEnvironments(
-  chatId: ChatId,
-): Promise<{ told: readonly ToldEnvironment[]; copied?: { chat: string; told: readonly ToldEnvironment[] } }> {
+export async function toldEnvironments(chatId: ChatId): ReturnType<ChatPathServices['toldEnvironments']> {
   const sessions = await ChatReads.sessions({ chatId, includeChildSessions: true })
   const all: ToldEnvironment[] = []
-  let copied: { chat: string; told: ToldEnvironment[] } | undefined
+  let copied: Awaited<ReturnType<ChatPathServices['toldEnvironments']>>['copied']
   for (const { id: sessionId } of sessions.ok ? sessions.value : []) {
     const history = await ChatReads.history({ chatId, sessionId })
     let told: ToldEnvironment[] = []
@@ -58,7 +56,7 @@ export async function toldEnvironments(
       }
       for (const part of parts) {
         if (part.type === 'data-branchedFrom') {
-          copied = { chat: part.data.chat, told }
+          copied = { chat: part.data.chat, originals: part.data.originals, told }
           told = []
         } else if (part.type === 'data-environmentChange') {
           current = { ...current, ...part.data }

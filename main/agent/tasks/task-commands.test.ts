@@ -206,7 +206,7 @@ test('a deleted chat takes its tasks with it, and gets no news from them', async
   const trash = newFolder()
   const trashItem = (item: string) => rename(item, path.join(trash, path.basename(path.dirname(item)) + path.basename(item)))
   const trashed = await trashChat({ id: chatId, workspaceConfig: { trashItem }, workspaceRef: actor })
-  expect(trashed).toEqual({ ok: true, value: chatId })
+  expect(trashed).toEqual({ ok: true, value: { staying: [] } })
   expect(actor.sessionsOf(chatId)).toEqual([])
   await pause(WAKE_DEBOUNCE_MS + 200)
   expect(existsSync(chatDir(chatId))).toBe(false)

@@ -129,7 +129,10 @@ export const chats = {
     }),
   /** What deleting the chat would lose or stop. */
   atStake: procedure.input(ofChat).handler(({ input: { id } }) => whatWouldBeLost({ kind: 'chat', id })),
-  /** Moves the chat with its tasks to the system's trash, or deletes it `forGood` after that was refused. */
+  /**
+   * Moves the chat with its tasks to the system's trash, or deletes it `forGood` after that was refused. Returns which of its files had to
+   * stay, because another chat names them or they couldn't be deleted.
+   */
   trash: procedure
     .input(ofChat.extend({ forGood: z.boolean().optional() }))
     .handler(async ({ context, errors, input: { forGood, id } }) => {
@@ -138,6 +141,7 @@ export const chats = {
       const trashed = await trashChat({ forGood, id: chatId, ...context })
       if (!trashed.ok) throw toProcedureError(trashed.error, errors)
       keptState.forgetTabGroup(chatId)
+      return trashed.value
     }),
   /** Folders among the chats that the list can't show. */
   unreadable: {

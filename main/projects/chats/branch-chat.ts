@@ -36,7 +36,8 @@ export async function branchChat({ chatId, messageId }: { chatId: ChatId; messag
   const of = sessionOfChat(chatId)
   if (!of) throw new TypedError.NotFound('The chat is no longer there')
   const from = unwrap(await ChatReads.session({ chatId, sessionId: of }))
-  const messages = unwrap(await ChatReads.history({ chatId, sessionId: of })).filter(({ id }) => id <= messageId)
+  const history = unwrap(await ChatReads.history({ chatId, sessionId: of }))
+  const messages = history.filter(({ id }) => id <= messageId)
   const reply = messages.find(({ id }) => id === messageId)
   if (reply?.role !== 'assistant') throw new TypedError.NotFound('The reply is no longer there')
   if (reply.parts.some(isArriving)) throw new TypedError.Conflict('The reply is still being written')
@@ -48,7 +49,15 @@ export async function branchChat({ chatId, messageId }: { chatId: ChatId; messag
     await copyFilesNamed(messages, chatId, id)
     const copied = await Promise.all(messages.map((message) => ChatWrites.saveMessageWithParts(inSession(message, sessionId), id)))
     copied.forEach(unwrap)
-    const source = { chat: chatId, title: from.title, records: chatDir(chatId), work: workDir(chatId) }
+    const notes = history.flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'data-branchedFrom' ? part.data : [])))
+    const originals = notes.toReversed().flatMap((note) => [note.chat, ...(note.originals ?? [])])
+    const source = {
+      chat: chatId,
+      ...(originals.length > 0 && { originals }),
+      title: from.title,
+      records: chatDir(chatId),
+      work: workDir(chatId),
+    }
     await saveNote(id, sessionId, { type: 'data-branchedFrom', data: source })
     await saveMark(id, (row) => ({ ...row, title }))
     if (from.rolledOverAfterMessageId && from.rolledOverAfterMessageId <= messageId) await carryRollover(id, sessionId, from)

@@ -1,4 +1,4 @@
-import { lstat } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { joint } from '@tesselwick/shared/joint.ts'
@@ -21,6 +21,7 @@ import { whyFailed } from '../../files/actions/why-failed.ts'
 import { forgetVersions } from '../../file-versions/noted-versions.ts'
 import { forgetChatPermissions } from '../../permissions/settings.ts'
 import { killChatBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
+import { handOnFiles, partsWithout, type HandedOn } from './hand-on-files.ts'
 
 /** How long to wait at most for a chat's sessions to end, and how often to check. */
 const SESSIONS_END_MS = 5000
@@ -35,18 +36,27 @@ type Trashing = {
 }
 export type ChatEnd = (chat: { chatId: ChatId; sessions: readonly SessionId[] }) => Promise<unknown>
 
-/** What each room ends or puts away with a chat. */
+/** What each room ends with a chat. A deletion that then fails must have lost nothing. */
 export const chatEnds = joint<readonly ChatEnd[]>('chatEnds', [])
+
+export type ChatRemains = (chat: { chatId: ChatId; sessions: readonly SessionId[]; staying: readonly string[] }) => Promise<unknown>
+/** What each room removes once a chat's records are gone, except for the files that are `staying`. */
+export const chatRemains = joint<readonly ChatRemains[]>('chatRemains', [])
+
+/** `staying`: files and folders that other chats name, or that couldn't be deleted. */
+type Trashed = { staying: readonly string[] }
 
 /**
  * Moves a chat and all its tasks to the system's trash. The records and the work folder are moved whole, so that restoring them brings the
- * chat back. Its agents are stopped first and can't start anything meanwhile.
+ * chat back, except for files that other chats name: these go to such a chat. Its agents are stopped first and can't start anything
+ * meanwhile.
  */
-export async function trashChat({ forGood = false, id, workspaceConfig, workspaceRef }: Trashing): Promise<Result<ChatId, TypedError>> {
+export async function trashChat({ forGood = false, id, workspaceConfig, workspaceRef }: Trashing): Promise<Result<Trashed, TypedError>> {
   const capture = captureFor('trash-chat')
   const trashItem = forGood ? (item: string) => removeTree(item) : workspaceConfig.trashItem
   const records = writingChatRecords()
   let release = () => {}
+  let handedOn: HandedOn | undefined
   workspaceRef.send({ type: 'prepareToTrashChat', id })
   try {
     if (!trashItem) throw new Error('There is no trash on this computer')
@@ -54,22 +64,30 @@ export async function trashChat({ forGood = false, id, workspaceConfig, workspac
     const sessions = await sessionsIn(id)
     await killChatBackgroundProcesses(id, sessions).catch(capture)
     for (const end of chatEnds()) await end({ chatId: id, sessions }).catch(capture)
+    release = records?.refuse(id) ?? release
+    await records?.landed(id)
+    handedOn = await handOnFiles(id)
+    const staying = [...handedOn.left]
+    for (const part of await partsWithout(chatDir(id), staying)) await trashItem(part)
+    handedOn = undefined
+    chatGone(id)
+    await forgetChatPermissions(id).catch(capture)
+    await forgetVersions(id).catch(capture)
+    for (const remove of chatRemains()) await remove({ chatId: id, sessions, staying }).catch(capture)
     const work = workDir(id)
     // `node_modules` can be installed again and would fill the trash.
     await removeTree(path.join(work, 'node_modules')).catch(capture)
-    release = records?.refuse(id) ?? release
-    await records?.landed(id)
-    await trashItem(chatDir(id))
-    await forgetChatPermissions(id).catch(capture)
-    await forgetVersions(id).catch(capture)
-    chatGone(id)
-    const hasWork = await lstat(work).then(
-      () => true,
-      () => false,
-    )
-    if (hasWork) await trashItem(work).catch(capture)
-    return ok(id)
+    for (const part of existsSync(work) ? await partsWithout(work, staying) : []) {
+      try {
+        await trashItem(part)
+      } catch (error) {
+        capture(error)
+        staying.push(part)
+      }
+    }
+    return ok({ staying })
   } catch (error) {
+    await handedOn?.takeBack().catch(capture)
     const noTrash = noTrashIn(error)
     if (!noTrash) return fail(fileSystemError(error))
     return fail(new TypedError.NoTrash(toSentence(await whyFailed(noTrash, chatDir(id))), { cause: error }))

@@ -29,8 +29,11 @@ type Words = {
   /** An alternative to deleting. Choosing it closes the dialog. */
   alternative?: { label: string; onSelect: () => void }
   actionLabel?: string
-  /** Gets true if the trash can't take the things and the person has agreed to delete them for good. */
-  onDelete: (forGood: boolean) => unknown
+  /**
+   * Gets true if the trash can't take the things and the person has agreed to delete them for good. With `tell`, the dialog shows some news
+   * after the deletion, and waits for the person to close it.
+   */
+  onDelete: (forGood: boolean, tell: (news: ReactNode) => void) => unknown
 }
 type DeleteWithProgressDialogProps = Words & { open: boolean; onOpenChange: (open: boolean) => void; onExitComplete?: () => void }
 
@@ -66,13 +69,17 @@ function DeleteBody({
   setPending,
   title,
 }: DeleteBodyProps) {
+  const [news, setNews] = useState<ReactNode>()
   const [failure, setFailure] = useState<{ reason: string; isWithoutTrash: boolean }>()
   const remove = async () => {
     setPending(true)
     setFailure(undefined)
     try {
-      await onDelete(failure?.isWithoutTrash === true)
-      close()
+      let told: ReactNode
+      await onDelete(failure?.isWithoutTrash === true, (given) => (told = given))
+      if (!told) return close()
+      setNews(told)
+      setPending(false)
     } catch (cause) {
       const isWithoutTrash = cause instanceof ORPCError && cause.code === 'NO_TRASH'
       if (!isWithoutTrash) {
@@ -82,6 +89,19 @@ function DeleteBody({
       setFailure({ reason: reasonOf(cause), isWithoutTrash })
       setPending(false)
     }
+  }
+  if (news) {
+    return (
+      <>
+        <AlertDialogHeader>
+          <AlertDialogTitle>Deleted</AlertDialogTitle>
+        </AlertDialogHeader>
+        <AlertDialogBody role="status">{news}</AlertDialogBody>
+        <AlertDialogFooter>
+          <AlertDialogCancel autoFocus>OK</AlertDialogCancel>
+        </AlertDialogFooter>
+      </>
+    )
   }
   return (
     <>

@@ -22,7 +22,10 @@ export type ChatPathServices = {
   placesAfter: (hostPath: string) => readonly string[]
   toldEnvironments: (
     chatId: ChatId,
-  ) => Promise<{ told: readonly ToldEnvironment[]; copied?: { chat: string; told: readonly ToldEnvironment[] } }>
+  ) => Promise<{
+    told: readonly ToldEnvironment[]
+    copied?: { chat: string; originals?: readonly string[]; told: readonly ToldEnvironment[] }
+  }>
   /** The place that an absolute path means, and whether the chat may not open it. That doesn't depend on what lies there. */
   absoluteOnDisk: (shellPath: string, chatId: ChatId | undefined) => Promise<{ at: string; isClosed: boolean }>
   /** The current place of a file that a task of an earlier build handed over in `output/`. */

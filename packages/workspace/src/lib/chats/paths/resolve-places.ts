@@ -12,7 +12,7 @@ import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { ChatReads } from '../chat-reads.ts'
 import { chatHistoryPaths } from './chat-history-paths.ts'
 import type { ChatFolders, ChatPathServices, OnDisk } from './path-services.ts'
-import { resolvePathWithinChatDir, storedPathOnDisk, type StoredPlace } from './stored-path.ts'
+import { foundAmong, resolvePathWithinChatDir, storedPathOnDisk, type StoredPlace } from './stored-path.ts'
 
 export type Place = {
   /** The path on this computer, whether or not something lies there. Missing if the chat can't reach it. */
@@ -69,26 +69,36 @@ export async function resolvePlaces({ chatId: asked, filePaths, namedIn }: Asked
 
 type Copied = { branch: ChatId; given: string; likely: StoredPlace; services: ChatPathServices }
 
-/** A branch repeats messages of the original chat, which name files in that chat's work folder or `/tmp`. The files are still there. */
+/**
+ * A branch repeats messages of the original chat, which name files in that chat's work folder or `/tmp`. The files are still there, unless
+ * the chat was deleted and another one got them.
+ */
 async function inChatCopied({ branch, given, likely, services }: Copied): Promise<StoredPlace | undefined> {
   const folderOf = path.isAbsolute(given) ? chatTempDir : workDir
   const filePath = hostPathWithin(folderOf(branch), likely.at)?.slice(1)
   if (filePath === undefined) return undefined
   for await (const chat of originalsOf(branch, services)) {
     const place = resolvePathWithinChatDir({ dir: folderOf(chat), filePath })
-    const found = place && (await services.find(place))
+    const found = place && (await foundAmong([place], services))
     if (found) return found
   }
   return undefined
 }
 
 /** The chat from which a branch was copied, then the one from which that was, and so on. */
-async function* originalsOf(branch: ChatId, { toldEnvironments }: ChatPathServices): AsyncGenerator<ChatId> {
-  const met = new Set<string>()
-  for (let chat: ChatId | undefined = branch; chat && !met.has(chat);) {
-    if (met.size) yield chat
-    met.add(chat)
-    chat = ChatIdSchema.safeParse((await toldEnvironments(chat)).copied?.chat).data
+export async function* originalsOf(
+  branch: ChatId,
+  { toldEnvironments }: Pick<ChatPathServices, 'toldEnvironments'>,
+): AsyncGenerator<ChatId> {
+  // The loop also visits what is added to the set meanwhile.
+  const met = new Set([branch])
+  for (const chat of met) {
+    if (chat !== branch) yield chat
+    const { copied } = await toldEnvironments(chat)
+    for (const original of copied ? [copied.chat, ...(copied.originals ?? [])] : []) {
+      const { data } = ChatIdSchema.safeParse(original)
+      if (data) met.add(data)
+    }
   }
 }
 

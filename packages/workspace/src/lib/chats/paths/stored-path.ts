@@ -26,7 +26,10 @@ export async function storedPathOnDisk(kept: string, of: Of): Promise<StoredPlac
 }
 
 /** Looks at each place, and then where things went that used to be there. */
-async function foundAmong(places: readonly (string | undefined)[], { find, placesAfter }: ChatPathServices): Promise<OnDisk | undefined> {
+export async function foundAmong(
+  places: readonly (string | undefined)[],
+  { find, placesAfter }: ChatPathServices,
+): Promise<OnDisk | undefined> {
   const given = places.filter((place) => place !== undefined)
   const firstOf = async (each: readonly string[]) => {
     for (const place of each) {

@@ -63,6 +63,8 @@ export const BranchedFromDataPartSchema = z.object({
   chat: z.string().min(1),
   /** Only on old notes, from when each chat had a folder of its own. */
   folder: z.string().optional(),
+  /** The chats of which that one is a branch itself, the nearest first. Its files may be theirs, also after it is deleted. */
+  originals: z.array(z.string()).optional(),
   records: z.string().min(1),
   title: z.string(),
   work: z.string().min(1),

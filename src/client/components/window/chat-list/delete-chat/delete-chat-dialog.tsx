@@ -54,13 +54,14 @@ export function DeleteChatDialog() {
       content={lost && <p className="whitespace-pre-line wrap-anywhere">{lost}</p>}
       description={tasks.length ? 'It goes to the trash with its tasks:' : 'It goes to the trash, along with its own files.'}
       items={named.length ? named : undefined}
-      onDelete={async (forGood) => {
+      onDelete={async (forGood, tell) => {
         setGoing(tasks)
-        await rpcClient.workspace.chats.trash.call({ id: chat.id, ...(forGood && { forGood }) })
+        const { staying } = await rpcClient.workspace.chats.trash.call({ id: chat.id, ...(forGood && { forGood }) })
         paintChatRow(client, chat.id, 'gone').landed(undefined)
         const { selectedId, tabs } = store.get(appTabsAtom)
         const up = tabs.find((tab) => tab.id === selectedId)
         if (up && chatOfHref(up.pathname) === chat.id) strip.navigate(INBOX_HREF, { replace: true })
+        if (staying.length) tell(<StayingFiles paths={staying} />)
       }}
       onExitComplete={() => {
         setGoing(undefined)
@@ -72,3 +73,16 @@ export function DeleteChatDialog() {
     />
   )
 }
+
+const StayingFiles = ({ paths }: { paths: readonly string[] }) => (
+  <div className="grid gap-3">
+    <p>
+      {paths.length === 1 ? 'This couldn’t be moved and is still where it was:' : 'These couldn’t be moved and are still where they were:'}
+    </p>
+    <ul className="grid gap-1 rounded-xl bg-muted px-3 py-2 wrap-anywhere">
+      {paths.map((path) => (
+        <li key={path}>{path}</li>
+      ))}
+    </ul>
+  </div>
+)

@@ -1,0 +1,86 @@
+import { mkdir, readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { chatAttachmentsDir, chatDir, chatTempDir, TEMP_NAMES, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { createPause } from '../../base/pauses.ts'
+import { renameExclusive } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
+import { chatsThatName, isNamed, type Beginnings, type Naming } from './named-by-others.ts'
+
+export type HandedOn = {
+  /** Files and folders that another chat names but that couldn't be moved. */
+  left: readonly string[]
+  takeBack: () => Promise<void>
+}
+
+type Folder = Beginnings & { of: (chatId: ChatId) => string; isCopiedToBranches?: boolean }
+const foldersOf = (chatId: ChatId): Folder[] => [
+  { of: workDir, anywhere: `/${chatId}/`, inBranch: ['', './'] },
+  { of: chatTempDir, anywhere: `/${chatId}/`, inBranch: TEMP_NAMES.map((name) => `${name}/`) },
+  { of: (chat) => chatAttachmentsDir(chatDir(chat)), anywhere: `/${chatId}/attachments/`, inBranch: [], isCopiedToBranches: true },
+]
+
+/**
+ * Moves what other chats name in a chat's folders to one of these chats, because the chat is about to be deleted. They find it by the store
+ * of moves. Nothing is copied, since the disk may be full.
+ */
+export async function handOnFiles(chatId: ChatId): Promise<HandedOn> {
+  const moved: { from: string; to: string }[] = []
+  const left: string[] = []
+  const pause = createPause()
+  let naming: Promise<Naming[]> | undefined
+
+  async function handOn(folder: Folder, below = ''): Promise<void> {
+    const place = folder.of(chatId)
+    for (const entry of await entriesOf(path.join(place, below))) {
+      // Can be installed again.
+      if (entry.name === 'node_modules') continue
+      await pause()
+      const relative = path.posix.join(below, entry.name)
+      naming ??= chatsThatName(chatId)
+      const heirs = (await naming).filter((chat) => !(folder.isCopiedToBranches && chat.isBranch) && isNamed(relative, folder, chat))
+      if (heirs.length) await moveToOne(path.join(place, relative), placesFor(folder, heirs, relative))
+      else if (entry.isDirectory()) await handOn(folder, relative)
+    }
+  }
+
+  /** First those places at which the chats look for it themselves. */
+  const placesFor = (folder: Folder, heirs: readonly Naming[], relative: string) => [
+    ...heirs.map((heir) => path.join(folder.of(heir.chatId), relative)),
+    ...heirs.map((heir) => path.join(folder.of(heir.chatId), chatId, relative)),
+  ]
+
+  async function moveToOne(from: string, places: readonly string[]) {
+    for (const to of places) {
+      try {
+        await mkdir(path.dirname(to), { recursive: true })
+        await renameExclusive(from, to)
+        moved.push({ from, to })
+        return
+      } catch (error) {
+        if (codeOf(error) === 'ENOENT') return
+      }
+    }
+    left.push(from)
+  }
+
+  for (const folder of foldersOf(chatId)) await handOn(folder)
+  return {
+    left,
+    async takeBack() {
+      for (const { from, to } of moved.toReversed()) await renameExclusive(to, from)
+    },
+  }
+}
+
+/** The folder may not exist, or a program has closed it. Then it goes whole. */
+const entriesOf = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => [])
+
+/** The largest parts of a folder that hold nothing of what stays: the folder itself if nothing in it does. */
+export async function partsWithout(place: string, staying: readonly string[]): Promise<string[]> {
+  if (staying.includes(place)) return []
+  if (!staying.some((each) => hostPathWithin(place, each) !== null)) return [place]
+  const parts = await Promise.all((await entriesOf(place)).map(({ name }) => partsWithout(path.join(place, name), staying)))
+  return parts.flat()
+}

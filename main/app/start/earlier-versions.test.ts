@@ -106,7 +106,8 @@ test.each(FORMS)(
     ])
     expect(Object.values((await shownThings(kept)).chats).filter((chat) => Object.keys(chat).length)).toEqual([])
     lacking.mockReset()
-    expect((await shownThings(await launch())).chats).toMatchObject(thingsOf(person, form).chats)
+    const { chats, chatRights } = thingsOf(person, form)
+    expect(await shownThings(await launch())).toMatchObject({ chats, chatRights })
     expect(readLeftBehind(kept.machineDir).left).toEqual([])
   },
 )

@@ -45,8 +45,7 @@ async function carryChats(names: readonly string[], chatsDir: string, given: Giv
   const carried = await fewAtOnce(names, CHATS_AT_ONCE, async (name) => {
     await pause()
     try {
-      const found = await carryChatSettings(path.join(chatsDir, name), given)
-      return found ? [{ name, ...found }] : []
+      return [{ name, ...(await carryChatSettings(path.join(chatsDir, name), given)) }]
     } catch (error) {
       leave(name, error)
       return []
@@ -60,7 +59,8 @@ async function carryChats(names: readonly string[], chatsDir: string, given: Giv
     for (const { name } of chats) leave(name, error)
     return
   }
-  for (const { hasModel, hasState, name } of chats) {
+  for (const { hasModel, hasState, isWaiting, name } of chats) {
+    if (isWaiting) continue
     const what = [hasModel && 'its model', allowed.has(name) && 'what it allowed', hasState && 'where this device left off'].filter(Boolean)
     try {
       rmSync(path.join(chatsDir, name, SETTINGS_FILE_NAME))
@@ -71,13 +71,16 @@ async function carryChats(names: readonly string[], chatsDir: string, given: Giv
   }
 }
 
-type Carried = { hasModel: boolean; hasState: boolean; permissions?: ChatPermissions }
+type Carried = {
+  hasModel: boolean
+  hasState: boolean
+  permissions?: ChatPermissions
+  /** Whether the chat still waits for its conversation, and so has no records for the rest. */
+  isWaiting?: true
+}
 
-/**
- * Moves everything except the permissions. If it throws, the file is kept for the next launch, as it is for a chat without records: that one
- * still waits for its conversation.
- */
-async function carryChatSettings(folder: string, { deviceId, now, takesRights }: Given): Promise<Carried | undefined> {
+/** Moves everything except the permissions. If it throws, the file is kept for the next launch, as it is for a chat that waits. */
+async function carryChatSettings(folder: string, { deviceId, now, takesRights }: Given): Promise<Carried> {
   const read = await readJsonRecord(path.join(folder, SETTINGS_FILE_NAME))
   if (read.kind !== 'read') throw new PlainError('Its earlier model and permissions can’t be read, because its “settings.json” is damaged.')
   const { lastActivityAt, modelURI, state, ...settings } = read.record
@@ -85,7 +88,8 @@ async function carryChatSettings(folder: string, { deviceId, now, takesRights }:
   const device = DeviceIdSchema.parse(deviceId)
   const { sessions } = await foldChatInFolder(folder)
   const own = sessions.find(({ parent }) => !parent)
-  if (!own) return undefined
+  // Its permissions can't wait, because grants count only in the first launch.
+  if (!own) return { hasModel: false, hasState: false, isWaiting: true, permissions }
 
   const hasModel = typeof modelURI === 'string' && modelURI !== '' && !own.settings.model
   if (hasModel) {

@@ -11,6 +11,7 @@ import { permissionsFileIn } from '../../../permissions/settings.ts'
 import { readStamp } from '../../../draft-files/utc-stamp.ts'
 import type { Project } from '../../../projects/projects/project.ts'
 import { readProjectsNow } from '../../../projects/projects/read-projects.ts'
+import { carryPermissions, chatPermissionsIn } from '../../chat-leftovers/chat-settings.ts'
 import { entryExists, readDirs } from '../../entries.ts'
 import type { UpgradeFacts } from '../../facts.ts'
 import { removeEmptyFolder, renameRetrying } from '../../move-entries.ts'
@@ -91,6 +92,7 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover, only?: R
 
   const tasks = readDirs(path.join(rootDir, TASKS_DIR_NAME)).filter((name) => only?.has(name) ?? true)
   const all = tasks.length + readDirs(chatsDir).length
+  const waiting: string[] = []
   for (const [index, name] of tasks.entries()) {
     await pause()
     facts.onProgress?.(index, all)
@@ -123,9 +125,24 @@ export async function migrateLegacyTasks(facts: Adopting, mover: Mover, only?: R
       }
     } catch (error) {
       leave(folder, error)
+      waiting.push(name)
     }
   }
+  // Grants count only in the first launch, so they can't wait with their tasks.
+  if (facts.takesRights) {
+    const permissions = waiting.map((name) => ({
+      name,
+      permissions: chatPermissionsIn({ grants: grantsIn(path.join(rootDir, TASKS_DIR_NAME, name)) }, true),
+    }))
+    await carryPermissions(permissions, facts.machineDir)
+  }
   return result
+}
+
+function grantsIn(task: string) {
+  const settings = settingsIn(task)
+  if (settings.kind !== 'read') return []
+  return chatGrantsOf(settings.record.folders, readStamp(settings.record.createdAt) ?? new Date())
 }
 
 /**

@@ -1,6 +1,7 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { AppManifestOf, AppTestRequest } from '../../../src/shared/apps/manifest.ts'
 import { checkAppUrl } from '../../files/sites/check-app-url.ts'
+import { isRead, redirected, redirectOf, type Sent } from '../../files/sites/redirected.ts'
 import { applyAuth } from './credentials.ts'
 import { metClosedSocket } from './kept-sockets.ts'
 import { redactCredential } from './redaction.ts'
@@ -94,7 +95,6 @@ function isJson(text: string): boolean {
   }
 }
 
-type Sent = { url: URL; method: string; headers: Headers; body?: string }
 type FollowServices = { signal: AbortSignal | undefined; holdsCredential: (location: string) => boolean }
 
 /** Follows redirects as a browser does, but sends nothing of the request to another origin. Returns any redirect that it doesn't follow. */
@@ -107,8 +107,7 @@ async function follow(first: Sent, { holdsCredential, signal }: FollowServices):
       if (isRead(init.method) && metClosedSocket(error)) return send()
       throw error
     })
-    const location = response.headers.get('location')
-    const target = isRedirect(response.status) && location !== null ? URL.parse(location, url) : null
+    const target = redirectOf(response, url)
     if (!target || followed === MAX_REDIRECTS || checkAppUrl(target, first.url)) return response
     const next = redirected(sent, response.status, target)
     if (target.origin !== first.url.origin) {
@@ -118,15 +117,4 @@ async function follow(first: Sent, { holdsCredential, signal }: FollowServices):
     await response.body?.cancel()
     sent = next
   }
-}
-
-const isRedirect = (status: number) => [301, 302, 303, 307, 308].includes(status)
-const isRead = (method: string) => method === 'GET' || method === 'HEAD'
-
-function redirected({ body, headers, method }: Sent, status: number, url: URL): Sent {
-  const turnsToGet = status === 303 ? !isRead(method) : method === 'POST' && status < 303
-  if (!turnsToGet) return { url, method, headers, ...(body !== undefined && { body }) }
-  const left = new Headers(headers)
-  left.delete('content-type')
-  return { url, method: 'GET', headers: left }
 }

@@ -2,6 +2,7 @@ import type { FetchLike, OAuthClientProvider } from '@modelcontextprotocol/clien
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
 import { checkAppUrl } from '../../files/sites/check-app-url.ts'
+import { redirected, redirectOf } from '../../files/sites/redirected.ts'
 import { describeMcpFailure } from './failures.ts'
 
 type Answer = { body: ArrayBuffer; headers: Headers; status: number; statusText: string }
@@ -23,14 +24,26 @@ export const fetchForMcp: FetchLike = async (url, init) => {
   return new Response(body.slice(0), { headers, status, statusText })
 }
 
-/** Creates a `fetch` for one server. Each address that the server names must pass `checkAppUrl`. */
+const MAX_REDIRECTS = 5
+
+/** Creates a `fetch` for one server. Each address that the server names or redirects to must pass `checkAppUrl`. */
 export const fetchNamedBy =
-  (server: string | URL): FetchLike =>
-  async (url, init) => {
+  (server: string | URL, redirects = MAX_REDIRECTS): FetchLike =>
+  async (url, init = {}) => {
     const refusal = checkAppUrl(url, server)
     if (refusal) throw new Error(refusal)
     if (listensOnly(init)) return new Response(null, { status: 405 })
-    return refreshKey(url, init) === undefined ? bounded(await fetchForMcp(url, init)) : refreshOrWord(url, init)
+    const asked = { ...init, redirect: 'manual' as const }
+    const response = refreshKey(url, init) === undefined ? bounded(await fetchForMcp(url, asked)) : await refreshOrWord(url, asked)
+    const from = new URL(url)
+    const next = init.redirect === 'manual' || redirects === 0 ? undefined : redirectOf(response, from)
+    if (!next) return response
+    await response.body?.cancel()
+    const { body, method = 'GET' } = init
+    const headers = new Headers(init.headers)
+    if (next.origin !== from.origin) headers.delete('authorization')
+    const { url: _, ...sent } = redirected({ url: from, method, headers, ...(body && { body }) }, response.status, next)
+    return fetchNamedBy(server, redirects - 1)(next, { ...(init.signal && { signal: init.signal }), ...sent })
   }
 
 /**

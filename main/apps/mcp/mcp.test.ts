@@ -3,10 +3,10 @@ import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ProtocolError, type Transport } from '@modelcontextprotocol/client'
 import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { checkAppUrl } from '../../files/sites/check-app-url.ts'
 import { mcpConnectionConfig, runWithTransport, withMcpClient } from './client.ts'
-import { fetchForMcp } from './fetch.ts'
+import { fetchForMcp, fetchNamedBy } from './fetch.ts'
 import { listMcpTools } from './lists.ts'
 import { startMcpServer } from './mcp-server.fixture.ts'
 import { callMcpTool, mcpArgumentProblem } from './operations.ts'
@@ -206,6 +206,35 @@ test('calls that refresh a sign-in at the same time share the answer, but not a 
     [400, { call: 2 }],
     [200, { call: 3 }],
   ])
+})
+
+test('a server on the internet can’t redirect a request into the person’s own network', async () => {
+  const fetch = vi.fn<typeof globalThis.fetch>(async (asked) => {
+    const { pathname } = new URL(String(asked))
+    if (pathname === '/end') return new Response('ok')
+    return new Response(null, {
+      status: 307,
+      headers: { location: pathname === '/in' ? 'http://192.168.1.1/reboot' : 'https://b.test/end' },
+    })
+  })
+  vi.stubGlobal('fetch', fetch)
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const ask = (address: string) =>
+    fetchNamedBy('https://a.test/mcp')(address, {
+      method: 'POST',
+      body: '{}',
+      headers: { authorization: 'Bearer key', accept: 'text/plain' },
+    })
+  expect(await (await ask('https://a.test/mcp')).text()).toBe('ok')
+  const [address, init] = fetch.mock.lastCall ?? []
+  expect([String(address), init?.method, init?.body, [...new Headers(init?.headers).keys()]]).toEqual([
+    'https://b.test/end',
+    'POST',
+    '{}',
+    ['accept'],
+  ])
+  await expect(ask('https://a.test/in')).rejects.toThrow('in your own network')
+  expect(fetch).toHaveBeenCalledTimes(3)
 })
 
 test('unencrypted addresses, and local ones named by a stranger, are not used', () => {

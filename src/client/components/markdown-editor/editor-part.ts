@@ -56,7 +56,9 @@ export interface DocumentPartProps {
 
 export type EditorSession = LiveSession &
   AskMarkHost &
-  Pick<LiveMarkdown, 'placeLeft' | 'putBack' | 'saveAgain' | 'setFrontMatter'> & {
+  Pick<LiveMarkdown, 'placeLeft' | 'putBack' | 'saveAgain'> & {
+    /** Changes the front matter as a step of the editor's history. Changes with the same `group` in a row are undone together. */
+    setFrontMatter: (frontMatter: string, group?: string) => void
     readonly ctx: Ctx
     readonly view: EditorView
   }

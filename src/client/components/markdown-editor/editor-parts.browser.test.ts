@@ -57,6 +57,39 @@ test('the language of code can be changed by keyboard, and its fence keeps the r
   expect(await fileOf(page)).toBe(before.replace('```ts:src', '```python:src').replace('const seats', 'xconst seats'))
 })
 
+test('changes of properties are undone and repeated in order with the typing', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  const texts = [await fileOf(page)]
+  const after = async (change: Promise<unknown>) => {
+    await change
+    texts.push(await fileOf(page))
+  }
+  await page.getByText('The end.').click()
+  await page.keyboard.press('End')
+  await after(page.keyboard.type(' One'))
+  await after(page.getByRole('button', { name: 'Remove property' }).first().click())
+  const value = page.getByRole('textbox', { name: /^Value of / }).first()
+  await value.click()
+  await page.keyboard.press('End')
+  await after(page.keyboard.type(' more'))
+  await page.getByText('The end.').click()
+  await page.keyboard.press('End')
+  await after(page.keyboard.type(' Two'))
+  expect(new Set(texts).size).toBe(5)
+
+  for (const text of texts.slice(0, -1).toReversed()) {
+    await page.keyboard.press('Control+z')
+    expect(await fileOf(page)).toBe(text)
+  }
+  expect(await page.getByRole('button', { name: 'Remove property' }).count()).toBeGreaterThan(1)
+  // The fields have the same keys.
+  await value.click()
+  for (const text of texts.slice(1)) {
+    await page.keyboard.press('Control+Shift+z')
+    expect(await fileOf(page)).toBe(text)
+  }
+})
+
 test('formulas and diagrams can be created and left by keyboard', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   await page.getByText('The end.').click()

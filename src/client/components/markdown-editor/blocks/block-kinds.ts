@@ -1,4 +1,10 @@
 import { Fragment, type Node, type Schema } from '@milkdown/kit/prose/model'
+import { SerializerState } from '@milkdown/kit/transformer'
+import type { Root } from 'mdast'
+import remarkGfm from 'remark-gfm'
+import remarkMath from 'remark-math'
+import remarkStringify from 'remark-stringify'
+import { unified } from 'unified'
 import { calloutOf } from './callouts.ts'
 
 export type BlockKind = 'text' | 'h1' | 'h2' | 'h3' | 'bullet' | 'ordered' | 'task' | 'quote' | 'code'
@@ -79,10 +85,21 @@ export function build(kind: BlockKind, lines: readonly Fragment[], schema: Schem
         ),
       ]
     case 'code': {
-      const text = lines.map((line) => line.textBetween(0, line.size)).join('\n')
+      const text = lines.map((line) => line.textBetween(0, line.size, null, inMarkdown)).join('\n')
       return [code_block.create(null, text ? schema.text(text) : null)]
     }
   }
+}
+
+const writer = unified().use(remarkStringify).use(remarkGfm).use(remarkMath, { singleDollarTextMath: false }).freeze()
+
+/** Returns what isn't text, such as a picture between the words, as it is written in the file. */
+function inMarkdown(node: Node): string {
+  const { schema, spec } = node.type
+  if (spec.leafText) return spec.leafText(node)
+  const line = schema.nodes.paragraph.create(null, node)
+  const tree = new SerializerState(schema).run(schema.topNodeType.create(null, line)).build()
+  return writer.stringify(tree as unknown as Root).trim()
 }
 
 /** A heading has to be a single line in the file. */

@@ -37,6 +37,7 @@ test.each<[text: string, kind: BlockKind, becomes: string]>([
   ['a^  \nb\nc', 'h2', '## a b c'],
   ['a^  \nb', 'code', '```\na\nb\n```'],
   ['**bold** ^words', 'code', '```\nbold words\n```'],
+  ['^Here: ![a "map"](my%20map.png "Where") <b>now</b>', 'code', '```\nHere: ![a "map"](my%20map.png "Where") <b>now</b>\n```'],
   ['- a\n- b^\n- c', 'text', '- a\n\nb\n\n- c'],
   ['1. a^\n2. b', 'h1', '# a\n\n1. b'],
   ['- a\n- b^\n  - deep\n- **c**', 'ordered', '1. a\n2. b\n   - deep\n3. **c**'],

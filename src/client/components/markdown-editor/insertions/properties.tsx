@@ -5,6 +5,7 @@ import { Button } from '../../ui/button.tsx'
 import { toast } from '../../ui/toast/index.ts'
 import { openSourcePopover } from '../code-and-html/source-popover.ts'
 import type { DocumentPartProps } from '../editor-part.ts'
+import { handleHistoryKey } from './front-matter-steps.ts'
 import {
   changeProperty,
   propertiesOf,
@@ -23,11 +24,14 @@ export function Properties({ frontMatter, frontMatterRevision, session }: Docume
   if (own.revision !== frontMatterRevision) setOwn({ frontMatter, revision: frontMatterRevision })
   const rows = propertiesOf(own.frontMatter)
 
-  const set = (changed: string) => {
+  /** Counts the visits to the fields: what is typed during one of them is undone together. */
+  const visit = useRef(0)
+
+  const set = (changed: string, group?: string) => {
     // A horizontal line at the very start of the text would be read as the start of front matter, so write an empty one.
     const next = changed || session.view.state.doc.firstChild?.type.name !== 'hr' ? changed : '---\n---\n'
     setOwn({ frontMatter: next, revision: frontMatterRevision })
-    session.setFrontMatter(next)
+    session.setFrontMatter(next, group)
   }
   /** Adds a new property to the text once it has a name that isn't taken. */
   const place = ({ key, value }: { key: string; value: string }) => {
@@ -58,13 +62,22 @@ export function Properties({ frontMatter, frontMatterRevision, session }: Docume
     )
   const isNone = !rows.length && !draft
   return (
-    <div className={cn('group/properties font-sans text-sm', isNone ? 'relative h-0' : 'mb-6 border-b border-border pb-2')}>
+    <div
+      className={cn('group/properties font-sans text-sm', isNone ? 'relative h-0' : 'mb-6 border-b border-border pb-2')}
+      onFocus={() => visit.current++}
+      onKeyDown={(event) => !draft && handleHistoryKey(session.view, event) && event.preventDefault()}
+    >
       {rows.map((row, index) => (
         <PropertyRow
           key={index}
-          onChange={(change) => set(changeProperty(own.frontMatter, index, change))}
+          onChange={(change) => set(changeProperty(own.frontMatter, index, change), `property ${visit.current}`)}
           onEditSource={(anchor) => editSource(anchor, row.key, sourceOfProperty(own.frontMatter, index))}
-          onRemove={() => set(removeProperty(own.frontMatter, index))}
+          onRemove={() => {
+            set(removeProperty(own.frontMatter, index))
+            // The button is gone, and the keys for undoing have to reach the editor.
+            session.view.focus()
+          }}
+          revision={own.revision}
           row={row}
           taken={rows.flatMap(({ key }, other) => (other === index ? [] : [key]))}
         />
@@ -108,6 +121,8 @@ type PropertyRowProps = {
   onChange: (change: { key?: string; value?: string }) => void
   onEditSource?: (anchor: Element) => void
   onRemove: () => void
+  /** Changes when somebody else than this row has changed the property, which replaces what was typed. */
+  revision?: number
   row: Property
   /** The names of the other rows. Duplicate names would make the front matter invalid. */
   taken: readonly string[]
@@ -116,10 +131,16 @@ type PropertyRowProps = {
 const FIELD =
   'h-7 min-w-0 rounded-sm bg-transparent px-2 hover:bg-accent focus:bg-field focus:inset-ring focus:inset-ring-input outline-none'
 
-function PropertyRow({ isNew = false, onChange, onEditSource, onRemove, row: { key, kind, value }, taken }: PropertyRowProps) {
+function PropertyRow({ isNew = false, onChange, onEditSource, onRemove, revision, row: { key, kind, value }, taken }: PropertyRowProps) {
   // Keep what is being typed as it is, even if the text stores it in another form or can't store it yet.
   const [typed, setTyped] = useState<string>()
   const [typedValue, setTypedValue] = useState<string>()
+  const [seen, setSeen] = useState(revision)
+  if (seen !== revision) {
+    setSeen(revision)
+    setTyped(undefined)
+    setTypedValue(undefined)
+  }
   const name = typed ?? key
   const isTaken = taken.includes(name.trim())
   const isFixed = kind === 'fixed'

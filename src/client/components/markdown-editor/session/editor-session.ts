@@ -17,6 +17,7 @@ import { createEditKeeper } from '../../../lib/live-files/unsaved-edits.ts'
 import type { OpenTarget } from '../../links/open-gestures.ts'
 import type { EditorHost, EditorSession } from '../editor-part.ts'
 import { EDITOR_PARTS } from '../editor-parts.ts'
+import { changeFrontMatter, frontMatterSteps } from '../insertions/front-matter-steps.ts'
 import { createDocSync, type DocSync } from '../sync/doc-sync.ts'
 import type { DiskState } from '../sync/disk-state.ts'
 import type { DocRange } from '../sync/merge.ts'
@@ -93,7 +94,14 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       }),
   )
   for (const part of EDITOR_PARTS) part.add?.(crepe, host)
-  crepe.editor.use([agentFlashes, askKey, askMarks, changes, movedByKey, named])
+  const properties = frontMatterSteps({
+    now: () => live?.frontMatter() ?? '',
+    set(frontMatter, { isShown }) {
+      live?.setFrontMatter(frontMatter)
+      if (!isShown) options.onFrontMatter(frontMatter)
+    },
+  })
+  crepe.editor.use([agentFlashes, askKey, askMarks, changes, movedByKey, named, properties])
 
   let begun: { disk: DiskState; sync: DocSync } | undefined
   crepe.editor.config((ctx) => {
@@ -155,7 +163,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
     })
   }
 
-  const { destroy, disk: _disk, edited: _edited, ...file } = live
+  const { destroy, disk: _disk, edited: _edited, frontMatter, setFrontMatter: _set, ...file } = live
   return {
     host,
     session: {
@@ -163,6 +171,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       ...file,
       ctx,
       view,
+      setFrontMatter: (to, group) => changeFrontMatter(view, { from: frontMatter(), to, group }),
       async destroy() {
         stopLeaving()
         // They may still change the document.

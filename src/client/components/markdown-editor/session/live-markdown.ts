@@ -50,6 +50,8 @@ export type LiveMarkdown = Omit<FileSession, 'keep'> & {
   disk: () => DiskState
   /** Must be called for every change of the document. Changes made by a merge are recognized here. */
   edited: () => void
+  /** The front matter with the person's changes. */
+  frontMatter: () => string
   /** Sets the front matter as edited by the person. It is saved like a change to the text. */
   setFrontMatter: (frontMatter: string) => void
   /** The changes that an earlier editor's unsaved edits would make to the file's current text. Undefined if the file already has them. */
@@ -193,6 +195,7 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
     ...session,
     disk: () => disk,
     edited,
+    frontMatter: () => ownFrontMatter ?? disk.fm,
     setFrontMatter(frontMatter) {
       ownFrontMatter = frontMatter
       edited()

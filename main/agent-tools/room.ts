@@ -3,7 +3,7 @@ import type { Room } from '../room.ts'
 import { commandLooks } from '../permissions/mac/macos-prompts.ts'
 import { followCommandLook, thisMacAccess } from './asks/macos-cards.ts'
 import { askedApps, macAccess, pageOfAsk } from './asks/neighbours.ts'
-import { browserOfCalls, deletedForGood, keepOriginal } from './bash-call/bash-services.ts'
+import { browserOfCalls, deletedForGood, keepOriginal, trashRemoved } from './bash-call/bash-services.ts'
 import { furtherPrograms } from './bash-call/further-programs.ts'
 import type { ChatOperations } from './chat-commands/chat-operations.ts'
 import { createChatCapabilities } from './chat-commands/chat-capabilities.ts'
@@ -20,7 +20,7 @@ export const agentToolsRoom = (chats: ChatOperations) =>
   ({
     procedures: { debug: debugShell, permissions, workspace: { asks, feedbackOffers } },
     capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats), ...X_CAPABILITIES],
-    needs: [askedApps, browserOfCalls, deletedForGood, keepOriginal, macAccess, pageOfAsk],
+    needs: [askedApps, browserOfCalls, deletedForGood, keepOriginal, macAccess, pageOfAsk, trashRemoved],
     gives: [
       commandLooks.from(onMac(followCommandLook)),
       furtherCommands.from(furtherPrograms),

@@ -159,6 +159,17 @@ export async function keepOriginal({ bytes, chatId, hostPath, sessionId, step = 
   return takesMore(turn)
 }
 
+/** Notes that the turn has put something of the person's into the trash. For Undo, that is a move. */
+export async function noteTrashed(sessionId: SessionId, move: { from: string; to: string }): Promise<void> {
+  const turn = turns.get(sessionId)
+  if (!turn) return
+  const { files, onlyMoved, places, written } = turn
+  places.tell(move.from)
+  if (places.isMade(move.from)) return places.makeAgain(move.from)
+  if (places.isNew(move.to) && !places.isOthers(move.from)) return
+  for (const file of await places.move([move], { isDone: true, files, onlyMoved, written })) written.add(file)
+}
+
 /** Returns the files that a turn has deleted without a copy, each only once. */
 export async function newlyDeletedForGood(sessionId: SessionId): Promise<string[]> {
   const { files = [], toldGone } = turns.get(sessionId) ?? {}

@@ -2,6 +2,8 @@ import { joint } from '@tesselwick/shared/joint.ts'
 import type { BrowserSkill, PageAfter } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
+import type { Removal } from '../../shell/launch/removals.ts'
 import type { CallScope, ShellCommand } from '../../shell/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 
@@ -14,6 +16,9 @@ export const keepOriginal = joint<(call: OfCall) => KeepOriginal | undefined>('k
 
 /** Returns the person's files that the session's turn has deleted since the last call, and of which no copy could be kept. */
 export const deletedForGood = joint<(sessionId: SessionId) => Promise<string[]>>('deletedForGood')
+
+/** Puts what the session's commands remove into the trash if it is the person's. */
+export const trashRemoved = joint<(of: OfSession) => (hostPath: string) => Promise<Removal>>('trashRemoved')
 
 export const browserOfCalls = joint<BrowserOfCalls>('browserOfCalls')
 export type BrowserOfCalls = {

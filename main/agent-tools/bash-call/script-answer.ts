@@ -1,9 +1,18 @@
+import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { answerChannel } from '../capabilities/answer-channel.ts'
 import type { RunBrowser } from '../../shell/contracts.ts'
+import { RemovalRequestSchema } from '../../shell/launch/removals.ts'
 import type { AnswerScript } from '../../shell/launch/script-channel.ts'
+import { trashRemoved } from './bash-services.ts'
+import { SKIPPED } from './touches/the-work.ts'
 import type { ChatShell, ShellOptions } from '../../shell/worker/shell-options.ts'
 
 const BROWSER_COMMAND = 'agent-browser'
+const REMOVED_AT_ONCE = 8
+
+/** Whether installers and build tools fill a folder, and can do so again. */
+const isMade = (place: string) => place.split(path.sep).some((name) => SKIPPED.has(name))
 
 /** Answers the requests of scripts in one `bash` call. Set up at the first request, so that the call's rules are read only once. */
 export function scriptAnswer(options: ShellOptions, mainBash: () => Promise<ChatShell>, remainingYieldMs: () => number): AnswerScript {
@@ -11,7 +20,11 @@ export function scriptAnswer(options: ShellOptions, mainBash: () => Promise<Chat
   const { chatId, layout, model, partId, role = 'task', sessionId } = options
   const runBrowser: RunBrowser = async ({ args, signal, stdin }) =>
     (await mainBash()).exec(BROWSER_COMMAND, { args, ...(signal && { signal }), ...(stdin !== undefined && { stdin: Buffer.from(stdin) }) })
-  return (request, signal, from) => {
+  const trash = trashRemoved()?.({ chatId, sessionId })
+  return async (request, signal, from) => {
+    const removes = RemovalRequestSchema.safeParse(request).data?.removes
+    if (removes)
+      return { result: await fewAtOnce(removes, REMOVED_AT_ONCE, async (place) => (trash && !isMade(place) ? trash(place) : 'left')) }
     answer ??= answerChannel({
       chatId,
       layout,

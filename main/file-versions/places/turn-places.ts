@@ -133,13 +133,15 @@ export class TurnPlacesNow {
   make(place: string, isDone: boolean): void {
     if (isAtOrIn(this.#work, place)) return
     if (isDone) {
-      const bornMs = lstatSync(place, { throwIfNoEntry: false })?.birthtimeMs ?? 0
-      if (bornMs >= this.#beganAt - TICK_MS) this.#fresh.add(place)
+      if (this.isNew(place)) this.#fresh.add(place)
       return
     }
     const missing = foldersAround(place).findLast((each) => !lstatSync(each, { throwIfNoEntry: false }))
     if (missing !== undefined) this.#fresh.add(missing)
   }
+
+  /** Whether what is at a place didn't exist before the turn. */
+  isNew = (place: string): boolean => (lstatSync(place, { throwIfNoEntry: false })?.birthtimeMs ?? 0) >= this.#beganAt - TICK_MS
 
   /**
    * Follows things that are moved together, with everything in them that the turn changed or moved. Returns the new paths of changed files.

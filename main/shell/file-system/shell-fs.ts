@@ -7,6 +7,7 @@ import { hostPathOf, shellPath } from '../paths/spelling.ts'
 import { originalKeepingFs, type KeepOriginal } from './original-keeping-fs.ts'
 import { ReadOnlyBaseFs } from './read-only-base-fs.ts'
 import { NOWHERE, RulesFs } from './rules-fs.ts'
+import { trashingFs, type TrashRemoved } from './trashing-fs.ts'
 import { wrapCalls } from './wrap-calls.ts'
 
 /** The largest file that can be read as a whole. */
@@ -26,8 +27,10 @@ type ShellFs = {
   refusals: Set<string>
 }
 
+type Keeping = { keep?: KeepOriginal | undefined; trashRemoved?: TrashRemoved | undefined }
+
 /** The disk for one call of the shell or of a file tool, within the chat's rules. */
-export async function shellFs(layout: Layout, { keep }: { keep?: KeepOriginal } = {}): Promise<ShellFs> {
+export async function shellFs(layout: Layout, { keep, trashRemoved }: Keeping = {}): Promise<ShellFs> {
   const homeWalkBudget = createWalkBudget(HOME_MAX_TRAVERSAL)
   const listings = { count: 0 }
   const refusals = new Set<string>()
@@ -37,20 +40,21 @@ export async function shellFs(layout: Layout, { keep }: { keep?: KeepOriginal } 
     listings,
     onRefusal: (note) => refusals.add(note),
     readLimit: SANDBOX_MAX_BYTES,
+    trashRemoved,
   })
   return { fs, homeWalkBudget, listings, refusals }
 }
 
-type BashFsOptions = Pick<ShellFs, 'homeWalkBudget' | 'listings'> & {
-  keep?: KeepOriginal | undefined
-  onRefusal: (note: string) => void
-  readLimit: number
-}
+type BashFsOptions = Pick<ShellFs, 'homeWalkBudget' | 'listings'> &
+  Keeping & {
+    onRefusal: (note: string) => void
+    readLimit: number
+  }
 
 /** Mounts each folder that the chat can reach at its own path, over a read-only base. */
 async function buildBashFs(
   layout: Layout,
-  { homeWalkBudget, keep, listings, onRefusal, readLimit }: BashFsOptions,
+  { homeWalkBudget, keep, listings, onRefusal, readLimit, trashRemoved }: BashFsOptions,
 ): Promise<ShellFileSystem> {
   const { links, roots } = await mountRoots(layout)
   const disk = new RulesFs({ layout, listings, onRefusal, readLimit })
@@ -62,7 +66,9 @@ async function buildBashFs(
       if (note) onRefusal(note)
     },
   })
-  const kept = keep ? originalKeepingFs({ delegate: disk, keep, hostPathOf: (path) => hostPathIn(layout, path) }) : disk
+  const hostPathOf = (path: string) => hostPathIn(layout, path)
+  const keeping = keep ? originalKeepingFs({ delegate: disk, keep, hostPathOf }) : disk
+  const kept = trashRemoved ? trashingFs({ delegate: keeping, hostPathOf, trashRemoved }) : keeping
   const mounted = mountedOver(base, kept, (path) => isMounted(layout, roots, path))
   const home = layout.rules.home
   const isOutsideWalk = (folder: string) => {

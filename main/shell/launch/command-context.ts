@@ -4,6 +4,7 @@ import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { gitSubprocessEnv } from '../environment/git-isolation.ts'
 import { foundManagedPython } from '../environment/found-python.ts'
+import { agentPrograms } from '../environment/script-modules/script-modules.ts'
 import { nodeToolsEnv } from '../environment/node-tools-env.ts'
 import { pythonToolsEnv, uvProgram } from '../environment/python-tools-env.ts'
 import { chatTools, toolFoldersEnv } from '../environment/tool-folders.ts'
@@ -50,7 +51,7 @@ export async function resolveCommandContext(
 }
 
 /**
- * The folders in which to look for a program: those that the agent put on its shell's PATH, the folder's virtual environment or else the
+ * The folders in which to look for a program: the one with the agents' own `rm`, those that the agent put on its shell's PATH, the folder's virtual environment or else the
  * managed Python, the app's own programs, and the computer's.
  */
 export function programSearchPath({
@@ -63,7 +64,9 @@ export function programSearchPath({
   const added = (exportedPath ?? '')
     .split(':')
     .flatMap((folder) => (folder && !SHELL_PATH_DIRS.includes(folder) ? [hostPathOf(folder)] : []))
+  const replacing = agentPrograms()
   const folders = [
+    ...(replacing ? [replacing] : []),
     ...added,
     ...pythonFolders(virtualEnv),
     runtimeLayout(getWorkspaceConfig().runtimeDir).bin,

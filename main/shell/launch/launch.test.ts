@@ -83,7 +83,12 @@ test('a program gets the shell’s folder and environment, without the person’
   const { env, hostCwd } = await resolveCommandContext(CHAT, { cwd: project, env: new Map(Object.entries(exported)), fs })
   expect(hostCwd).toBe(project)
   const folders = env['PATH']?.split(':') ?? []
-  expect(folders.slice(0, 3)).toEqual(['/mine', path.join(disk.work, 'project/.venv/bin'), disk.at('.config/Tesselwick/runtime/bin')])
+  expect(folders.slice(0, 4)).toEqual([
+    expect.stringContaining('/preload/programs'),
+    '/mine',
+    path.join(disk.work, 'project/.venv/bin'),
+    disk.at('.config/Tesselwick/runtime/bin'),
+  ])
   expect(env).toMatchObject({
     KEEP: '1',
     TZ: 'Europe/Rome',

@@ -19,7 +19,7 @@ export type ScriptChannel = {
   close: () => void
 }
 
-const CHANNEL_VARIABLE = 'TESSELWICK_CHANNEL'
+export const CHANNEL_VARIABLE = 'TESSELWICK_CHANNEL'
 export const CHANNEL_TOKEN_VARIABLE = 'TESSELWICK_CHANNEL_TOKEN'
 
 /** Scripts can reach the app unless the person's environment forbids it. */

@@ -9,11 +9,14 @@ import { chatCommands } from '../commands/chat-commands.ts'
 import { ensureFilesFolder } from '../../permissions/places/output-folder.ts'
 import type { Layout, ShellCommand } from '../contracts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
+import { fileError } from '../file-system/file-error.ts'
 import { shellFs } from '../file-system/shell-fs.ts'
+import type { TrashRemoved } from '../file-system/trashing-fs.ts'
 import { createNodeCommand } from '../launch/node.ts'
 import { createPathProgramCommand } from '../launch/path-programs/program-command.ts'
 import { createWhichCommand } from '../launch/path-programs/which.ts'
 import { fileOpener } from '../launch/redirected-files.ts'
+import { askRemoval, openRemovals } from '../launch/removals.ts'
 import type { AnswerScript } from '../launch/script-channel.ts'
 import { filterShellOutput } from '../output/filter-shell-output.ts'
 import { folderVariables } from '../paths/folder-variables.ts'
@@ -44,7 +47,9 @@ export async function createChatShell(
   { answerScript, commands = [], keep }: ChatShellParts = {},
 ): Promise<ChatShell> {
   await ensureFilesFolder()
-  const { fs, refusals } = await shellFs(layout, keep ? { keep } : {})
+  /** Who keeps earlier contents also has the trash. */
+  const keepsForUndo = keep && answerScript
+  const { fs, refusals } = await shellFs(layout, { keep, trashRemoved: keepsForUndo && trashRemovedBy(keepsForUndo) })
   const nativeReach = getWorkspaceConfig().nativeSandbox ? nativeReachFor(layout.rules, layout) : undefined
   const own = new Map<string, ShellCommand>()
   const onComplaints = (written: string, cwd: string) => closedPathNotes(layout, written, cwd).forEach((note) => refusals.add(note))
@@ -64,7 +69,10 @@ export async function createChatShell(
     ...folderVariables(layout, skillDir, projectDir),
   }
 
-  async function run(command: string, { args, cwd = layout.chat.shellRoot, env = shellEnv, signal, stdin }: ShellRunOptions) {
+  async function run(
+    command: string,
+    { args, cwd = layout.chat.shellRoot, env, signal, stdin }: ShellRunOptions & { env: Record<string, string> },
+  ) {
     let fault: Error | undefined
     refusals.clear()
     if (command.includes('/dev/shm')) refusals.add(SHARED_MEMORY_NOTE)
@@ -125,8 +133,26 @@ export async function createChatShell(
     return toldNotes([...notes].filter((note) => !written.includes(note)))
   }
 
-  return { exec: (command, options = {}) => withinCall({ nativeReach }, () => run(command, options)) }
+  return {
+    exec: (command, options = {}) =>
+      withinCall({ nativeReach }, async () => {
+        const removals = keepsForUndo && (await openRemovals(keepsForUndo))
+        try {
+          return await run(command, { ...options, env: { ...(options.env ?? shellEnv), ...removals?.env } })
+        } finally {
+          removals?.close()
+        }
+      }),
+  }
 }
+
+const trashRemovedBy =
+  (answerScript: AnswerScript): TrashRemoved =>
+  async (hostPath) => {
+    const [removal] = await askRemoval(answerScript, [hostPath])
+    if (removal === 'kept') throw fileError('EACCES', 'rm', shellPath(hostPath))
+    return removal === 'trashed'
+  }
 
 function sourceOf({ acceptsPipeHandoff, program }: ShellCommand) {
   if (program === 'system') return 'system'

@@ -36,7 +36,8 @@ function startFileHolder(): Holder {
   const unfollow = [
     followMoves({
       after({ by, from, kind, to }, undone) {
-        if (by === 'agent' || undone) return
+        // What an agent's command removes goes to the trash, and comes back from there.
+        if ((by === 'agent' && kind !== 'trashed') || undone) return
         tell(kind === 'copied' ? { at: to } : { from, to, ...(kind === 'trashed' && { isTrashed: true }) })
       },
     }),

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
-import { moving } from '../../../base/files/moves.ts'
+import { moving, type Move } from '../../../base/files/moves.ts'
 import { PLACING_PREFIX } from '../../../base/files/passing-names.ts'
 import type { TrashReplaced } from '../../finder-placing/execute.ts'
 import { removeStaging, type Leftovers } from '../../finder-placing/leftovers.ts'
@@ -11,7 +11,7 @@ import type { FileActionServices } from '../services.ts'
 import { trashFoldersFor } from './trash-folders.ts'
 import { findTrashed, putTrashedBack, type Trashed } from './trashed.ts'
 
-type TrashServices = Pick<FileActionServices, 'environment' | 'home' | 'moveToTrash' | 'platform' | 'userId'>
+type TrashServices = Pick<FileActionServices, 'environment' | 'home' | 'moveToTrash' | 'platform' | 'userId'> & { by?: Move['by'] }
 
 /** Moves a thing to the system's trash and finds it there, so that it can come back. */
 export async function trashThing(from: string, services: TrashServices): Promise<Trashed> {
@@ -22,7 +22,7 @@ export async function trashThing(from: string, services: TrashServices): Promise
   // Without any trash folder, the system says so itself.
   const likely = path.join(trash ?? services.home, path.basename(from))
   return moving(
-    { from: place, to: likely, kind: 'trashed', by: 'person' },
+    { from: place, to: likely, kind: 'trashed', by: services.by ?? 'person' },
     () => trashNow(from, identity, services),
     ({ trashed }) => trashed ?? likely,
   )

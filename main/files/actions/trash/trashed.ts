@@ -13,7 +13,13 @@ export type Trashed = Pick<TrashEntry, 'back' | 'from' | 'identity' | 'trashed'>
 
 /** Finds what the system just moved to its trash. Returns null if it is in no trash that the app knows, or was changed on the way. */
 export async function findTrashed(asked: TrashAsked): Promise<string | null> {
-  for (const folder of await trashFoldersFor(asked))
+  const folders = await trashFoldersFor(asked)
+  // It mostly keeps its name, and reading the records of a full trash takes long.
+  for (const folder of folders) {
+    const likely = path.join(folder, path.basename(asked.from))
+    if (await isStillTrashed(likely, asked, asked.platform)) return likely
+  }
+  for (const folder of folders)
     for await (const { at } of candidatesIn(folder, asked.from, asked.platform))
       if (await isStillTrashed(at, asked, asked.platform)) return at
   return null

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { chmodSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -6,6 +6,7 @@ import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { NODE_MODULE } from './node-module.ts'
 import { PYTHON_MODULE } from './python-module.ts'
+import { REMOVE_PROGRAM } from './remove-program.ts'
 import { BOOT_MODULE, BOOT_SOURCE, SITE_SOURCE } from './python-start.ts'
 
 // Modules through which the agent's scripts reach the app. Programs can read this folder but not change it.
@@ -37,13 +38,24 @@ export function nodeStartModule(): string {
   return file
 }
 
+/** The folder with the programs that replace the computer's for agents. Windows' shell runs them itself. */
+export function agentPrograms(): string | undefined {
+  if (process.platform === 'win32') return undefined
+  const folder = path.join(path.dirname(preloadFolder()), 'programs')
+  const program = path.join(folder, 'rm')
+  if (ensureText(program, REMOVE_PROGRAM)) chmodSync(program, 0o700)
+  return folder
+}
+
 const written = new Map<string, string>()
 
-function ensureText(file: string, text: string) {
-  if (written.get(file) === text) return
+/** Returns whether this is the first time since the app has started. */
+function ensureText(file: string, text: string): boolean {
+  if (written.get(file) === text) return false
   mkdirSync(path.dirname(file), { recursive: true })
   if (textOf(file) !== text) writeWholeFile(file, text)
   written.set(file, text)
+  return true
 }
 
 function textOf(file: string) {

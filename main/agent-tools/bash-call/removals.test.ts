@@ -1,0 +1,66 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync } from 'node:fs'
+import path from 'node:path'
+import { ok } from '@tesselwick/shared/result.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
+import type { Removal } from '../../shell/launch/removals.ts'
+import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
+import { startBashWorker } from '../../shell/worker/start-worker.ts'
+import { callTool } from '../model-tools/call-tool.fixture.ts'
+import { keepOriginal, trashRemoved } from './bash-services.ts'
+import { BashTool } from './bash-tool.ts'
+
+setBashWorkerFactory(startBashWorker)
+
+function openFolder() {
+  const disk = createChatDisk()
+  const savePart = vi.spyOn(ChatWrites, 'savePart').mockImplementation(async (part) => ok(part))
+  onTestFinished(() => savePart.mockRestore())
+  const folder = disk.at('Tesselwick/Files')
+  const trash = path.join(disk.root, 'trash')
+  mkdirSync(trash)
+  const remove = async (place: string): Promise<Removal> => {
+    if (!place.startsWith(folder)) return 'left'
+    if (place.endsWith('kept')) return 'kept'
+    renameSync(place, path.join(trash, path.basename(place)))
+    return 'trashed'
+  }
+  onTestFinished(keepOriginal.from(() => async () => true).give())
+  onTestFinished(trashRemoved.from(() => remove).give())
+  const run = async (command: string) =>
+    (await callTool(BashTool, { command: `cd '${folder}' && ${command}`, explanation: 'Tidies up' })).output
+  return { disk, folder, run, trashed: () => readdirSync(trash).toSorted() }
+}
+
+test.each([
+  ['rm', 'rm -r Photos "a \\"b\\" %41.txt"'],
+  ['a script of bash', `bash -c 'for each in Photos a*; do rm -rf -- "$each"; done'`],
+  ['xargs', `printf '%s\\0' Photos a* | xargs -0 rm -r`],
+  ['find', `find . -mindepth 1 -maxdepth 1 -exec rm -r {} +`],
+  ['Python', `python3 -c "import glob, subprocess; subprocess.run(['rm', '-r', 'Photos', *glob.glob('a*')])"`],
+])('each thing that %s removes in the person’s folders becomes one thing in the trash', async (_, command) => {
+  const { disk, folder, run, trashed } = openFolder()
+  for (const name of ['Photos/one.jpg', 'Photos/more/two.jpg', 'a "b" %41.txt']) disk.write(path.join(folder, name), name)
+  expect(await run(command)).toMatchObject({ exitCode: 0, output: '' })
+  expect([readdirSync(folder), trashed()]).toEqual([[], ['Photos', 'a "b" %41.txt']])
+})
+
+test('rm goes on deleting what is the chat’s own, and on refusing what it can’t remove', async () => {
+  const { disk, folder, run, trashed } = openFolder()
+  for (const name of ['Photos/one.jpg', 'kept', 'node_modules/x/y.js', 'z.txt']) disk.write(path.join(folder, name), name)
+  disk.write(path.join(disk.work, 'own/a.txt'), 'own')
+  symlinkSync(path.join(folder, 'Photos'), path.join(disk.work, 'link'))
+  const answer = await run(
+    `exec 2>&1; rm -r "$TESSELWICK_WORK"/{own,link} node_modules; rm Photos; rm nothing; rm -f nothing; rm -rf . ; rm -rfv kept z.txt; echo $?`,
+  )
+  expect(answer?.['output']).toMatch(
+    /Photos'?: Is a directory[^]*nothing'?: No such[^]*refusing to remove '\.'[^]*cannot remove 'kept'[^]*removed 'z.txt'\n1\n/,
+  )
+  expect([readdirSync(disk.work).includes('own'), existsSync(path.join(folder, 'Photos/one.jpg')), trashed()]).toEqual([
+    false,
+    true,
+    ['z.txt'],
+  ])
+  expect(readdirSync(folder).toSorted()).toEqual(['Photos', 'kept'])
+})

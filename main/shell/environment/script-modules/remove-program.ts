@@ -1,0 +1,60 @@
+/**
+ * The `rm` of the agent's programs. It first asks the app, which puts what is the person's into the trash, and leaves everything else to the
+ * computer's own `rm`.
+ */
+export const REMOVE_PROGRAM = `#!/bin/bash
+options=() names=()
+while (($#)); do
+  case $1 in
+    --) names+=("\${@:2}"); break ;;
+    -?*) options+=("$1") ;;
+    *) names+=("$1") ;;
+  esac
+  shift
+done
+if [[ -z $TESSELWICK_REMOVALS ]] || ((\${#names[@]} == 0)); then exec -a rm /bin/rm "\${options[@]}" -- "\${names[@]}"; fi
+given=" \${options[*]}"
+is_recursive=' (-[a-zA-Z]*[rR]|--r)' asks=' (-[a-zA-Z]*[iI]|--i)' tells=' (-[a-zA-Z]*v|--verb)' answers='"result":"([a-z]*)"'
+if [[ $given =~ $asks ]]; then
+  echo "rm: nobody can answer here, so nothing was removed. Leave out -i." >&2
+  exit 1
+fi
+
+# The characters that would end a text in JSON are escaped as in an address.
+escape() {
+  escaped=\${1//%/%25} escaped=\${escaped//'"'/%22} escaped=\${escaped//'\\'/%5C} escaped=\${escaped//$'\\n'/%0A}
+}
+list=
+for name in "\${names[@]}"; do
+  escape "$name"
+  list+=",\\"$escaped\\""
+done
+escape "$PWD"
+recursive=false
+if [[ $given =~ $is_recursive ]]; then recursive=true; fi
+IFS=/ read -r address token <<< "$TESSELWICK_REMOVALS"
+if { exec 3<> "/dev/tcp/\${address%:*}/\${address#*:}"; } 2> /dev/null; then
+  printf '%s\\n{"id":1,"request":{"folder":"%s","recursive":%s,"names":[%s]}}\\n' "$token" "$escaped" "$recursive" "\${list#,}" >&3
+  IFS= read -r answer <&3
+  exec 3>&-
+fi
+if ! [[ $answer =~ $answers ]]; then
+  echo "rm: the app doesn't answer, so nothing was removed." >&2
+  exit 1
+fi
+
+answers=\${BASH_REMATCH[1]} left=() status=0
+for at in "\${!names[@]}"; do
+  name=\${names[at]}
+  case \${answers:at:1} in
+    t) if [[ $given =~ $tells ]]; then echo "removed '$name'"; fi ;;
+    k)
+      echo "rm: cannot remove '$name': Permission denied. Something in it may not be changed; remove the rest by name." >&2
+      status=1
+      ;;
+    *) left+=("$name") ;;
+  esac
+done
+if ((\${#left[@]})); then (exec -a rm /bin/rm "\${options[@]}" -- "\${left[@]}") || status=$?; fi
+exit $status
+`

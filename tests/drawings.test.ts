@@ -126,3 +126,32 @@ test('a drawing survives a killed app, and a damaged file is never overwritten',
   await canvas(next.window).waitFor()
   expect(readFileSync(file, 'utf8')).toBe(whole)
 })
+
+test('dropped pictures and drawings are added to the open drawing, and no page gets into it', async () => {
+  const { elements, window } = await openDrawing(JSON.stringify({ elements: [box('a', 0)] }))
+  const drop = (name: string, type: string, text: string) =>
+    canvas(window).evaluate(
+      (target, [fileName, fileType, content]) => {
+        const dataTransfer = new DataTransfer()
+        dataTransfer.items.add(new File([content], fileName, { type: fileType }))
+        target.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, clientX: 800, clientY: 400, dataTransfer }))
+      },
+      [name, type, text] as const,
+    )
+  const types = () =>
+    elements()
+      .map(({ type }) => type)
+      .join()
+  const page = { ...box('page', 0), type: 'iframe', customData: { generationData: { status: 'done', html: '<form><input></form>' } } }
+  const other = JSON.stringify({ type: 'excalidraw', version: 2, elements: [{ ...box('b', 0), type: 'ellipse' }, page] })
+  const hidden = `<!-- payload-type:application/vnd.excalidraw+json --><!-- payload-version:2 --><!-- payload-start -->${btoa(other)}<!-- payload-end -->`
+  await drop(
+    'plan.svg',
+    'image/svg+xml',
+    `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40">${hidden}<path d="M0 0h40v40z"/></svg>`,
+  )
+  await expect.poll(types).toBe('rectangle,image')
+  await drop('other.excalidraw', '', other)
+  await expect.poll(types).toBe('rectangle,image,ellipse')
+  expect(await window.locator('.excalidraw iframe').count()).toBe(0)
+})

@@ -2,7 +2,7 @@ import '@excalidraw/excalidraw/index.css'
 import './excalidraw.css'
 import { CaptureUpdateAction, Excalidraw, MainMenu } from '@excalidraw/excalidraw'
 import type { ExcalidrawImperativeAPI, ExcalidrawInitialDataState, ExcalidrawProps } from '@excalidraw/excalidraw/types'
-import { useContext, useEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type RefObject } from 'react'
+import { useContext, useEffect, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent, type RefObject } from 'react'
 import { AppZoomContext } from '../../hooks/use-app-zoom-style.ts'
 import { OpenGesturesContext } from '../links/open-gestures.ts'
 import { useTheme } from '../theme-provider.tsx'
@@ -81,6 +81,7 @@ export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: Drawi
     <div
       className="absolute inset-0"
       onContextMenu={fitMenu}
+      onDropCapture={(event) => void addDropped(event)}
       onKeyDown={keepKeys}
       onKeyDownCapture={closeHelp}
       ref={board}
@@ -93,6 +94,7 @@ export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: Drawi
         initialData={initialData}
         langCode="en"
         name={name}
+        onDuplicate={withoutPages}
         onChange={hear as unknown as NonNullable<ExcalidrawProps['onChange']>}
         onLinkOpen={openLink}
         theme={resolvedTheme}
@@ -109,6 +111,27 @@ export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: Drawi
       </Excalidraw>
     </div>
   )
+}
+
+/** What is pasted or dropped may hold a stranger's page, which would look like a part of the app. */
+const withoutPages: NonNullable<ExcalidrawProps['onDuplicate']> = (elements) => elements.filter(({ type }) => type !== 'iframe')
+
+/**
+ * The canvas opens a dropped drawing in place of the current one, even if it is only hidden in a picture. So the file is pasted at that
+ * place instead, which only adds to the drawing.
+ */
+async function addDropped(event: DragEvent<HTMLElement>): Promise<void> {
+  const { clientX, clientY, currentTarget, dataTransfer } = event
+  const [file] = dataTransfer.files
+  if (!file) return
+  event.preventDefault()
+  event.stopPropagation()
+  const clipboardData = new DataTransfer()
+  if (file.name.toLowerCase().endsWith('.excalidraw')) clipboardData.setData('text/plain', await file.text())
+  else clipboardData.items.add(file)
+  currentTarget.querySelector<HTMLElement>('.excalidraw')?.focus()
+  document.dispatchEvent(new MouseEvent('mousemove', { clientX, clientY }))
+  document.dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
 }
 
 /** What the canvas starts with. Of the file's state only the background settings are used, because the rest belongs to whoever saved it. */

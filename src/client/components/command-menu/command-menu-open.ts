@@ -1,5 +1,9 @@
 import { atom, getDefaultStore, type createStore } from 'jotai'
 import { setupUpAtom } from '../../atoms/setup-up.ts'
+import { isTypingTarget } from '../../lib/is-typing-target.ts'
+import { holdTyping } from '../window/keyboard-home/hold-typing.ts'
+
+const LOADED_WITHIN_MS = 3000
 
 type Store = ReturnType<typeof createStore>
 /** A command menu that is part of a page, as in a new tab. */
@@ -23,8 +27,10 @@ export function registerInPageCommandMenu(menu: InPageCommandMenu): () => void {
 export function toggleCommandMenu(store: Store = getDefaultStore()): void {
   const isOpen = store.get(commandMenuOpenAtom)
   const own = isOpen || store.get(setupUpAtom) ? undefined : Array.from(inPage).find(({ element }) => isInView(element()))
-  if (own) own.focus()
-  else store.set(commandMenuOpenAtom, !isOpen)
+  if (own) return own.focus()
+  store.set(commandMenuOpenAtom, !isOpen)
+  // Right after the start, the menu may still have to be loaded.
+  if (store.get(commandMenuOpenAtom)) holdTyping({ isFor: isTypingTarget, withinMs: LOADED_WITHIN_MS })
 }
 
 /** A page behind a dialog doesn't count as visible. */

@@ -19,7 +19,12 @@ export type SlotClaim = {
 type Style = Partial<
   Record<'borderRadius' | 'height' | 'left' | 'opacity' | 'pointerEvents' | 'top' | 'visibility' | 'width' | 'zIndex' | 'scale', string>
 >
-export type PageStyles = { container: Style; element: Style }
+export type PageStyles = {
+  container: Style
+  element: Style
+  /** Tab leads only into pages that the person sees. The app can still focus the others, in which agents type. */
+  tabIndex: 0 | -1
+}
 
 /** The size of a hidden page that no place has shown yet. */
 const FIRST_SIZE: SurfaceSize = { width: 1280, height: 800 }
@@ -51,7 +56,7 @@ export function shownStyles({ bounds, bottomRadius = '0px', layer, renderedSize 
     zIndex: String(layer),
   }
   const whole: Style = { borderRadius, height: '100%', left: '0px', scale: '1', top: '0px', width: '100%' }
-  if (!renderedSize) return { container, element: whole }
+  if (!renderedSize) return { container, element: whole, tabIndex: 0 }
   const { width, height } = renderedSize
   const scale = Math.min(1, bounds.width / width, bounds.height / height)
   const element: Style = {
@@ -62,7 +67,7 @@ export function shownStyles({ bounds, bottomRadius = '0px', layer, renderedSize 
     top: px((bounds.height - height * scale) / 2),
     width: px(width),
   }
-  return { container, element }
+  return { container, element, tabIndex: 0 }
 }
 
 /** The window only draws what is inside it. At this scale, a larger page still fits, and is drawn completely and sharply. */
@@ -100,5 +105,6 @@ export function parkedStyles({ width, height }: SurfaceSize, isAsleep: boolean, 
       zIndex: TOPMOST,
     },
     element: { borderRadius: '0px', height: px(height), left: '0px', scale: String(scale), top: '0px', width: px(width) },
+    tabIndex: -1,
   }
 }

@@ -189,6 +189,7 @@ function applyPaintHost(pooled: PooledGuest): void {
 function paint({ container, guest }: PageFrame, styles: PageStyles) {
   Object.assign(container.style, styles.container)
   Object.assign(guest.element.style, styles.element)
+  guest.element.tabIndex = styles.tabIndex
 }
 function reportSurface({ targetId, told }: PooledGuest, size: SurfaceSize) {
   const surface = `${size.width}x${size.height}`

@@ -10,6 +10,7 @@ import { followStream } from '../../../rpc/follow-stream.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { appTabsAtom } from '../app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
+import { isPersonWriting } from '../keyboard-home/person-writes.ts'
 import type { Openers } from '../openers/openers.ts'
 import { reopenedToAsk } from './hosted-page/hosted-pages.ts'
 import { pageBecameDownload, tabsIn } from '../tab-model/group-model.ts'
@@ -39,7 +40,8 @@ export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAsk
     switch (news.type) {
       case 'open':
         if (news.tabId !== undefined) opened.current.add(news.tabId)
-        return openAskedPage(news)
+        // By the time the page has opened it, the person may be writing elsewhere.
+        return openAskedPage({ ...news, background: news.background || isPersonWriting() })
       case 'close':
         return closeTab(news.targetId)
       case 'becameDownload':

@@ -1,5 +1,6 @@
 import { useStore } from 'jotai'
 import { useEffect, useEffectEvent } from 'react'
+import { flushSync } from 'react-dom'
 import { currentOs } from '../../../../shared/os-conventions.ts'
 import { chordInPage } from '../../../../shared/window-chords.ts'
 import { useStripActions } from '../app-tabs/use-app-tabs.ts'
@@ -14,7 +15,8 @@ import { OWN_CHORDS, runWindowChord, type OwnChordId } from './window-chords.ts'
 export function useWindowCommands(handlers: ViewHandlers): void {
   const store = useStore()
   const appTabs = useStripActions()
-  const run = useEffectEvent((chord: OwnChordId) => runWindowChord(chord, windowActions({ appTabs, handlers, store })))
+  // What the shortcut opens is rendered at once, so that the person's next key already goes there.
+  const run = useEffectEvent((chord: OwnChordId) => flushSync(() => runWindowChord(chord, windowActions({ appTabs, handlers, store }))))
   const step = useEffectEvent((direction: Direction, pressed: Element | undefined) => {
     if (!heldByModal(direction, pressed, store) && !(pressed && stepSurfaceAt(direction, pressed))) handlers[direction]()
   })

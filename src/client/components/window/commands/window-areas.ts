@@ -1,7 +1,7 @@
 import { stopReplyIn } from '../../../lib/running-replies.ts'
 import { focusDockedCard } from '../../transcript/composer-dock/dock-focus.ts'
 import { isShown } from '../keyboard-home/person-writes.ts'
-import { focusHomeIn } from '../keyboard-home/screen-home.ts'
+import { focusHomeIn, partsWithHomes } from '../keyboard-home/screen-home.ts'
 import { pagePlacedIn, placeOfKeyboardPage } from './page-places.ts'
 
 /** A part of the window that the focus can move to. `enter` returns whether anything in it took the focus. */
@@ -71,15 +71,20 @@ function areasOf(root: Element): Area[] {
   const conversation = shownIn(root, CONVERSATION)
   const pane = shownIn(root, PANE)
   const card = conversation && shownIn(conversation, '[data-slot=docked-card]')
-  const content = [conversation, pane].filter((one) => one !== undefined)
   return [
     ...(conversation ? [{ element: conversation, enter: () => enterContent(conversation) }] : []),
     ...(card ? [{ element: card, enter: () => focusDockedCard(card) }] : []),
-    ...(pane ? [{ element: pane, enter: () => enterContent(pane) }] : []),
-    ...(content.length ? [] : [{ element: root, enter: () => enterContent(root) }]),
+    ...(pane ? partsOf(pane) : []),
+    ...(conversation || pane ? [] : partsOf(root)),
     ...control(shownIn(root, ADDRESS), ADDRESS),
     ...control(pane?.parentElement?.querySelector('[role=tablist]'), REACHED_TAB),
   ]
+}
+
+/** A folder and the file that is open beside it are areas of their own. */
+function partsOf(content: Element): Area[] {
+  const parts = partsWithHomes(content)
+  return (parts.length > 1 ? parts : [content]).map((element) => ({ element, enter: () => enterContent(element) }))
 }
 
 function enterContent(element: Element): boolean {

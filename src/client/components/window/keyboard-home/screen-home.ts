@@ -146,5 +146,11 @@ export function focusReplyBox(element: Element): void {
   if (!column || !focusHome(homeIn(column))) focusScreenHome({ leaving: false })
 }
 
-/** Focuses the first visible home within an element, for a shortcut. Returns false if there is none. */
-export const focusHomeIn = (root: ParentNode): boolean => focusHome(homeIn(root))
+/** Focuses an element that is a home, or the first visible home within it, for a shortcut. Returns false if there is none. */
+export const focusHomeIn = (root: Element): boolean => focusHome(root.matches(HOME) ? root : homeIn(root))
+
+/** The parts of a screen that have homes of their own, such as a folder and the file that is open beside it. */
+export function partsWithHomes(root: Element): Element[] {
+  const parts = Array.from(root.querySelectorAll(`${HOME}:not(input)`)).filter(isShown)
+  return parts.filter((one) => !parts.some((other) => other !== one && other.contains(one)))
+}

@@ -1,7 +1,6 @@
 import { useAtom } from 'jotai'
 import { ChevronDown, Plus, Search } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
-import { flushSync } from 'react-dom'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { useProject } from '../../../../lib/projects/projects-query.ts'
 import { Button } from '../../../ui/button.tsx'
 import {
@@ -45,28 +44,14 @@ type FilterHeadProps = {
 export function FilterHead({ density, filters, onDensity, onFilters, onNew }: FilterHeadProps) {
   const [isSearching, setSearching] = useState(filters.search !== '')
   const field = useRef<HTMLInputElement>(null)
-  const focusField = () =>
-    requestAnimationFrame(() => {
-      field.current?.focus()
-      field.current?.select()
-    })
-  const open = () => {
-    setSearching(true)
-    focusField()
-  }
-
   const [isAsked, setAsked] = useAtom(chatSearchAskedAtom)
-  useEffect(() => {
-    if (!isAsked) return undefined
-    const frame = requestAnimationFrame(() => {
-      // Render at once, because the field must exist in the next frame.
-      flushSync(() => {
-        setAsked(false)
-        setSearching(true)
-      })
-      focusField()
-    })
-    return () => cancelAnimationFrame(frame)
+  if (isAsked && !isSearching) setSearching(true)
+  // The field takes the focus as it is rendered, so that the person's next key already goes there.
+  useLayoutEffect(() => {
+    if (!isAsked) return
+    setAsked(false)
+    field.current?.focus()
+    field.current?.select()
   }, [isAsked, setAsked])
 
   const picked = narrowingsOf(filters)
@@ -117,7 +102,7 @@ export function FilterHead({ density, filters, onDensity, onFilters, onNew }: Fi
           )}
           <span className="flex-1" />
           <ToolbarTooltip label={searchLabel}>
-            <Button onClick={open} size="icon" variant="ghost">
+            <Button onClick={() => setAsked(true)} size="icon" variant="ghost">
               <Search size={16} />
             </Button>
           </ToolbarTooltip>
